@@ -1,20 +1,22 @@
-// The list of past conversations folds while something beside the home or a chat needs its place, and comes back with
-// the room. One that the user has folded stays folded; one that they open closes what has needed the place.
+// Hides the list of past conversations while something else needs its space, and shows it again afterwards. A list that the
+// user has hidden stays hidden. If the user opens it, whatever needed the space closes.
 
 import { defineStore } from 'pinia'
 import { onScopeDispose, watch } from 'vue'
 import { useNativeAgentShellStore } from './agent-shell-store.ts'
 
 type Neighbour = Readonly<{
-  /** The agent's screen shows. Behind another one nothing folds or unfolds. */
+  /** Whether the agent's screen is visible. Behind another screen, the list never changes. */
   isActive: () => boolean
-  /** It shows, and an open list leaves it too little room: the same answer whether the list is open or folded. */
+  /**
+   * Whether the element is open and the list would leave it too little space. Must not depend on whether the list is open.
+   */
   needsRoom: () => boolean
-  /** Closes it: the user wants the list. */
+  /** Closes the element, because the user wants to see the list. */
   giveWay: () => void
 }>
 
-/** Ends with the component that calls it. */
+/** Stops when the component that calls it closes. */
 export const useHistoryColumn = (neighbour: Neighbour): void => {
   const column = useHistoryColumnStore()
   watch(
@@ -28,7 +30,7 @@ export const useHistoryColumn = (neighbour: Neighbour): void => {
 const useHistoryColumnStore = defineStore('agentHistoryColumn', () => {
   const shell = useNativeAgentShellStore()
   const inNeed = new Set<Neighbour>()
-  /** Not by the user, so it comes back. */
+  /** The list was hidden automatically, so it will come back. */
   let isFoldedForRoom = false
   let isOwnChange = false
 

@@ -1,5 +1,5 @@
-// Joins the card with which the agent asks for a mailbox to the form that connects it. The outcome of each card stays
-// for as long as the window, so that a card that is drawn again still shows it.
+// Connects the cards with which the agent asks for a mailbox to the form that adds it. The outcome of each card is kept as
+// long as the window, so that a redrawn card still shows it.
 
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
@@ -15,12 +15,12 @@ import {
 
 export type ImapCardResult = Readonly<{
   callId: string
-  /** "closed": the form has ended without an outcome, and the card still waits for one. */
+  /** "closed": the form was closed without an outcome, so the card is still waiting. */
   outcome: ImapCardState['outcome'] | 'closed'
   facts?: string
 }>
 
-/** A mailbox that is connected stays so, whatever is reported later. */
+/** Once a mailbox is connected, later reports cannot change that. */
 const record = ({ callId, outcome, facts }: ImapCardResult): void => {
   if (outcome === 'closed') return
   const known = loadImapCardState(callId)?.outcome
@@ -29,7 +29,7 @@ const record = ({ callId, outcome, facts }: ImapCardResult): void => {
 }
 
 export const useImapAgentCardStore = defineStore('imapAgentCard', () => {
-  // Whoever watches a count also notices the same request or result a second time.
+  // The counters let watchers notice when the same request or result occurs again.
   const openNonce = ref(0)
   const openTarget = shallowRef<ImapAgentCardTarget | null>(null)
   const resultNonce = ref(0)

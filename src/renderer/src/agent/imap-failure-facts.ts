@@ -1,4 +1,4 @@
-// Tells the agent in plain lines how a mailbox could not be connected. The password is never among them.
+// Describes for the agent why a mailbox could not be connected. Never includes the password.
 
 import type { MailServerEndpoint } from '#shared/types/account.ts'
 import type { ServerSource } from '#shared/types/imap-setup.ts'
@@ -12,12 +12,12 @@ export type ImapAgentHelpRequest = Readonly<{
   smtp?: MailServerEndpoint
   imapSource?: ServerSource
   smtpSource?: ServerSource
-  /** What is unknown is empty. */
+  /** Unknown values are empty. */
   code: string
   reason: string
   server: string
   providerMessage: string
-  /** What the form told the user. */
+  /** The message in the form. */
   shown: string
 }>
 

@@ -1,4 +1,4 @@
-/** In a locale that has no text of its own, the one of its language serves. */
+/** Chooses the text for a locale. A regional locale without a text of its own uses the one of its language. */
 export const resolveLocalizedField = (
   base: string,
   texts: Readonly<Record<string, string>> | null,

@@ -1,4 +1,4 @@
-// What the reading view asks of the to-dos. Their code loads with the first message that is read.
+// What the mail reader can ask about to-dos. Their code loads when the first message is read.
 
 import type { Pinia } from 'pinia'
 import { defineAsyncComponent, shallowRef } from 'vue'

@@ -1,20 +1,20 @@
 // The language models that internal users can choose for their conversations with the agent.
 
 type AgentModel = Readonly<{
-  /** As the agent knows it. */
+  /** The agent's name for the model. */
   name: string
   label: string
-  /** The message that replaces `label`. */
+  /** Replaces `label` with a translated message. */
   labelKey?: string
   descriptionKey: string
 }>
 
-/** Stands for no choice. */
+/** Stands for no choice, so that the server decides. */
 export const AUTO_MODEL = 'auto'
-/** Shown as selected as long as there is no choice. */
+/** Shown as selected while the user has not chosen a model. */
 export const DEFAULT_MODEL = 'gpt-5.6-luna'
 
-/** In the order of the picker. */
+/** In the order of the menu. */
 export const AGENT_MODELS: readonly AgentModel[] = [
   { name: 'gpt-5.6-luna', label: 'GPT-5.6 Luna', descriptionKey: 'agent.models.desc.vedovudDefault' },
   { name: 'gpt-5.4', label: 'GPT-5.4', descriptionKey: 'agent.models.desc.classicOpenai' },
@@ -80,7 +80,7 @@ const googleIconUrl = drawIcon('#4d6691', 'M13.2 6.9A4.5 4.5 0 1 0 14.5 10H11')
 const kimiIconUrl = drawIcon('#6c5c92', 'M7.2 5.5v9M13 5.5l-5.8 5.3M9.4 8.8l3.8 5.7')
 const fireworksIconUrl = drawIcon('#8a4f6b', 'M7.8 14.5v-9h5M7.8 10h4.1')
 
-/** By what a model's name begins with. */
+/** Maps the beginning of a model's name to an icon. */
 const ICONS: readonly (readonly [beginning: string, url: string])[] = [
   ...['gpt', 'o1', 'o3', 'o4'].map(beginning => [beginning, openaiIconUrl] as const),
   ['gemini', googleIconUrl],
@@ -89,7 +89,7 @@ const ICONS: readonly (readonly [beginning: string, url: string])[] = [
   ['deepseek', fireworksIconUrl],
 ]
 
-/** The address of a picture. Empty for a model that has none. */
+/** Returns the address of the icon, or an empty text if the model has none. */
 export const modelIcon = (name = ''): string => {
   const wanted = name.toLowerCase()
   if (wanted === AUTO_MODEL || wanted === 'minimax-m3') return ''

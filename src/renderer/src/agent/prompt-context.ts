@@ -1,4 +1,4 @@
-// How a prompt says which e-mail it is about.
+// Describes in a prompt which e-mail it is about.
 
 import { platformOfMessageId } from '#shared/mail/message-ids.ts'
 import type { TodoMeta } from '#shared/types/agent-todo.ts'
@@ -7,13 +7,13 @@ import type { AgentEmailReference, EmailAttachmentRef } from './session/types.ts
 
 type Reference = Omit<EmailAttachmentRef, 'threadContext'>
 
-/** Null for a to-do without a message. */
+/** Returns null for a to-do without a message. */
 export const buildEmailAttachment = (meta: TodoMeta): Reference | null => {
   const reference = trimReference(meta)
   return reference.messageId ? reference : null
 }
 
-/** Of an e-mail as the agent's commands print it. */
+/** Converts an e-mail from the output of the agent's commands. */
 export const emailPayloadToRef = (
   payload: Partial<
     Pick<AgentEmailReference, 'subject' | 'from' | 'message_id' | 'thread_id' | 'platform' | 'account_email'>
@@ -26,11 +26,11 @@ export const emailPayloadToRef = (
     accountEmail: payload.account_email,
   })
 
-/** Empty when neither the name nor the id tells it. */
+/** Returns the stated provider, or else the one that the id belongs to. Empty if both are unknown. */
 export const referencePlatform = (stated: string | undefined, messageId: string): string =>
   stated?.trim() || platformOfMessageId(messageId) || ''
 
-/** The prompt, and below it those ids that it does not name yet. */
+/** Appends the ids of the e-mail that the prompt does not contain yet. */
 export const ensureAgentPromptAnchors = (prompt: string, reference: Partial<EmailAttachmentRef>): string => {
   const missing = [
     ['message_id', reference.messageId],

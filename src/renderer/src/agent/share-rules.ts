@@ -1,4 +1,4 @@
-// Who may see a conversation of the agent. Each change makes the two whole lists that the server is to store.
+// Calculates who may access a shared conversation. Each change produces the two complete lists that the server stores.
 
 import { plainAddress, withPlainSeparators } from '#renderer/compose/typed-addresses.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
@@ -7,12 +7,12 @@ import type { ProjectSharing } from '#shared/types/agent-home.ts'
 
 export type ShareRole = 'editor' | 'viewer'
 
-/** Addresses: those in `writePermissions` are editors, those in `readPermissions` viewers. */
+/** Lists of addresses. Those in `writePermissions` are editors, those in `readPermissions` viewers. */
 type Permissions = Pick<ProjectSharing, 'readPermissions' | 'writePermissions'>
 
 type PersonWithAccess = Readonly<{ email: string; role: ShareRole }>
 
-/** The editors come first. Whoever is in both lists is one of them. */
+/** Lists editors first. A person in both lists counts as an editor. */
 export const peopleWithAccess = ({
   readPermissions,
   writePermissions,
@@ -41,7 +41,7 @@ export const permissionsAfterRemove = (
   writePermissions: without(writePermissions, [email]),
 })
 
-/** Whom another device has taken out meanwhile stays out. */
+/** Does not restore a person whom another device has removed in the meantime. */
 export const permissionsAfterRoleChange = (
   current: Permissions,
   email: string,
@@ -51,24 +51,27 @@ export const permissionsAfterRoleChange = (
     ? permissionsAfterInvite(permissionsAfterRemove(current, email), [email], role)
     : current
 
-/** What somebody has typed between white space, commas and semicolons, each once, without what was copied along. */
+/** Reads addresses that are separated by spaces, commas or semicolons. Removes duplicates and copied punctuation. */
 export const parseEmails = (text: string): readonly string[] =>
   firstOfEach(
     withPlainSeparators(text)
       .split(/[\s,;<>]+/)
-      // At a dot the rest can be missing, as in "ann@x.com.au".
+      // A word that ends with a dot may be incomplete, like "ann@x.com." before "au", so it stays as it is.
       .map(word => (word.endsWith('.') ? word : plainAddress(word)))
       .filter(Boolean),
     toKey,
   )
 
-/** Whether an address is one of these, in whatever case. */
+/** Returns a function that checks whether an address is in the list, ignoring case. */
 export const isAmong = (emails: readonly string[]): ((email: string) => boolean) => {
   const keys = new Set(emails.map(toKey))
   return email => keys.has(toKey(email))
 }
 
-/** The addresses that are finished, and what is still being typed behind them: a name can have blanks. */
+/**
+ * Splits the text into complete addresses and the part that is still being typed. That part can contain spaces, because it
+ * may be a name.
+ */
 export const inviteContactCompletion = (text: string): Readonly<{ prefix: string; query: string }> => {
   const plainText = withPlainSeparators(text)
   const lastSeparator = Math.max(...[',', ';', '\n'].map(separator => plainText.lastIndexOf(separator)))
@@ -81,7 +84,7 @@ export const inviteContactCompletion = (text: string): Readonly<{ prefix: string
   return { prefix: text.slice(0, text.length - rest.length), query: rest.trim() }
 }
 
-/** Two letters for the avatar of an address, or of a name. */
+/** Returns two letters for the avatar of an address or a name. */
 export const initialsOf = (person: string): string => {
   const [first = '', second] = person
     .replace(/@.*$/s, '')

@@ -1,4 +1,4 @@
-// Which icon a skill has. Servers name icons freely, so all that is known of the skill is searched for a telling word.
+// Chooses the icon of a skill. Servers can use any icon name, so this searches all names of the skill for known words.
 
 export type SkillIconKind =
   | 'calendar'
@@ -30,7 +30,7 @@ const WORDS: readonly (readonly [SkillIconKind, readonly string[]])[] = [
 
 const KINDS = new Map(WORDS.flatMap(([kind, words]) => words.map(word => [word, kind] as const)))
 
-/** The slug comes first: every screen knows it, so they all show the same icon. */
+/** Starts with the slug, which every screen knows, so that all of them show the same icon. */
 export const resolveIcon = (slug: string, serverIcon: string | null, label: string): SkillIconKind =>
   [slug, serverIcon ?? '', label]
     .flatMap(text => text.toLowerCase().split(/[^a-z]+/))

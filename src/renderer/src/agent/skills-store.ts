@@ -1,4 +1,4 @@
-// The skills that the user can give to the agent: those of the library, and their own.
+// The skills that the user can choose for the agent: those of the library, and the user's own.
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
@@ -10,37 +10,37 @@ import { resolveIcon, type SkillIconKind } from './skill-icon-kind.ts'
 
 type Skill = Pick<NativeAgentSkill, 'label' | 'labelI18n' | 'ownerDorovId'> &
   Readonly<{
-    /** Its slug. */
+    /** The slug of the skill. */
     id: string
-    /** What it does; may be empty. */
+    /** A description of the skill. May be empty. */
     sub: string
     icon: SkillIconKind
-    /** May be empty: `getSkillPrompt` reads it then. */
+    /** The instructions. May be empty, in which case `getSkillPrompt` loads them. */
     prompt: string
   }>
 
-/** From the library. */
+/** A skill of the library. */
 export type SkillPreset = Skill & Pick<NativeAgentSkill, 'subI18n'>
 
 export type CustomSkill = Skill &
   Pick<NativeAgentSkill, 'enabled' | 'schedule'> &
   Readonly<{
     autoExecute: boolean
-    /** It works on mail. */
+    /** Whether the skill works on mail. */
     emailSurface: boolean
   }>
 
-/** The lists load when the first screen asks for them, and stay until `refresh`. */
+/** Loads the lists when a component first needs them. */
 export const useVelmoraSkills = () => {
   const store = useSkillsStore()
   store.loadOnce()
   return store
 }
 
-/** Whoever changes a skill calls it after the change, and again after taking it back: older answers then do not count. */
+/** Makes the store ignore older answers. Call this after every change of a skill, and again after reverting one. */
 export const bumpSkillsWriteEpoch = (): void => useSkillsStore().bumpWriteEpoch()
 
-/** Of a skill that may not be among the user's. */
+/** Returns the translated name of a skill, which the user need not have added. */
 export const localizedSkillNameBySlug = (slug: string, displayName: string, locale: string): string => {
   const preset = useSkillsStore().presets.find(({ id }) => id === slug)
   return resolveLocalizedField(displayName, preset?.labelI18n ?? null, locale)
@@ -78,7 +78,7 @@ const useSkillsStore = defineStore('agentSkills', () => {
     if (!isSameUser()) return
     state.loading = false
     if (epoch !== writeEpoch) return
-    // A library that cannot be read comes as an empty one.
+    // If the library cannot be read, the answer is an empty list.
     if (library.success && library.data.length > 0) state.presets = library.data.map(toPreset)
     if (own.success) {
       state.customSkills = own.data.map(toCustomSkill)
@@ -88,7 +88,7 @@ const useSkillsStore = defineStore('agentSkills', () => {
 
   return {
     ...toRefs(state),
-    /** Those that the home offers. */
+    /** The skills that the home shows. */
     visiblePresets: computed(() => state.presets),
     railCustomSkills: computed(() => {
       const presetIds = new Set(state.presets.map(({ id }) => id))
@@ -96,14 +96,14 @@ const useSkillsStore = defineStore('agentSkills', () => {
     }),
     refresh,
     loadOnce: (): void => void (hasLoad || refresh()),
-    /** Reads the lists again if one could not be read. */
+    /** Loads the lists again if one of them is missing. */
     async loadMissing(): Promise<void> {
       const isWhole = state.presets.length > 0 && state.customSkillsLoaded && !state.customSkillsLoadFailed
       if (!isWhole && !state.loading) await refresh()
     },
     bumpWriteEpoch: (): void => void writeEpoch++,
 
-    /** The whole text of a skill. Empty when it cannot be read. */
+    /** Returns the complete instructions of a skill, or an empty text if they cannot be loaded. */
     async getSkillPrompt(slug: string): Promise<string> {
       const ownerOf = (skills: readonly Skill[]) => skills.find(({ id }) => id === slug)?.ownerDorovId
       const ownerDorovId = ownerOf(state.presets) || ownerOf(state.customSkills) || null

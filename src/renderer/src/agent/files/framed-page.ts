@@ -1,7 +1,10 @@
 import { ref } from 'vue'
 import { useNetworkStatus, whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 
-/** A frame reports also a page that has not come as loaded. One from a time without a network comes later. */
+/**
+ * Tracks whether the page in a frame has loaded, and reloads it when the network is back. A frame also fires its load event
+ * for a page that could not be fetched.
+ */
 export const useFramedPage = () => {
   const { connectivity } = useNetworkStatus()
   const isLoaded = ref(false)
@@ -11,7 +14,7 @@ export const useFramedPage = () => {
   })
   return {
     isLoaded,
-    /** The `key` of the frame. */
+    /** Use this as the `key` of the frame. */
     attempt,
     onLoad(): void {
       isLoaded.value = connectivity.value !== 'disconnected'

@@ -1,24 +1,24 @@
-// An attempt to open a file that the agent has made. Reading it takes time, and meanwhile the user may open another one.
+// One attempt to open a file of the agent. Reading the file takes time, and the user may open another one meanwhile.
 
 export const OPEN_FILE_TIMEOUT_MS = 20_000
 
 export type OpenAttempt = {
-  /** It took too long. */
+  /** The attempt has taken too long. */
   cancelled: boolean
-  /** The number that the place on screen had when this attempt began to fill it. */
+  /** The number of the request for which the pane or dialog was reserved. Null until this attempt has reserved it. */
   token: number | null
 }
 
 export const newOpenAttempt = (): OpenAttempt => ({ cancelled: false, token: null })
 
-/** Something else is to be shown by now, or nothing. */
+/** Whether the pane or dialog now belongs to another request, or to none. */
 export const isStale = ({ cancelled, token }: OpenAttempt, currentNumber: number): boolean =>
   cancelled || token !== currentNumber
 
 export const stillOwnsSurface = ({ token }: OpenAttempt, currentNumber: number): boolean =>
   token !== null && token === currentNumber
 
-/** The work goes on after the time is over: tell it to stop through its attempt. */
+/** Limits how long the caller waits. The work itself continues, so cancel it through its attempt. */
 export const withOpenTimeout = async <Result, Late>(
   work: Promise<Result>,
   whenLate: Late,

@@ -1,4 +1,4 @@
-// Opens a file that the agent has delivered, in the side pane or in the dialog. Only the latest request gets the place.
+// Opens a file that the agent has delivered, in the side pane or in the dialog. Only the latest request is shown.
 
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import { awaitWriteBack } from '../drafts/write-backs.ts'
@@ -15,14 +15,14 @@ type Roster = readonly ProjectFileEntry[]
 export type FilePlace = Readonly<{
   warn: (line: string) => void
   projectId: string | null
-  /** It rises whenever the place begins to show something else. This request has raised it already. */
+  /** Increases whenever another file is requested. This request has already increased it. */
   currentNumber: () => number
   isLoading: () => boolean
-  /** The project's files in which this one is looked up. */
+  /** Lists the files of the project, to find this one. */
   findRoster: () => Promise<Roster>
-  /** The same with fresh addresses. */
+  /** Lists them again with new addresses. */
   readFreshRoster: () => Promise<Roster>
-  /** The file was found, and is shown soon. */
+  /** Called when the file was found and will show soon. */
   begin: (file: ProjectFileEntry, needsText: boolean) => void
   show: (file: AgentPaneFile) => void
   close: () => void
@@ -71,7 +71,7 @@ export const openDeliveredFile = async (reference: FileReference, place: FilePla
   const outcome = await withOpenTimeout<OpenOutcome, OpenOutcome>(open(), 'timeout')
   if (outcome === 'timeout') attempt.cancelled = true
   if (outcome === 'opened' || isOvertaken()) return outcome
-  // What an earlier request has begun to load never comes once this one has overtaken it.
+  // If this request has replaced an earlier one, nothing ends the loading state of that one.
   if (stillOwnsSurface(attempt, number) || place.isLoading()) place.close()
   return outcome
 }

@@ -4,7 +4,7 @@ import type { AgentFileRecord } from '../session/types.ts'
 
 export type FileReference = Readonly<{ name: string; path?: string | undefined }>
 
-/** The path counts first, since files in several folders can have one name. */
+/** Finds a file by its path, or else by its name, because files in different folders can have the same name. */
 export const findRosterFile = <File extends AgentFileRecord>(
   roster: readonly File[],
   { name, path }: FileReference,
@@ -12,7 +12,7 @@ export const findRosterFile = <File extends AgentFileRecord>(
   (path && (roster.find(file => file.name === path || file.path === path) ?? findByOwnPath(roster, path))) ||
   roster.find(file => file.name === name)
 
-/** The agent's own path begins outside of the project. The file with the most of its folders is meant. */
+/** Finds a file by the agent's absolute path, which begins outside the project. The longest matching path wins. */
 const findByOwnPath = <File extends AgentFileRecord>(
   roster: readonly File[],
   ownPath: string,
@@ -21,13 +21,13 @@ const findByOwnPath = <File extends AgentFileRecord>(
     .filter(({ path }) => ownPath.startsWith('/') && ownPath.endsWith(`/${path}`))
     .sort(({ path: one = '' }, { path: other = '' }) => other.length - one.length)[0]
 
-/** With fresh addresses. Null when the project cannot be asked. */
+/** Lists the files of a project with new addresses. Returns null when the request fails. */
 export const readRoster = async (projectId: string): Promise<readonly ProjectFileEntry[] | null> => {
   const answer = await callMain(main => main.nativeAgent?.homeProjectFiles({ projectId }))
   return answer.success ? answer.data : null
 }
 
-/** With a fresh address. Nothing when the project has no such file, or cannot be asked. */
+/** Finds a file with a new address. Returns undefined when the project has no such file, or the request fails. */
 export const readRosterFile = async (
   projectId: string,
   reference: FileReference,

@@ -6,7 +6,7 @@ import {
   isAgentFileDownloaded,
 } from './download-file.ts'
 
-/** What a button needs that saves the file on show. */
+/** The state of a button that saves the open file. */
 export const useFileDownload = (file: () => DownloadedFile | null, surface: DownloadSurface) => {
   const downloading = shallowRef<DownloadedFile | null>(null)
   const isDownloading = computed(() => downloading.value !== null && downloading.value === file())

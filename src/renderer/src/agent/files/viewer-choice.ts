@@ -1,4 +1,4 @@
-// Which viewer shows a file of the agent.
+// Chooses the viewer for a file of the agent.
 
 import { type Component, defineAsyncComponent } from 'vue'
 import { QorcalCard } from '#renderer/calendar/action-card.ts'
@@ -13,21 +13,21 @@ import { type PreviewType, previewType } from './file-kind.ts'
 type ShownFile = Readonly<{
   file: AgentPaneFile
   type: PreviewType
-  /** Without its folders. */
+  /** The name without folders. */
   name: string
-  /** Empty when it was opened without its text. */
+  /** Empty when the file was opened without its text. */
   content: string
-  /** From which the window can load it. Empty when it cannot. */
+  /** An address that the window can load. Empty when there is none. */
   address: string
   showSource: boolean
-  /** The slides that the agent is making beside it. */
+  /** The slides that the agent is making in the conversation. */
   liveDeck: LiveDeck | null
 }>
 
 type Viewer = Readonly<{
   suits: (shown: ShownFile) => boolean
   component: Component
-  /** What the viewer gets as its properties. */
+  /** The properties of the component. */
   inputs: (shown: ShownFile) => Readonly<Record<string, unknown>>
 }>
 
@@ -57,7 +57,7 @@ const viewerOfDocument = (documentType: 'pdf' | 'docx', component: Component): V
   inputs: ({ file }) => sourceOf(file),
 })
 
-/** The first one that suits the file shows it. */
+/** The first viewer that suits the file is used. */
 const VIEWERS: readonly Viewer[] = [
   {
     suits: ({ file, liveDeck }) => isLiveDeckActiveFor(liveDeck, file._qevDeck),
@@ -75,7 +75,7 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ file }) => ({ envelope: file._emailEnvelope }),
   },
   {
-    // With another text than the file's, the card would forget what only this device has of it.
+    // Only for files with their text: with another text, the card would lose changes that only this device has.
     suits: ({ type, content }) => type === 'vedovud' && content !== '',
     component: defineAsyncComponent(() => import('../drafts/draft-card.vue')),
     inputs: ({ content, file }) => ({ content, projectId: file.projectId, path: file.path }),
@@ -100,9 +100,9 @@ const VIEWERS: readonly Viewer[] = [
     suits: ({ type }) => type === 'markdown',
     component: defineAsyncComponent(() => import('#renderer/components/documents/markdown-view.vue')),
     inputs: ({ content }) => ({
-      // Behind a byte order mark the first heading would be none.
+      // After a byte order mark, the first heading would not be recognised.
       text: content.replace(/^\uFEFF/, ''),
-      // As in the answers of the assistant, which has written it.
+      // The same rule as for the agent's answers, since the agent has written this text too.
       blockRemoteImages: !appPreferences.autoLoadRemoteImages,
     }),
   },
@@ -127,7 +127,7 @@ const VIEWERS: readonly Viewer[] = [
     inputs: ({ content, name }) => ({ content, filename: name }),
   },
   {
-    // With an ending that is not in the list, a spreadsheet or a picture is opened as text as well.
+    // Excludes binary files. With an unknown extension, spreadsheets and pictures are opened as text too.
     suits: ({ content }) => content !== '' && !content.includes('\0'),
     component: PlainText,
     inputs: ({ content }) => ({ text: content, class: 'whole-text' }),
@@ -156,13 +156,13 @@ export const chooseViewer = (
   return viewer && { component: viewer.component, inputs: viewer.inputs(shown), key: identityOf(file) }
 }
 
-/** A viewer begins anew with another file, and with another text of the same one. */
+/** Identifies a viewer, which starts again for another file or another text. */
 export const identityOf = ({ projectId, path, name, content, _qevDeck: deck }: AgentPaneFile): string =>
   deck
     ? JSON.stringify([deck.mode, deck.projectId, deck.name, deck.rev])
-    : // As it is: a text of many megabytes would take long to quote.
+    : // Not converted to JSON, which takes long for a text of many megabytes.
       `${JSON.stringify([projectId, path, name])}${content}`
 
-/** Decks and e-mails have a title, in which a slash is no folder. */
+/** Decks and e-mails have a title instead of a file name, so a slash in it separates no folders. */
 export const baseName = ({ name, _qevDeck, _emailEnvelope }: AgentPaneFile): string =>
   (!_qevDeck && !_emailEnvelope && lastPathSegment(name)) || name

@@ -1,5 +1,5 @@
-// The headings of the list of conversations. Its days are those of this device's clock, and its weeks begin on Sunday in
-// every language.
+// Groups past conversations under headings such as "today". Days follow the clock of this device, and weeks begin on Sunday
+// in every language.
 
 import type { AgentRecent } from '#shared/types/agent-home.ts'
 
@@ -9,7 +9,7 @@ export type HistoryItem =
   | Readonly<{ kind: 'heading'; key: string; group: DateGroup }>
   | Readonly<{ kind: 'row'; key: string; recent: AgentRecent }>
 
-/** `now` also names the time zone. */
+/** `now` also provides the time zone. */
 export const dateGroupOf = (updateTime: string | null, now: Temporal.ZonedDateTime): DateGroup => {
   const updatedMs = Date.parse(updateTime ?? '')
   if (Number.isNaN(updatedMs)) return 'earlier'
@@ -18,7 +18,7 @@ export const dateGroupOf = (updateTime: string | null, now: Temporal.ZonedDateTi
     .toZonedDateTimeISO(now.timeZoneId)
     .toPlainDate()
   const daysAgo = day.until(today).days
-  /** Sunday is the seventh day of Temporal's week. */
+  /** Temporal counts Sunday as day 7. */
   const daysOfThisWeek = today.dayOfWeek % 7
   if (daysAgo <= 0) return 'today'
   if (daysAgo === 1) return 'yesterday'
@@ -27,7 +27,7 @@ export const dateGroupOf = (updateTime: string | null, now: Temporal.ZonedDateTi
   return day.toPlainYearMonth().equals(today.toPlainYearMonth()) ? 'thisMonth' : 'earlier'
 }
 
-/** They come sorted by their time, so each heading comes once. */
+/** Inserts the headings. `recents` must be sorted by time, so that each heading appears only once. */
 export const withHeadings = (
   recents: readonly AgentRecent[],
   now: Temporal.ZonedDateTime,

@@ -1,4 +1,4 @@
-// The whole of a name that is cut off in the list, beside it.
+// Shows the full text of a name that is cut off in the list.
 
 import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 
@@ -7,7 +7,7 @@ const EDGE_PX = 8
 
 export type NameTip = Readonly<{ text: string; style: Readonly<Record<string, string>> }>
 
-/** A list at the window's end has its room before the names. */
+/** `side` is "before" for a list at the end of the window, which has its free space there. */
 export const placeNameTip = (text: string, name: Element, side: 'before' | 'after'): NameTip => {
   const { left, right, top, height } = name.getBoundingClientRect()
   const isLeft = (side === 'before') === (inlineDirFactor() === 1)

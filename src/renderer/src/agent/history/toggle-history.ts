@@ -2,7 +2,9 @@ import { nextTick } from 'vue'
 import { focusableIn } from '#renderer/components/dialog-focus.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 
-/** Folds the list of conversations, or brings it back. Each has a button of its own, and the keyboard goes on at the other. */
+/**
+ * Hides the list of conversations, or shows it again. Each action has its own button, and the focus moves to the other one.
+ */
 export const toggleHistory = async (): Promise<void> => {
   useNativeAgentShellStore().toggleHistory()
   await nextTick()

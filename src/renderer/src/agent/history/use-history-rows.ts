@@ -1,4 +1,4 @@
-// Draws only those conversations that are near to what the user sees, and has the next ones loaded before the end shows.
+// Draws only the conversations near the visible area, and loads more before the user reaches the end.
 
 import { useVirtualizer } from '@tanstack/vue-virtual'
 import { useElementSize } from '@vueuse/core'
@@ -8,7 +8,7 @@ import { rangeWith } from '#renderer/composables/near-rows.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { HistoryItem } from './date-groups.ts'
 
-/** As high as the styles make them. */
+/** The heights in pixels, as set by the styles. */
 const HEADING_HEIGHT = 42
 const ROW_HEIGHT = 44
 const LOADS_MORE_BEFORE_END_PX = 300
@@ -26,7 +26,7 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
     items.value.flatMap(item => (item.kind === 'row' ? [{ value: item.key, label: item.recent.name }] : [])),
   )
   const lastFocusedId = ref<string>()
-  /** The only one at which Tab stops. */
+  /** The only row that can be reached with the Tab key. */
   const tabStopId = computed(() => {
     const ids = conversations.value.map(({ value }) => value)
     const wanted = [lastFocusedId.value, store.chatProjectId].find(id => id && ids.includes(id))
@@ -56,13 +56,13 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
 
   const loadMoreNearEnd = (): void => {
     const list = scroller.value
-    // While another screen covers it, the list has no height.
+    // Behind another screen, the list has no height.
     if (!list?.clientHeight || isSearching() || !store.recentsHasMore || store.recentsLoadingMore) return
     if (list.scrollTop + list.clientHeight >= list.scrollHeight - LOADS_MORE_BEFORE_END_PX)
       void store.loadMoreRecents()
   }
   const { height } = useElementSize(scroller)
-  // A list that does not fill its place cannot be scrolled.
+  // A list that does not fill its space cannot be scrolled, so it has to load more by itself.
   watch(
     [
       height,
@@ -91,14 +91,17 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
     noteFocus(id: string): void {
       lastFocusedId.value = id
     },
-    /** The arrows lead from one conversation to the next. */
+    /** The arrow keys move from one conversation to the next. */
     async moveFocus(event: KeyboardEvent): Promise<void> {
       const next = findOptionForKey(conversations.value, tabStopId.value, event.key)
       if (!next) return
       event.preventDefault()
       await focusRow(next.value)
     },
-    /** Returns what gives the focus to the row after this one, or before the last, once this one has gone. */
+    /**
+     * Called before a row is removed. The returned function then focuses the next row, or the previous one if it was the
+     * last.
+     */
     prepareToLeave(id: string): () => Promise<void> {
       const ids = conversations.value.map(({ value }) => value)
       const index = ids.indexOf(id)

@@ -1,4 +1,4 @@
-// What the user can do to the event that the preview shows. Whatever changes it opens the dialog for quick actions.
+// The actions for the event in the preview. Each action that changes the event opens the dialog for quick actions.
 
 import { computed, shallowRef, watch } from 'vue'
 import { type ForwardOpening, useEventOpenings } from '#renderer/calendar/event-openings.ts'
@@ -13,14 +13,14 @@ import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { AgentHomeFeed } from './feed/todo-feed.ts'
 import type { CalendarFollowUp } from './todo-pill.ts'
 
-/** What the dialog for quick actions shows of an event. */
+/** What the dialog for quick actions needs for an event. */
 export type EventQuickAction = Readonly<{
   action: 'event'
   event: QorcalAction
   title: string
-  /** The user wants to add some, and begins to type their names. */
+  /** Focuses the field for guests, because the user wants to add some. */
   startsWithGuests?: boolean
-  /** Lets an edit delete the event as well. */
+  /** Adds a button that deletes the event while it is being edited. */
   deleteEvent?: QorcalAction
   deleteTitle?: string
 }>
@@ -94,11 +94,11 @@ export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuic
   }
 
   return {
-    /** Null while the preview shows none. */
+    /** Null when the preview shows no event. */
     event,
-    /** After the user has changed it: today's list may not know it yet. */
+    /** Called after the user has changed the event, because today's list may not be up to date yet. */
     readAnew,
-    /** Whether the assistant can reach it. */
+    /** Returns null when the assistant cannot access the event. */
     attachmentOf: openings.attachmentOf,
     canForward: computed(() => event.value !== null && openings.forward(event.value) !== null),
     canAddGuests: computed(() => event.value !== null && openings.addGuests(event.value) !== null),
@@ -124,28 +124,31 @@ export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuic
   }
 }
 
-/** Tells the copies apart that two mailboxes hold of one meeting. */
+/** Identifies a copy of an event, because two accounts can each have one of the same meeting. */
 const copyKeyOf = (event: CalendarEvent | null | undefined): string =>
   event ? `${calendarEventKey(event)} ${event.accountEmail ?? ''}` : ''
 
-/** An event of another day is known by name and time alone, and an answer shows in today's list only after a while. */
+/**
+ * Loads the event in the preview. The list knows only the name and time of events on other days, and shows an answer to an
+ * invitation only after a while.
+ */
 const usePreviewedEvent = (feed: PreviewedEvents) => {
   const listed = computed(() => feed.previewCalendarEvent ?? feed.previewInviteEvent)
-  /** By `copyKeyOf`. They also stand in while an event that the user comes back to is read anew. */
+  /** Loaded events by `copyKeyOf`. They show at once when the user returns to an event, while it is loaded again. */
   const read = shallowRef<ReadonlyMap<string, CalendarEvent>>(new Map())
   const event = computed(() => read.value.get(copyKeyOf(listed.value)) ?? listed.value)
 
-  /** An invitation to an event that no calendar has held yet can still be answered. */
+  /** Keeps an invitation to an event that is in no calendar yet, because it can still be answered. */
   const forgetDeleted = (): void => {
     if (!event.value?.accountId) return
     const goneKey = copyKeyOf(listed.value)
     read.value = new Map([...read.value].filter(([copyKey]) => copyKey !== goneKey))
-    // The feed would show it again with the next look at the to-do.
+    // Otherwise the feed would show the deleted event again with the same to-do.
     if (feed.previewInviteEvent && feed.previewTodoId)
       feed.inviteEvents = new Map(feed.inviteEvents).set(feed.previewTodoId, null)
   }
 
-  /** Answers whether it still exists, as far as is known. */
+  /** Loads the event again. Returns false if it no longer exists. */
   const readAnew = async (reading: Pick<GetEventParams, 'refreshProvider'> = {}): Promise<boolean> => {
     if (!listed.value) return false
     const copyKey = copyKeyOf(listed.value)
@@ -162,14 +165,14 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
       }),
     )
     const isGone = !answer.success && (answer.error.status === 404 || answer.error.code === 'event_not_found')
-    // Today's list can be quicker to tell that it is gone.
+    // Another event is shown by now. Today's list may have removed the deleted one before this answer arrived.
     if (copyKeyOf(listed.value) !== copyKey) return !isGone || feed.previewTodoId !== todoId
     if (isGone) forgetDeleted()
-    // Of an event in the calendar of an IMAP mailbox there is only the list.
+    // For a calendar of an IMAP account, the server returns no single event, so the one from the list stays.
     else if (answer.success && answer.data) read.value = new Map(read.value).set(copyKey, answer.data)
     return !isGone
   }
-  // The feed has found the event of an invitation once, and does not follow it.
+  // The feed looks up the event of an invitation only once, so changes have to be loaded here.
   watch(
     listed,
     now => {

@@ -1,5 +1,5 @@
-// What the box of the home holds besides the user's words, and what becomes of both when it is sent. A to-do, an e-mail or
-// an event is prepared there for one prompt.
+// The prompt on the home. Besides the user's text it can have a subject: a to-do, an e-mail or an event, which applies to a
+// single prompt.
 
 import { defineStore } from 'pinia'
 import { nextTick, type Ref } from 'vue'
@@ -27,28 +27,28 @@ import type { EmailAttachmentRef } from '../session/types.ts'
 /** The first message of a new conversation. */
 export type HomeSubmitPayload = Omit<AgentSubmitPayload, 'attachContext'> &
   Readonly<{
-    /** Shown in place of the text. */
+    /** The bubble shows this instead of the text. */
     displayText?: string
     sessionState?: Readonly<Record<string, unknown>>
     emailAttachment?: EmailAttachmentRef
-    /** The one that the text describes. */
+    /** The event that the text describes. */
     event?: CalendarAttachPayload
   }>
 
 export type TodoSeed = Readonly<{
   boxText: string
   skill?: SkillSelection
-  /** Sent at once, as it stands. */
+  /** Sends the prompt at once, without changes by the user. */
   autoSubmit?: boolean
 }>
 
-/** What the next prompt is about. */
+/** The subject of the next prompt. */
 type PreparedContext =
   | Readonly<{ kind: 'calendar'; event: CalendarAttachPayload }>
   | Readonly<{
       kind: 'email'
       meta: TodoMeta
-      /** What is known of the to-do; may be empty. */
+      /** The assistant's notes about the to-do. May be empty. */
       brief: string
       attachment: EmailAttachmentRef | null
     }>
@@ -60,7 +60,7 @@ const createLeftContext = () => ({
   skill: null as SkillSelection | null,
 })
 
-/** The words that wait in the box while a conversation is open are about something, or for a skill. */
+/** Keeps the subject and the skill of an unsent prompt while a conversation is open instead of the home. */
 const useLeftContext = defineStore('agentHomeLeftContext', () => {
   const { state, fence } = useUserScope()
   return { fence, left: state(createLeftContext) }
@@ -69,28 +69,28 @@ const useLeftContext = defineStore('agentHomeLeftContext', () => {
 type HomePrompt = Readonly<{
   composer: Readonly<Ref<AgentPromptComposer | null>>
   submit: (payload: HomeSubmitPayload) => void
-  /** An agent of a team will get it. */
+  /** Whether a team's agent will receive the prompt. */
   isForTeam: () => boolean
 }>
 
-/** For the words that frame a skill. */
+/** Leaves space for the text around the skill's instructions. */
 const SPARE_TEAM_TEXT = 500
 
 export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   const { t } = i18n.global
   const shell = useNativeAgentShellStore()
   const { left, fence } = useLeftContext()
-  // The home of the last user closes after their sign-out.
+  // After a sign-out, the home of the previous user closes late.
   const isSameUser = fence()
   let prepared: PreparedContext | null = null
-  /** Behind the user's own words, with the gap between them. */
+  /** A suggested text at the end of the prompt, including the gap after the user's own text. */
   let proposedText = ''
 
-  /** Empty once the user has changed it: then it is theirs. */
+  /** Returns the suggested text. Empty after the user has changed it, because then it belongs to the user. */
   const readProposed = (): string =>
     composer.value?.readUnsent().text.endsWith(proposedText) ? proposedText : ''
 
-  /** In the place of what was proposed before. The user's own words stay, and are about what comes next. */
+  /** Replaces an earlier suggestion. The user's own text stays, and now refers to the new subject. */
   const propose = (text: string): void => {
     const written = composer.value?.readUnsent().text ?? ''
     const own = written.slice(0, written.length - readProposed().length)
@@ -108,7 +108,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     composer.value?.setAttachContext(attached, { focus: false })
   }
 
-  /** Null once the user has taken out its chip. */
+  /** Returns null after the user has removed the chip of the subject. */
   const currentContext = (attached = composer.value?.readAttachContext()): PreparedContext | null =>
     prepared && (attached || !toAttachContext(prepared)) ? prepared : null
 
@@ -124,7 +124,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     composer.value?.focus()
   }
 
-  /** What the user has written themselves stays for later. */
+  /** Sends a prompt and then restores the text that the user had already written. */
   const sendAtOnce = (fill: () => void): void => {
     const [unsent, proposed, context] = [composer.value?.readUnsent(), readProposed(), currentContext()]
     const skill = composer.value?.readSkill()
@@ -140,7 +140,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   }
 
   return {
-    /** The user has sent what is in the box. */
+    /** Called when the user sends the prompt. */
     send({ attachContext, ...payload }: AgentSubmitPayload): void {
       const context = currentContext(attachContext)
       prepared = null
@@ -167,7 +167,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       } else submit({ ...payload, ...(skill && { displayText: label }) })
     },
 
-    /** Puts a request about a to-do into the box. */
+    /** Inserts a request about a to-do. */
     async seedFromTodo(todo: AgentTodo, { boxText, skill, autoSubmit }: TodoSeed): Promise<void> {
       const fill = (): void => {
         if (skill) composer.value?.setSkill(skill)
@@ -184,7 +184,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
     attachEvent,
 
-    /** Has a skill run on an event at once. */
+    /** Runs a skill on an event at once. */
     async runOnEvent(event: CalendarAttachPayload, skill: SkillSelection): Promise<void> {
       await nextTick()
       sendAtOnce(() => {
@@ -193,19 +193,19 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       })
     },
 
-    /** The next prompt is about nothing but itself. */
+    /** Removes the subject of the next prompt. */
     forgetContext: () => prepare(null),
 
-    /** Of a question that its conversation has given back, because nobody has got it. */
+    /** Restores the subject of a prompt that its conversation has returned, because no one received it. */
     restoreSubject({ skill, attachContext, event }: PromptSubject): void {
-      // The user has taken it out there.
+      // The user has removed the subject in the conversation.
       if (attachContext === null && left.context && toAttachContext(left.context)) left.context = null
       if (skill) composer.value?.setSkill(skill)
       if (attachContext?.kind === 'calendar' && event) prepare({ kind: 'calendar', event })
       if (attachContext?.kind === 'email') prepare(aboutEmail(attachContext.attachment))
     },
 
-    /** Another view can take the words first. */
+    /** Returns the subject of the unsent prompt, because another view may restore the text first. */
     readSubject(): PromptSubject | null {
       if (!composer.value?.readUnsent().text.trim()) return null
       const [skill, attachContext] = [composer.value.readSkill(), composer.value.readAttachContext()]
@@ -213,10 +213,10 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       return { skill, attachContext, event: prepared?.kind === 'calendar' ? prepared.event : null }
     },
 
-    /** Before the home closes. */
+    /** Called before the home closes. */
     leaveContext(): void {
       const [context, skill] = [currentContext(), composer.value?.readSkill()]
-      // Earlier words may still wait: the box was for what another screen has asked.
+      // Keeps an earlier entry: this text field was opened only for a request from another screen.
       if (!isSameUser() || (left.text && !(context ?? skill))) return
       Object.assign(left, {
         context,
@@ -226,8 +226,8 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       })
     },
     /**
-     * Once the box has its words again, perhaps behind older ones. If a new conversation has taken them, they are about
-     * nothing here.
+     * Restores the subject after the text has been restored, possibly behind older text. Does nothing if a new conversation
+     * has taken the text.
      */
     resumeContext(): void {
       const text = composer.value?.readUnsent().text
@@ -241,7 +241,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       Object.assign(left, createLeftContext())
     },
 
-    /** What other screens have handed over waits in the store until the box is there. */
+    /** Handles requests from other screens, which wait in the store until the text field exists. */
     takeUpRequests(): void {
       if (!composer.value) return
       const { pendingAttach, pendingHomeSeed } = shell
@@ -289,7 +289,7 @@ const describeTodo = (
 ): string => {
   const withThread =
     attachment?.threadContext && joinParts(text, buildEmailContextBlock(attachment, attachment.threadContext))
-  // The agent can read the messages itself.
+  // If the messages do not fit, the agent reads them itself.
   const anchored =
     withThread && withThread.length <= maximumLength ? withThread : ensureAgentPromptAnchors(text, meta)
   return brief && !anchored.includes(brief)

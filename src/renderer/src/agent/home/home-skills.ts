@@ -1,5 +1,5 @@
-// The skills above the box of the home. One of the library runs at once; an own one waits in the box for what the user
-// wants of it.
+// The skills above the text field of the home. A skill of the library runs at once. One of the user's own skills is only
+// selected, so that the user can add a request.
 
 import { computed, nextTick, type Ref, ref } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -14,7 +14,7 @@ import type { HomeSubmitPayload } from './home-prompt.ts'
 export type HomeSkill = Readonly<{
   id: string
   label: string
-  /** What it does. */
+  /** A description of the skill. */
   hint: string
   icon: SkillIconKind
   prompt: string
@@ -23,7 +23,7 @@ export type HomeSkill = Readonly<{
 
 type Host = Readonly<{
   composer: Readonly<Ref<AgentPromptComposer | null>>
-  /** The skill has nothing to do with what the box was prepared for. */
+  /** Removes the subject of the prompt, which has nothing to do with the skill. */
   forgetContext: () => void
   submit: (payload: HomeSubmitPayload) => void
 }>

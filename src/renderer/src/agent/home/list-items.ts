@@ -1,4 +1,4 @@
-// The rows of the list from top to bottom, each with a key of its own: only those near the view are drawn.
+// Flattens the to-do list into rows with unique keys, so that only rows near the visible area are drawn.
 
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { FeedSection, SubheaderRow } from './feed/state.ts'
@@ -11,7 +11,7 @@ export type ListItem = Readonly<{ key: string; section: FeedSection }> &
     | Readonly<{ kind: 'section' }>
     | Readonly<{ kind: 'subgroup'; row: SubheaderRow }>
     | Readonly<{ kind: 'todo'; todo: AgentTodo }>
-    /** What comes next today stands side by side. */
+    /** Today's next meetings, which share one row. */
     | Readonly<{ kind: 'meetings'; todos: readonly AgentTodo[] }>
   )
 

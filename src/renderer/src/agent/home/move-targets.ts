@@ -1,5 +1,5 @@
-// Where the mail of a to-do can move to: the one folder that its row offers, and all folders of its mailbox for the
-// preview.
+// Finds the folders to which the mail of a to-do can move: a suggested one for its row, and all folders of its account for
+// the preview.
 
 import { computed, getCurrentScope, onScopeDispose, shallowReactive, shallowRef, toRefs, watch } from 'vue'
 import { resolveEmailAccount } from '#renderer/mail/resolve-email-account.ts'
@@ -16,13 +16,13 @@ import { matchSuggestedFolder } from './suggested-folder.ts'
 
 export type TodoMoveAccount = Readonly<{
   accountId: string
-  /** As the provider lists them. */
+  /** In the structure of the provider. */
   folders: readonly Folder[]
-  /** As a picker offers them. */
+  /** Prepared for a picker. */
   pickerFolders: readonly Folder[]
 }>
 
-/** What a row can do in one press. */
+/** The folder to which a single press in the row moves the mail. */
 export type RowMoveTarget = Readonly<{ account: TodoMoveAccount; folder: Folder }>
 
 type FoundTarget = Readonly<{ target: RowMoveTarget | null; mailboxesKey: string }>
@@ -32,7 +32,7 @@ type PreviewMove = {
   previewMoveAccount: TodoMoveAccount | null
 }
 
-/** `surface` tells in usage reports who asks. Null without a mailbox, or with several that can be meant. */
+/** Returns null if no account or more than one matches. `surface` names the caller in usage events. */
 export const resolveTodoAccount = async (todo: AgentTodo, surface: string): Promise<Account | null> => {
   const { accountEmail, platform } = todo.meta
   if (!accountEmail) return null
@@ -52,7 +52,7 @@ const resolveTodoMoveAccount = async (todo: AgentTodo): Promise<TodoMoveAccount 
     : null
 }
 
-/** Another text when a mailbox or a folder comes, goes or gets another name. */
+/** Changes when an account or a folder is added, removed or renamed. */
 const describeMailboxes = (accounts: readonly Account[]): string =>
   JSON.stringify(
     accounts.map(({ id, email, folders }) => [
@@ -62,7 +62,7 @@ const describeMailboxes = (accounts: readonly Account[]): string =>
     ]),
   )
 
-/** Follows the rows on show and the preview by itself, until its component ends. */
+/** Follows the visible rows and the preview until the calling component closes. */
 export const useMoveTargets = (
   feed: Pick<AgentHomeFeed, 'navigableTodos' | 'previewTodo' | 'todoRowQuickActions'>,
 ) => {
@@ -73,7 +73,7 @@ export const useMoveTargets = (
   const suggestedFolderOf = (todo: AgentTodo): string | undefined =>
     feed.todoRowQuickActions(todo).find(({ kind }) => kind === 'move')?.suggestedFolder
 
-  /** By `rowMoveKey`. Once the mailboxes have changed, a target stays until it has been looked up anew. */
+  /** Targets by `rowMoveKey`. After a change of the accounts, an old target stays until the new one is found. */
   const rowTargets = shallowRef<ReadonlyMap<string, FoundTarget>>(new Map())
   const resolving = new Set<string>()
 
@@ -115,7 +115,7 @@ export const useMoveTargets = (
   const loadPreviewMoveFolders = async (todo: AgentTodo | null): Promise<void> => {
     const load = ++lastLoad
     const mailbox = todo ? mailboxOf(todo) : ''
-    // The next to-do is mostly of the same mailbox, and its folders stay on show.
+    // The next to-do often belongs to the same account, whose folders then stay visible.
     const isKept = mailbox === shownMailbox && preview.previewMoveFoldersState === 'ready'
     shownMailbox = mailbox
     if (todo && mailbox && !isKept)
@@ -133,7 +133,7 @@ export const useMoveTargets = (
 
   return {
     ...toRefs(preview),
-    /** Null where a press could not move the mail at once. */
+    /** Returns null if a single press could not move the mail. */
     rowMoveTarget(todo: AgentTodo): RowMoveTarget | null {
       const suggestedFolder = suggestedFolderOf(todo)
       const found = suggestedFolder && rowTargets.value.get(rowMoveKey(todo, suggestedFolder))
@@ -142,7 +142,7 @@ export const useMoveTargets = (
   }
 }
 
-/** Empty where the to-do names none. */
+/** Empty when the to-do names no account. */
 const mailboxOf = (todo: AgentTodo): string => {
   const { accountEmail, platform } = todo.meta
   return accountEmail ? `${referencePlatform(platform, todoMessageId(todo) ?? '')} ${accountEmail}` : ''

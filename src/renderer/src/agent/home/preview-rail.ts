@@ -1,4 +1,4 @@
-// How wide the preview beside the list is, and whether there is room for it.
+// Calculates the width of the preview beside the list, and whether there is enough space for it.
 
 import { computed, type Ref, ref, watch } from 'vue'
 import { clampColumnWidth, PREVIEW_BOUNDS } from '#renderer/components/layout-sizes.ts'
@@ -14,15 +14,15 @@ const NEEDED_WIDTH = FEED_LEAST_WIDTH + PREVIEW_BOUNDS.least
 type Rail = Readonly<{
   feed: Pick<AgentHomeFeed, 'previewTodo' | 'previewRailVisible' | 'closePreview'>
   isActive: () => boolean
-  /** What list and preview share. 0 until it is known. */
+  /** The common width of the list and the preview. 0 until it is known. */
   paneWidth: Readonly<Ref<number>>
-  /** Of the list of conversations, also while it is folded. */
+  /** The width of the list of conversations, even while it is hidden. */
   historyWidth: () => number
 }>
 
 export const usePreviewRail = ({ feed, isActive, paneWidth, historyWidth }: Rail) => {
   const shell = useNativeAgentShellStore()
-  /** As the user has dragged it. */
+  /** The width that the user has set by dragging. */
   const wanted = ref(PREVIEW_BOUNDS.first)
   const room = (): number => paneWidth.value - FEED_LEAST_WIDTH
   const railWidth = computed(() => clampColumnWidth(PREVIEW_BOUNDS, wanted.value, room()))

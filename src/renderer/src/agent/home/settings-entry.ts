@@ -1,11 +1,11 @@
-// The agent's settings, which open over the home: by its own buttons, or because another screen shows one of the skills.
+// Opens the agent's settings over the home, either with its own buttons or because another screen wants to show a skill.
 
 import { nextTick, ref, type ShallowRef, watch } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 
 type SettingsDialog = Readonly<{
-  /** Runs the step once nothing unsaved would be lost by it. */
+  /** Runs the step once it loses no unsaved changes. */
   leave: (step: () => void) => void
   revealSkill: (rowKey: string) => void
 }>
@@ -26,7 +26,7 @@ export const useSettingsEntry = ({
 
   const takeUpRequest = async (rowKey: string): Promise<void> => {
     shell.pendingSkillsManager = null
-    // A dialog that shows again withdraws its earlier questions first.
+    // When the dialog becomes visible again, it first withdraws its earlier questions.
     await nextTick()
     if (settingsMode.value === 'categories') dialog.value?.leave(() => void showSkill(rowKey))
     else await showSkill(rowKey)

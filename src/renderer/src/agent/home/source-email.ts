@@ -1,4 +1,4 @@
-// Shows the message behind a to-do: over the window, or in its mailbox.
+// Opens the message of a to-do, in a dialog or on the mail screen.
 
 import { getCurrentScope, readonly, shallowRef } from 'vue'
 import { requestWorkspace } from '#renderer/core/shell-requests.ts'
@@ -15,7 +15,7 @@ export const useSourceEmail = () => {
   const scope = getCurrentScope()
   const openingEmailTodoIds = shallowRef<ReadonlySet<string>>(new Set())
 
-  /** Once at a time for each to-do. `accountId` is null when none of the user's mailboxes can be meant. */
+  /** Ignores further requests for the same to-do while one is running. `accountId` is null if no account matches. */
   const openFrom = async (
     todo: AgentTodo,
     open: (emailId: string, accountId: string | null) => void,
@@ -26,14 +26,14 @@ export const useSourceEmail = () => {
     const tellFailure = shell.prepareFailure()
     const account = await resolveTodoAccount(todo, 'todo-open-email')
     openingEmailTodoIds.value = new Set([...openingEmailTodoIds.value].filter(id => id !== todo.id))
-    // The user has left the home, or has signed out.
+    // The user has left the home or signed out.
     if (!scope?.active) return
     if (!account) tellFailure('agent.qev.emailLoadFailed')
     open(emailId, account?.id ?? null)
   }
 
   return {
-    /** Their message is on its way to the screen. */
+    /** To-dos whose message is being opened. */
     openingEmailTodoIds: readonly(openingEmailTodoIds),
 
     handleOpenSourceEmail: (todo: AgentTodo): Promise<void> =>
@@ -42,7 +42,7 @@ export const useSourceEmail = () => {
         if (request) void useEmailReaderModalStore().open(request)
       }),
 
-    /** Leaves the home for the mail screen. */
+    /** Opens the message on the mail screen. */
     openTodoInMailbox: (todo: AgentTodo): Promise<void> =>
       openFrom(todo, (emailId, accountId) => {
         const { kind, category } = todo

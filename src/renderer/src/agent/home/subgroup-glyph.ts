@@ -5,7 +5,7 @@ type SubgroupGlyph = 'receipt' | 'github' | 'chat' | 'tag' | 'newsletter' | 'cal
 
 type Subgroup = Readonly<{ label: string; summary: string; todos: readonly Pick<AgentTodo, 'text'>[] }>
 
-/** The first whose words occur counts. */
+/** The first match counts. */
 const WORDS: readonly (readonly [SubgroupGlyph, RegExp])[] = [
   ['receipt', /receipt|invoice|billing|账单|发票|refund|renewal/],
   ['github', /github|pull request|pr #|bugbot|\bci\b|merge/],
@@ -16,7 +16,7 @@ const WORDS: readonly (readonly [SubgroupGlyph, RegExp])[] = [
   ['bell', /通知|notification|alert|提醒|notice|reminder/],
 ]
 
-/** What a group of to-dos is about, by the words in it. */
+/** Guesses the topic of a subgroup from its words. */
 export const subgroupGlyph = ({ label, summary, todos }: Subgroup): SubgroupGlyph => {
   const text = [label, summary, ...todos.slice(0, 3).map(todo => todo.text)].join(' ').toLowerCase()
   return WORDS.find(([, words]) => words.test(text))?.[0] ?? 'folder'

@@ -3,7 +3,7 @@ import type { Folder } from '#shared/types/account.ts'
 
 type Place = Readonly<{ folder: Folder; path: string }>
 
-/** The assistant knows folders by name only. Null when none can be meant, or more than one. */
+/** Finds a folder by name, because the assistant knows only names. Returns null if none or more than one matches. */
 export const matchSuggestedFolder = (suggested: string, folders: readonly Folder[]): Folder | null => {
   const name = suggested.trim()
   const wanted = name.toLowerCase()

@@ -1,4 +1,4 @@
-// What a press on a button of a to-do does, in its row and in the preview.
+// Carries out the actions of a to-do's buttons, both in its row and in the preview.
 
 import { readonly, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -16,7 +16,7 @@ import { type TodoMoveAccount, useMoveTargets } from './move-targets.ts'
 import { useSourceEmail } from './source-email.ts'
 import type { TodoFollowUp, TodoQuickPill } from './todo-pill.ts'
 
-/** What the dialog for quick actions is opened with. */
+/** The inputs of the dialog for quick actions. */
 type QuickActionInputs =
   | EventQuickAction
   | Readonly<{ action: 'rsvp' | 'schedule'; todo: AgentTodo; scheduleCalendar?: TodoScheduleData }>
@@ -24,7 +24,7 @@ type QuickActionInputs =
 type Home = Readonly<{
   feed: AgentHomeFeed
   prompt: Pick<ReturnType<typeof useHomePrompt>, 'seedFromTodo' | 'runOnEvent'>
-  /** A skill could not be read. */
+  /** Called when a skill could not be loaded. */
   showSkillErrorToast: () => void
 }>
 
@@ -32,14 +32,14 @@ type SkillName = Pick<SkillSelection, 'slug' | 'displayName'>
 
 export const MEETING_PREP_SKILL_SLUG = 'meeting-prep'
 
-/** In a row they say the same everywhere. Any other pill has words of its own. */
+/** Rows use the same label for these actions everywhere. Other buttons have labels of their own. */
 const ROW_LABEL_KEYS: Readonly<Partial<Record<TodoQuickPill['kind'], string>>> = {
   schedule: 'agent.home.quick.addToCalendar',
   archive: 'agent.home.quick.archive',
   rsvp: 'agent.home.quick.rsvp',
 }
 
-/** For usage reports. Everything else goes to the agent. */
+/** For usage events. All other actions go to the agent. */
 const ROUTES: Readonly<Partial<Record<TodoQuickPill['kind'], 'direct' | 'modal'>>> = {
   archive: 'direct',
   rsvp: 'modal',
@@ -77,7 +77,7 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
     else if (feed.previewTodo?.id !== todo.id) feed.selectPreview(todo)
   }
 
-  // --- Moving its mail
+  // --- Moving mail
 
   const moveTo = (
     folderId: string,
@@ -104,10 +104,10 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
 
   // --- Skills
 
-  /** The to-do's id, a colon and the skill's slug, until the skill is in the prompt. */
+  /** The id of the to-do, a colon and the slug of the skill, while the skill is loading. */
   const applyingSkillSlug = shallowRef<string | null>(null)
 
-  /** One at a time. */
+  /** Ignored while another skill is loading. */
   const applySkill = async (
     todo: AgentTodo,
     { slug, displayName }: SkillName,
@@ -125,26 +125,26 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
     /** Null while the dialog is closed. */
     quickAction: readonly(quickAction),
     closeQuickAction(): void {
-      // A change of an older version is refused, and the user is told to open the newest one. The server's own copy can be
-      // as old.
+      // The server refuses to change an outdated event, and the user is asked to open the latest version. The server's own
+      // copy can be outdated too, so this loads the event from the provider.
       if (quickAction.value?.action === 'event') void events.readAnew({ refreshProvider: true })
       quickAction.value = null
     },
-    /** The dialog has changed the user's calendar. */
+    /** Called when the dialog has changed the calendar. */
     async onQuickActionSuccess(): Promise<void> {
       const isAboutPreview = quickAction.value?.action === 'event'
       void feed.loadTodayEvents()
       const exists = await events.readAnew()
       if (isAboutPreview && !exists) feed.closePreview()
     },
-    /** Of the event in the preview. */
+    /** Actions for the event in the preview. */
     events,
     ...useSourceEmail(),
     applyingSkillSlug: readonly(applyingSkillSlug),
     previewMoveFoldersState,
     previewMoveAccount,
 
-    /** A row offers to move its mail only where one press does it. */
+    /** A row offers to move its mail only if a single press can do it. */
     rowQuickActions(todo: AgentTodo): readonly TodoQuickPill[] {
       const pills = feed.todoRowQuickActions(todo)
       return pills.some(({ kind }) => kind === 'move') && !rowMoveTarget(todo)
@@ -175,15 +175,15 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
           prompt.seedFromTodo(todo, { boxText: '', skill }),
         )
     },
-    /** To a folder that the user has picked. */
+    /** Moves the mail to a folder that the user has picked. */
     onPreviewMove: (folderId: string): void => movePreviewed(moveTo, folderId),
     onPreviewMoveSuggested: ({ id }: Folder): void => movePreviewed(moveToSuggested, id),
 
-    /** Puts it into the prompt, where the user finishes the request. */
+    /** Inserts the request into the prompt, so that the user can complete it. */
     askAbout: (todo: AgentTodo): Promise<void> =>
       prompt.seedFromTodo(todo, { boxText: todo.agentPrompt || todo.text }),
 
-    /** Has the agent prepare the meeting at once, in a new conversation. */
+    /** Asks the agent to prepare the meeting, in a new conversation. */
     applyMeetingPrep: (todo: AgentTodo, displayName: string): Promise<void> =>
       applySkill(todo, { slug: MEETING_PREP_SKILL_SLUG, displayName }, skill => {
         const event = events.attachmentOf(feed.calendarEventOrFallback(todo))

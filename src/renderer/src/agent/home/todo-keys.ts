@@ -4,11 +4,11 @@ import { type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/co
 import { isOverlayOpen } from '#renderer/core/overlay-contexts.ts'
 import type { AgentHomeFeed } from './feed/todo-feed.ts'
 
-/** A message that is being written lies on the mail screen, and does not count here. */
+/** Unlike elsewhere, an open composer does not disable these keys, because it is on the mail screen. */
 const inAgentTodoNav = (contexts: ContextSnapshot): boolean =>
   contexts.has('agent.todoNav') && !isOverlayOpen(contexts)
 
-/** With the arrows the preview goes from one to-do to the next. */
+/** Moves the preview between to-dos with the arrow keys. */
 export const useTodoKeys = (feed: AgentHomeFeed, isActive: () => boolean): void => {
   useKeymapContext(
     'agent.todoNav',

@@ -1,9 +1,9 @@
-// A button of a to-do for what can be done about it.
+// The types of the buttons that a to-do offers.
 
 import type { IconName } from '#renderer/core/icons.ts'
 import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
 
-/** What the application does by itself. Everything else goes to the agent as a prompt. */
+/** Actions that the application carries out itself. All others go to the agent as a prompt. */
 export const TODO_INPAGE_ACTIONS = [
   'rsvp',
   'schedule',
@@ -17,32 +17,32 @@ export const TODO_INPAGE_ACTIONS = [
 export type TodoInPageAction = (typeof TODO_INPAGE_ACTIONS)[number]
 
 export type TodoQuickPill = Readonly<{
-  /** One of a kind within its to-do. */
+  /** Unique within a to-do. */
   key: string
   label: string
-  /** "menu": the agent does it. */
+  /** "menu" stands for an action of the agent. */
   kind: TodoInPageAction | 'menu'
   icon: IconName
-  /** For the agent. May be empty. */
+  /** The request to the agent. May be empty. */
   prompt: string
   /** The event to create. */
   scheduleCalendar?: TodoScheduleData
-  /** The name of a folder that may not exist. */
+  /** The name of a folder, which may not exist. */
   suggestedFolder?: string
 }>
 
-/** A button beside the preview of a to-do, which also offers its skills, and to be done with it. */
+/** A button below the preview of a to-do. These also include skills, and actions that complete or dismiss the to-do. */
 export type TodoFollowUp = Readonly<
   Omit<TodoQuickPill, 'kind'> & {
     kind: TodoQuickPill['kind'] | 'skill' | 'done' | 'dismiss'
-    /** Of a skill. */
+    /** Only for a skill. */
     slug?: string
     /** The server has not answered yet. */
     pending?: boolean
   }
 >
 
-/** A button beside the preview of an event. */
+/** A button below the preview of an event. */
 export type CalendarFollowUp = Readonly<{
   key: string
   label: string

@@ -1,4 +1,4 @@
-// Types what the assistant suggests into the empty box, one to-do after the other.
+// Animates the placeholder of the empty text field, which types one suggested to-do after the other.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { ref, watch } from 'vue'
@@ -7,24 +7,24 @@ import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import { isShownDone } from './feed/todo-facts.ts'
 
 type Placeholder = Readonly<{
-  /** What is done or dismissed is not suggested. */
+  /** Completed and dismissed to-dos are skipped. */
   todos: () => readonly Pick<AgentTodo, 'text' | 'status' | 'staleReason'>[]
-  /** While it is false, no timer runs and the words stand still. */
+  /** While false, the text stays as it is and no timer runs. */
   isRunning: () => boolean
-  /** Nobody is at the computer: a suggestion that is typed stays. Each letter is a frame to draw. */
+  /** True while no one uses the computer. The current text then stays, because every letter costs a redraw. */
   isUserAway: () => boolean
 }>
 
 const HOLD_MS = 1800
 
-/** Undefined while there is nothing to suggest. */
+/** The returned text is undefined while there is nothing to suggest. */
 export const useTypedPlaceholder = ({ todos, isRunning, isUserAway }: Placeholder) => {
   const shown = ref<string>()
   let mode: 'typing' | 'holding' | 'erasing' = 'typing'
   let index = 0
   let length = 0
 
-  /** Answers in how many milliseconds the next step follows. */
+  /** Returns the delay before the next step in milliseconds. */
   const step = (): number => {
     const list = todos().filter(todo => !isShownDone(todo) && todo.status !== 'dismissed')
     if (list.length === 0) {

@@ -1,5 +1,5 @@
-// What the user has decided about the proposed rules of one conversation: a record of each press, and which rules are
-// ticked. What the card lists and what the agent hears follow from it.
+// The user's decisions about the proposed rules of one conversation: the outcome of each press, and which rules are selected.
+// The card and the information for the agent are derived from it.
 
 import { cutText } from '#shared/text/cut.ts'
 import type { INBOX_RULE_STATUSES } from '#shared/types/email-rules.ts'
@@ -12,28 +12,28 @@ export type LedgerRule = InboxRule &
 export type LedgerRow = LedgerRule &
   Readonly<{
     status: (typeof INBOX_RULE_STATUSES)[number]
-    /** What has become of the mail that was there already. */
+    /** The outcome of applying the rule to existing mail. */
     backfill?: Readonly<{ ok: boolean; processed: number }>
   }>
 
 export type InboxRulesBatch = Mailbox &
   Readonly<{
-    /** Of the proposal that the user has seen. */
+    /** Identifies the proposal that the user has seen. */
     anchor: string
-    /** When the answer came, in epoch milliseconds. */
+    /** When the answer arrived, in epoch milliseconds. */
     at: number
-    /** "backfill" applies rules that exist to the mail that was there already. */
+    /** "backfill" applies existing rules to existing mail. */
     kind: 'create' | 'backfill'
-    /** The rules for which the server has answered. */
+    /** The rules for which the server has sent a result. */
     rows: readonly LedgerRow[]
-    /** The rules that the user did not want. */
+    /** The rules that the user has not selected. */
     skipped: readonly LedgerRule[]
   }>
 
 export type InboxRulesLedger = Readonly<{
-  /** Oldest first. */
+  /** The oldest comes first. */
   batches: readonly InboxRulesBatch[]
-  /** By the rule's key. */
+  /** Whether each rule is selected, by its key. */
   ticks: Readonly<Record<string, boolean>>
 }>
 
@@ -45,18 +45,18 @@ export type BatchSummary = Readonly<{
   existing: number
   denied: number
   failed: number
-  /** Messages. */
+  /** The number of moved messages. */
   moved: number
-  /** Rules that could not be applied to the mail that was there already. */
+  /** The number of rules that could not be applied to existing mail. */
   unsorted: number
 }>
 
-/** In characters. With more, the agent might get none of what a message tells it beside the user's words. */
+/** The limit in characters. With a longer text, the agent might receive no additional information at all. */
 const CONTEXT_LIMIT = 3000
 
 const isInMailbox = ({ status }: LedgerRow): boolean => status === 'created' || status === 'already_exists'
 
-/** In the order in which they first appeared. */
+/** In order of first appearance. */
 export const createdRules = ({ batches }: InboxRulesLedger): readonly CreatedRule[] => {
   const created = new Map<string, CreatedRule>()
   for (const { account, rows } of batches)
@@ -95,7 +95,7 @@ export const summarizeBatch = ({ rows }: InboxRulesBatch): BatchSummary => {
   }
 }
 
-/** Tells the agent what the user has done with its proposals. */
+/** Describes for the agent what the user has done with its proposals. */
 export const inboxRulesAgentContext = (ledger: InboxRulesLedger): string | null => {
   const created = createdRules(ledger).map(describeRule)
   const declined = declinedRules(ledger).map(describeRule)
@@ -109,7 +109,7 @@ export const inboxRulesAgentContext = (ledger: InboxRulesLedger): string | null 
   return context
 }
 
-/** A rule can name hundreds of senders. Those that come first say enough of it. */
+/** Shortens rules with hundreds of senders. */
 const describeRule = ({ conditions, actions }: InboxRule): string => {
   const wanted = JSON.stringify(conditions)
   const shown = wanted.length > CONTEXT_LIMIT ? `${cutText(wanted, CONTEXT_LIMIT)}…` : wanted

@@ -1,4 +1,4 @@
-// The rules for the user's own mailbox that the agent proposes: a block of JSON in one of its messages.
+// Reads the mailbox rules that the agent proposes, from a block of JSON in one of its messages.
 
 import { INBOX_RULES_FENCE, MAX_SAMPLES } from '#shared/agent/rule-formats.ts'
 import { digestOf } from '#shared/digest.ts'
@@ -18,43 +18,43 @@ import { CLOSING_FENCE, hideBlocks } from '../blocks/hidden-blocks.ts'
 import type { ProseBlock, TranscriptBlock } from '../session/types.ts'
 import { type InboxRule, inboxRuleKey, type Mailbox } from './rule-key.ts'
 
-/** Mail that the rule matches today. */
+/** An existing e-mail that the rule matches. */
 export type RuleSample = Readonly<{
   from: string
   subject: string
-  /** The message's. Without it the sample cannot be opened. */
+  /** The id of the message. Without it, the sample cannot be opened. */
   id?: string
-  /** As it is shown. */
+  /** Formatted for the user. */
   date?: string
 }>
 
 export type InboxRuleRow = InboxRule &
   Readonly<{
-    /** Within this proposal. */
+    /** Unique within this proposal. */
     id: string
     samples: readonly RuleSample[]
-    /** How much mail of the window matches, and how much of that is still in the inbox. */
+    /** The number of matching messages in the counted days, and how many of them are still in the inbox. */
     matchCount?: number
     inboxCount?: number
     warning?: string
-    /** The user has to choose it. */
+    /** The rule is not selected by default, so that the user has to confirm it. */
     needsAck?: true
-    /** Short, for a rule with many senders. */
+    /** A short name for a rule with many senders. */
     name?: string
   }>
 
 export type InboxRulesProposal = Mailbox &
   Readonly<{
-    /** Over how many days the mail was counted. */
+    /** The number of days for which matching mail was counted. */
     windowDays: number
     rules: readonly InboxRuleRow[]
   }>
 
 export type FoundProposal = Readonly<{
   draft: InboxRulesProposal
-  /** The agent is writing a newer one. */
+  /** The agent is writing a newer proposal. */
   stale: boolean
-  /** The keys of the rules that the proposal before did not have. */
+  /** The keys of rules that the previous proposal did not contain. */
   changes: readonly string[]
 }>
 
@@ -65,11 +65,11 @@ export const PROVIDERS = ['gmail', 'outlook'] as const
 const DEFAULT_WINDOW_DAYS = 30
 const MAX_NAME_LENGTH = 60
 
-// --- The block in a message
+// --- Finding the block in a message
 
 export const carriesProposal = (content: string): boolean => content.includes(INBOX_RULES_FENCE)
 
-/** The last block counts, also when it cannot be read: the agent has replaced the ones before. */
+/** Only the last block counts, even if it cannot be read, because it replaces the earlier ones. */
 export const parseInboxRulesDraft = (content: string): InboxRulesProposal | null => {
   const start = content.lastIndexOf(INBOX_RULES_FENCE)
   if (start < 0) return null
@@ -78,10 +78,13 @@ export const parseInboxRulesDraft = (content: string): InboxRulesProposal | null
   return end < 0 ? null : parseBlock(block.slice(0, end))
 }
 
-/** The text without these blocks. */
+/** Returns the text without these blocks. */
 export const hideInboxRulesBlocks = (content: string): string => hideBlocks(content, INBOX_RULES_FENCE)
 
-/** Ties what the user decides to the messages that show this proposal. It is stored. */
+/**
+ * Identifies a proposal, so that the user's decisions can be assigned to its messages. The value is stored, so it must not
+ * change.
+ */
 export const inboxRulesDraftKey = (draft: InboxRulesProposal | null | undefined): string | null =>
   draft ? digestDraft(draft) : null
 
@@ -92,9 +95,9 @@ const digestDraft = deriveOnce((draft: InboxRulesProposal) =>
 export const inboxRulesAnchor = (content: string): string | null =>
   inboxRulesDraftKey(parseInboxRulesDraft(content))
 
-// --- In a conversation
+// --- Finding the proposal in a conversation
 
-/** Undefined for a message that proposes nothing, null for a proposal that cannot be read. */
+/** Returns undefined for a message without a proposal, and null for a proposal that cannot be read. */
 const proposalOf = deriveOnce(({ role, content }: SpokenMessage) =>
   role === 'assistant' && carriesProposal(content) ? parseInboxRulesDraft(content) : undefined,
 )
@@ -122,7 +125,7 @@ const addedRules = deriveOnce((draft: InboxRulesProposal, earlier: InboxRulesPro
   return draft.rules.map(rule => inboxRuleKey(draft, rule)).filter(key => !known.has(key))
 })
 
-/** The key of the block below which the card stands: the last one that shows the proposal. */
+/** Returns the key of the last block with this proposal. The card shows below it. */
 export const inboxRulesCardHostKey = (
   blocks: readonly TranscriptBlock[],
   draft: InboxRulesProposal | null | undefined,
@@ -136,7 +139,7 @@ const anchorOf = deriveOnce(({ content }: ProseBlock) =>
   carriesProposal(content) ? inboxRulesAnchor(content) : null,
 )
 
-// --- Reading it
+// --- Parsing the block
 
 const parseBlock = (json: string): InboxRulesProposal | null => {
   const { account: address, provider: word, window_days, rules: entries } = recordOf(parseJson(json))
@@ -175,7 +178,7 @@ const parseRow = (entry: unknown): InboxRuleRow | null => {
   })
 }
 
-/** Null for a rule that would match nothing, or do nothing. */
+/** Returns null for a rule without conditions or without actions. */
 export const parseRule = ({ conditions, actions }: Readonly<Record<string, unknown>>): InboxRule | null => {
   if (!isRecord(conditions) || !isRecord(actions)) return null
   const rule: InboxRule = {
@@ -193,7 +196,7 @@ export const parseRule = ({ conditions, actions }: Readonly<Record<string, unkno
   return Object.keys(rule.conditions).length > 0 && Object.keys(rule.actions).length > 0 ? rule : null
 }
 
-/** Undefined when none is left. */
+/** Returns undefined for an empty list. */
 const filledTexts = (list: unknown): readonly string[] | undefined => {
   const texts = stringsIn(list).flatMap(text => text.trim() || [])
   return texts.length > 0 ? texts : undefined

@@ -1,5 +1,5 @@
-// What a press on the card's buttons does: the server creates the rules in the mailbox or applies them to its older mail,
-// and the ledger notes what has become of each.
+// Handles the buttons of the card: the server creates the rules or applies them to existing mail, and the ledger records the
+// outcome.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { type ComputedRef, ref, shallowRef, watch } from 'vue'
@@ -18,14 +18,14 @@ import type { ConversationLedger } from './use-ledger.ts'
 export type MailboxRequests = Readonly<{
   /** Rejects when the answer cannot be read. */
   create: (request: InboxRulesCreateParams) => Promise<InboxRulesCreateOutcome>
-  /** Answers whether the provider's page for the missing permission was opened. */
+  /** Returns whether the provider's page for the missing permission was opened. */
   reauthorize: (reauth: InboxRulesReauth) => Promise<boolean>
 }>
 
 type Surroundings = MailboxRequests &
   Readonly<{
     draft: ComputedRef<InboxRulesProposal | null>
-    /** Names the proposal. */
+    /** Identifies the proposal. */
     anchor: ComputedRef<string | null>
     currentScope: () => string
     recordBatch: ConversationLedger['recordBatch']
@@ -49,7 +49,7 @@ const ERRORS = {
   reauth: 'emailbrain.inboxRules.errorReauth',
 } as const
 
-/** These say that the mailbox cannot have such rules at all. */
+/** Codes for accounts that do not support such rules at all. */
 const ACCOUNT_CODES: readonly string[] = ['UNSUPPORTED_PROVIDER', 'ACCOUNT_NOT_FOUND', 'SHARED_MAILBOX']
 
 const log = getLogger('InboxRules')
@@ -60,7 +60,7 @@ export const useRuleCreation = (surroundings: Surroundings) => {
   const busy = ref<PressKind | null>(null)
   const reauth = shallowRef<InboxRulesReauth | null>(null)
   const reauthBlocked = ref<string | null>(null)
-  /** The key of a message. */
+  /** The key of the message on the card. */
   const error = ref<string | null>(null)
   const errorFor = ref<PressKind>('create')
   const invalidKey = ref<string | null>(null)
@@ -103,7 +103,7 @@ export const useRuleCreation = (surroundings: Surroundings) => {
       const isShown = (): boolean => anchor.value === pressedAnchor && !hasLeftScreen
       const fail = (logKey: string): void => {
         if (isShown()) error.value = logKey
-        // The card has gone, or shows another proposal by now.
+        // The card has closed, or shows another proposal now.
         else tellFailure(logKey)
       }
       const { account, provider } = proposal
@@ -147,7 +147,7 @@ export const useRuleCreation = (surroundings: Surroundings) => {
   }
 }
 
-/** A rule without an answer is left out. */
+/** Leaves out rules for which the server has sent no result. */
 const toLedgerRows = (
   rules: readonly SentRule[],
   { results }: Extract<InboxRulesCreateOutcome, { kind: 'done' }>,

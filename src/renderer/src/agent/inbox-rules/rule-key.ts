@@ -1,12 +1,12 @@
-// A rule that the mail provider itself runs, and how the same rule is known again.
+// Mailbox rules, which the mail provider runs, and the key that identifies them.
 
 export type Mailbox = Readonly<{
-  /** Its address. */
+  /** The address of the account. */
   account: string
   provider: 'gmail' | 'outlook'
 }>
 
-/** Mail has to fit each list that there is, with one of its texts. Named as the agent and the server name them. */
+/** Mail must match at least one text in each of the given lists. The field names are those of the agent and the server. */
 export type InboxRuleConditions = Readonly<{
   from?: readonly string[]
   subject_contains_any?: readonly string[]
@@ -21,13 +21,13 @@ export type InboxRuleActions = Readonly<{
 
 export type InboxRule = Readonly<{ conditions: InboxRuleConditions; actions: InboxRuleActions }>
 
-/** Gmail has no folders: a label without the inbox is one. */
+/** The folder that a rule moves mail to. Gmail has no folders, so there a label counts if the mail also leaves the inbox. */
 export const destinationOf = (
   provider: Mailbox['provider'],
   { move_to, add_label, archive }: InboxRuleActions,
 ): string | undefined => move_to ?? (provider === 'gmail' && archive ? add_label : undefined)
 
-/** The same for rules that do the same in the same mailbox. It is stored with what the user has decided. */
+/** Rules with the same effect in the same mailbox have the same key. The key is stored, so it must not change. */
 export const inboxRuleKey = ({ account, provider }: Mailbox, { conditions, actions }: InboxRule): string => {
   const sameName = (name = ''): string => (provider === 'gmail' ? name.toLowerCase() : name)
   const destination = destinationOf(provider, actions)

@@ -1,4 +1,4 @@
-// Says in one sentence what a rule of the mailbox does.
+// Describes a mailbox rule in a sentence.
 
 import type { Translate } from '#renderer/core/i18n/translate.ts'
 import { destinationOf, type InboxRule, type Mailbox } from './rule-key.ts'
@@ -7,18 +7,21 @@ export type SentencePart = Readonly<{ text: string; strong: boolean }>
 
 export type RuleSentence = Readonly<{
   parts: readonly SentencePart[]
-  /** Every sender of a rule that has too many for the sentence. */
+  /** All senders, if the sentence has no space for them. */
   sources: readonly string[]
 }>
 
 const KEYS = 'emailbrain.inboxRules'
 
-/** With so many senders, the sentence names only one of them. */
+/** With this many senders, the sentence names only one of them. */
 const NAMED_FROM = 4
 
-/** Begins and ends an emphasised part of a message. */
+/** Marks the beginning and end of an emphasised part. */
 const EMPHASIS = '**'
-/** A value is put in once the message is cut into its parts, so what a stranger has written cannot emphasise anything. */
+/**
+ * A placeholder for a value. Values are inserted after the sentence was split, so that text from strangers cannot emphasise
+ * anything.
+ */
 const VALUE_MARK = /\uE000(\d+)\uE000/g
 
 export const describeInboxRule = (

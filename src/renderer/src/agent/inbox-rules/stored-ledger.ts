@@ -1,5 +1,5 @@
-// The ledger of a conversation on this device. It outlives a sign-out; the project's id, with which its key ends, is
-// nobody else's.
+// Stores the ledger of a conversation on this device. It survives a sign-out, which is safe because its key contains the
+// project's id, and no two users share one.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { isRecord, messageOf, parseJson } from '#shared/outside-values.ts'
@@ -13,7 +13,7 @@ const PREFIX = 'vedovud.inboxRules:'
 
 const log = getLogger('InboxRules')
 
-/** Empty when nothing readable is stored. `scope` is the conversation's project. */
+/** Returns an empty ledger when no valid one is stored. `scope` is the conversation's project. */
 export const readInboxRulesLedger = (scope: string): InboxRulesLedger => {
   const { batches, ticks } = recordOf(parseJson(readText(scope)))
   return {
@@ -26,13 +26,13 @@ export const readInboxRulesLedger = (scope: string): InboxRulesLedger => {
   }
 }
 
-/** A conversation without a project yet is not stored. */
+/** Does nothing while the conversation has no project. */
 export const writeInboxRulesLedger = (scope: string, ledger: InboxRulesLedger): void => {
   if (!scope) return
   try {
     localStorage.setItem(PREFIX + scope, JSON.stringify(ledger))
   } catch (error) {
-    // The rules lie in the mailbox all the same, and the window knows of them until it closes.
+    // The rules exist in the mailbox anyway, and the window remembers them until it closes.
     log.warn(`[InboxRules] ledger not stored reason:${messageOf(error)}`)
   }
 }

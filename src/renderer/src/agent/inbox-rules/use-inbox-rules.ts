@@ -1,5 +1,4 @@
-// The rules for the user's own mailbox that the agent proposes in a conversation: what the card shows of them, and what
-// its buttons do.
+// The mailbox rules that the agent proposes in a conversation: the data of the card, and the actions of its buttons.
 
 import { computed, type MaybeRefOrGetter, proxyRefs, toValue } from 'vue'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -13,10 +12,10 @@ import { useInboxRulesLedger } from './use-ledger.ts'
 
 export type InboxRulesOptions = Partial<MailboxRequests> &
   Readonly<{
-    /** The conversation's project. Before there is one, nothing is stored or created. */
+    /** The conversation's project. Nothing is stored or created while there is none. */
     scope: MaybeRefOrGetter<string | null>
     messages: MaybeRefOrGetter<readonly Pick<AgentMessage, 'role' | 'content'>[]>
-    /** The agent is answering. */
+    /** Whether the agent is answering. */
     streaming: MaybeRefOrGetter<boolean>
   }>
 
@@ -24,14 +23,14 @@ export type PendingRule = Readonly<{
   key: string
   row: InboxRuleRow
   ticked: boolean
-  /** The proposal before did not have it. */
+  /** The previous proposal did not contain the rule. */
   isNew: boolean
   problem: 'invalid' | 'permission_denied' | 'failed' | null
 }>
 
 export type InboxRules = ReturnType<typeof useInboxRules>
 
-/** One for each view of a conversation. */
+/** Each view of a conversation creates one. */
 export const useInboxRules = ({
   scope,
   messages,
@@ -68,7 +67,7 @@ export const useInboxRules = ({
   const pending = computed((): readonly PendingRule[] => {
     const proposal = draft.value
     if (!proposal) return []
-    // Of two rules that do the same, only the first is shown.
+    // If two rules have the same effect, only the first one shows.
     const known = new Set(
       [...created.value, ...allDeclined.value.filter(rule => rule.anchor === anchor.value)].map(
         ({ key }) => key,
@@ -118,7 +117,7 @@ export const useInboxRules = ({
   return proxyRefs({
     draft,
     lastBatch,
-    /** The answer to a press in this view. */
+    /** The result of the latest press, if it was made in this view. */
     freshBatch,
     stale: computed(() => found.value?.stale ?? false),
     pending,
@@ -126,7 +125,7 @@ export const useInboxRules = ({
     created,
     declined,
     justCreated,
-    /** The messages in the inbox that the ticked rules match. */
+    /** The number of messages in the inbox that the selected rules match. */
     matchTotal,
     canBackfill,
     notBackfilled,
@@ -134,7 +133,7 @@ export const useInboxRules = ({
     busy: computed(() => creation.busy.value),
     reauth: computed(() => creation.reauth.value),
     reauthBlocked: computed(() => creation.reauthBlocked.value),
-    /** The key of a message. */
+    /** The key of the message on the card. */
     error: computed(() => creation.error.value),
     errorFor: computed(() => creation.errorFor.value),
 

@@ -1,4 +1,4 @@
-// What the user has done with the proposals of a conversation, as each open view of it knows it.
+// Keeps the ledger of a conversation up to date in all of its open views.
 
 import { useEventBus } from '@vueuse/core'
 import { type ShallowRef, shallowReadonly, shallowRef, watch } from 'vue'
@@ -8,18 +8,18 @@ import { readInboxRulesLedger, writeInboxRulesLedger } from './stored-ledger.ts'
 
 export type ConversationLedger = Readonly<{
   ledger: Readonly<ShallowRef<InboxRulesLedger>>
-  /** Also for a conversation that the view no longer shows. */
+  /** `scope` can belong to a conversation that the view no longer shows. */
   recordBatch(scope: string, batch: InboxRulesBatch): void
   tick(key: string, isTicked: boolean): void
-  /** What presses have done with the proposal of a message, oldest first. */
+  /** Returns the outcomes for the proposal of a message. The oldest comes first. */
   receiptsFor(messageId: string, content: string): readonly InboxRulesBatch[]
 }>
 
-/** `currentScope` answers the conversation's project, and nothing before there is one. */
+/** `currentScope` returns the conversation's project, or an empty text while there is none. */
 export const useInboxRulesLedger = (currentScope: () => string): ConversationLedger => {
   const ledger = shallowRef(readInboxRulesLedger(currentScope()))
 
-  // A view that was closed during a press still records the answer, and the next view of the conversation shows it.
+  // A view that was closed during a request still records the answer, so that the next view shows it.
   const changes = useEventBus<Readonly<{ scope: string; ledger: InboxRulesLedger }>>('inboxRulesLedger')
   changes.on(changed => {
     if (changed.scope === currentScope()) ledger.value = changed.ledger
@@ -30,7 +30,7 @@ export const useInboxRulesLedger = (currentScope: () => string): ConversationLed
     changes.emit({ scope, ledger: changed })
   }
 
-  // Synchronous: a change right after this one belongs to the new scope.
+  // Synchronous, because a change right after this one belongs to the new scope.
   watch(
     currentScope,
     newScope => {
@@ -41,14 +41,17 @@ export const useInboxRulesLedger = (currentScope: () => string): ConversationLed
     { flush: 'sync' },
   )
 
-  /** As it is stored, since another view may have changed it. With a full storage only this view has all of it. */
+  /**
+   * Reads the stored ledger, because another view may have changed it. If the storage is full, only this view has all
+   * entries.
+   */
   const readLatest = (scope: string): InboxRulesLedger => {
     const stored = readInboxRulesLedger(scope)
     const isBehind = scope === currentScope() && stored.batches.length < ledger.value.batches.length
     return isBehind ? ledger.value : stored
   }
 
-  /** By the message. The conversation asks for each message on every redraw. */
+  /** Cached by message id, because every redraw asks for each message. */
   const knownAnchors = new Map<string, Readonly<{ content: string; anchor: string | null }>>()
   const anchorOf = (messageId: string, content: string): string | null => {
     const known = knownAnchors.get(messageId)

@@ -1,20 +1,20 @@
-// Blocks in the text of a rule that the server carries out by itself, without the agent.
+// Finds blocks in the text of a rule that the server carries out itself, without the agent.
 
 import { load } from 'js-yaml'
 import { parseRuleStep, type RuleStep } from './rule-steps.ts'
 
-/** What stands before the name of such a block. Without a fence it is only a word of a text. */
+/** Matches what precedes the name of such a block. Without a fence, the name is only a word in a text. */
 const BEFORE_NAME = /(?<![`~\t\p{Zs}])[`~\t\p{Zs}]+(?=quick_action)/giu
 const FENCE = /[`~]{3}/
 
 /**
- * The agent has read strangers' mail. Words that it passes on must not open a block that forwards or deletes mail, since the
- * user would see it neither among the actions nor among the risks. Such a block loses its fence.
+ * Disables such blocks by removing their fences. The agent reads strangers' mail, and a text that it copies must not start a
+ * block that forwards or deletes mail: the user would see it neither among the actions nor among the risks.
  */
 export const withoutActionBlocks = (text: string): string =>
   text.replace(BEFORE_NAME, before => (FENCE.test(before) ? before.replace(/[`~]/g, '') : before))
 
-/** What a text has the server do. Null stands for what cannot be read in full. */
+/** Returns the steps that the server would carry out. Null stands for one that cannot be read completely. */
 export const readActionBlocks = (text: string): readonly (RuleStep | null)[] => {
   const openings = Array.from(text.matchAll(BEFORE_NAME)).flatMap(({ 0: before, index }) =>
     FENCE.test(before) ? { before, start: index + before.length } : [],
@@ -25,7 +25,7 @@ export const readActionBlocks = (text: string): readonly (RuleStep | null)[] => 
   return [...new Set(blocks)].flatMap(readSteps)
 }
 
-/** Only a fence like the first one ends a block. Behind any other, the server might read on. */
+/** Only a fence of the same kind ends a block. After any other, the server might continue to read. */
 const contentOf = (before: string, block: string): string => {
   const fence = /(`{3,}|~{3,})[\t\p{Zs}]*$/u.exec(before)?.[1] ?? '```'
   const [, ...lines] = block.split(/\r\n|[\r\n\u2028\u2029]/)

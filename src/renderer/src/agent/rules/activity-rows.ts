@@ -1,4 +1,4 @@
-// One line for each time that an automation has run, whether the server has told of the run or only its to-do is known.
+// Builds one row for each run of an automation, either from the server's records or from the to-dos.
 
 import { textOrNull, wordOf } from '#shared/read-fields.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -12,7 +12,7 @@ export type AutomationActivityRow = Readonly<{
   title: string
   runStatus: RunStatus | null
   trigger: 'scheduled' | 'automatic' | null
-  /** The conversation with the result. */
+  /** The conversation that contains the result. */
   projectId: string | null
   startedAt: string | null
 }>
@@ -28,7 +28,7 @@ const SERVER_STATUSES: Readonly<Record<string, RunStatus>> = {
 
 const TRIGGERS = { schedule: 'scheduled', email_agent: 'automatic', quick_action: 'automatic' } as const
 
-/** In which order they are listed. */
+/** The properties are in the order on screen. */
 export const activityCounts = (rows: readonly AutomationActivityRow[]) => {
   const count = (status: RunStatus | null) => rows.filter(({ runStatus }) => runStatus === status).length
   return {
@@ -53,7 +53,7 @@ export const activityRowsFromRuns = (
     startedAt: startedAt ?? createdAt,
   }))
 
-/** Nothing for a run whose status is new to this version. */
+/** Returns null for a status that this version does not know. */
 const runStatusFromServer = (status: string): RunStatus | null =>
   Object.hasOwn(SERVER_STATUSES, status) ? (SERVER_STATUSES[status] ?? null) : null
 
@@ -67,7 +67,7 @@ export const activityRowsFromTodos = (todos: readonly AgentTodo[]): readonly Aut
     startedAt: null,
   }))
 
-/** The newest first, also those that the user has dealt with. */
+/** Returns the newest first. Includes to-dos that the user has already completed. */
 const automationActivity = (todos: readonly AgentTodo[]): readonly AgentTodo[] => {
   const timeOf = ({ updatedAt, firstSeenAt }: AgentTodo) => Date.parse(updatedAt ?? firstSeenAt ?? '') || 0
   return todos

@@ -6,7 +6,7 @@ import type { EmailRuleTarget } from './seed-lines.ts'
 
 export type RuleEdit = Readonly<{
   target: EmailRuleTarget
-  /** From which the change began. */
+  /** The revision that the change is based on. */
   revision: string
   title: string
   when: string
@@ -14,31 +14,31 @@ export type RuleEdit = Readonly<{
   body: string
   /** The id of the conversation's project. */
   scope: string
-  /** Of an earlier save that ended as "unknown". */
+  /** The id of an earlier save that ended as "unknown". */
   pendingRequestId?: string | undefined
-  /** The rule's own when absent. */
+  /** Keeps the rule's current mode if missing. */
   runMode?: RuleRunMode | undefined
 }>
 
-/** What the server is asked. Null stands for a failed call. */
+/** The requests to the server. Null stands for a failed request. */
 export type RuleEditServer = Readonly<{
   commitRule: (rule: RuleCommitParams) => Promise<RuleCommitOutcome | null>
-  /** As the rule runs now. */
+  /** Reads the rule's current mode. */
   readRunMode: (slug: string) => Promise<RuleRunMode | 'missing' | null>
-  /** Answers whether it runs by itself again. */
+  /** Returns whether the rule runs automatically again. */
   enableAutoExecute: (slug: string) => Promise<boolean>
 }>
 
 export type RuleEditOutcome =
   | Readonly<{ kind: 'saved'; revision: string }>
-  /** Saved, but it no longer runs by itself. */
+  /** The rule was saved but no longer runs automatically. */
   | Readonly<{ kind: 'enable_failed'; revision: string }>
-  /** Changed elsewhere since `revision`. */
+  /** The rule was changed elsewhere since `revision`. */
   | Readonly<{ kind: 'conflict' }>
   | Readonly<{ kind: 'gone' }>
-  /** Saved or not: the next save settles it with this id. */
+  /** It is unknown whether the rule was saved. The next save finds out with this id. */
   | Readonly<{ kind: 'unknown'; requestId: string }>
-  /** As far as anybody knows, nothing was saved. */
+  /** Probably nothing was saved. */
   | Readonly<{ kind: 'error' }>
 
 export const commitRuleEdit = async (server: RuleEditServer, edit: RuleEdit): Promise<RuleEditOutcome> => {

@@ -1,5 +1,5 @@
-// Decides when a conversation that changes a rule may save it: only once the rule, as it is now, is one that the conversation
-// knows. Otherwise the save would undo what somebody has changed elsewhere.
+// Decides when a conversation may save a changed rule. The conversation must know the current version of the rule, or saving
+// would undo a change that was made elsewhere.
 
 import { type Ref, type WatchHandle, watchEffect } from 'vue'
 import { deriveOnce } from '../blocks/derive-once.ts'
@@ -10,27 +10,27 @@ import type { EmailRuleTarget } from './seed-lines.ts'
 
 type Message = Pick<AgentMessage, 'role' | 'content'>
 
-/** A rule as it is now. */
+/** The current version of a rule. */
 export type RuleBaseline = Readonly<{ body: string; when: string; revision?: string | null | undefined }>
 
 export type RuleEditState = Readonly<{
-  /** Waits to be accepted. */
+  /** The version that was read but not accepted yet. */
   pending: Ref<RuleBaseline | null>
   target: Readonly<Ref<EmailRuleTarget | null>>
-  /** The rule may be saved. */
+  /** Whether the rule may be saved. */
   ready: Ref<boolean>
   loadingHistory: Readonly<Ref<boolean>>
   messages: Readonly<Ref<readonly Message[]>>
-  /** As last saved. */
+  /** The rule as it was last saved. */
   body: Ref<string | null>
   when: Ref<string | null>
   revision?: Ref<string | null>
-  /** The rule has a change that comes from this conversation. */
+  /** The current version contains a change from this conversation. */
   saved: Ref<boolean>
   error: Ref<boolean>
 }>
 
-/** A baseline that is not known stays pending: what is written or loaded later may make it known. */
+/** An unknown version stays pending, because messages that are written or loaded later can make it known. */
 export const watchRuleBaseline = (state: RuleEditState): WatchHandle =>
   watchEffect(() => {
     const [pending, target] = [state.pending.value, state.target.value]
@@ -53,7 +53,7 @@ const draftOf = deriveOnce(({ role, content }: Message) =>
   role === 'assistant' ? parseEmailRuleDraft(content, true) : null,
 )
 
-/** Whether this definition and condition are those from which the conversation began, or ones that it has proposed. */
+/** Whether this definition and condition are the ones at the beginning of the conversation, or were proposed in it. */
 export const isKnownRuleRevision = (
   target: EmailRuleTarget,
   messages: readonly Message[],

@@ -1,11 +1,11 @@
-// A rule as the server has it now.
+// Reads the current version of a rule from the server.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { EmailSkill } from '#shared/types/email-brain.ts'
 import type { EmailRuleTarget } from './seed-lines.ts'
 
 type LiveRule = Readonly<{
-  /** What the server knows about a rule for mail. Null for a skill of the agent. */
+  /** The server's record of a mail rule. Null for a skill of the agent. */
   skill: EmailSkill | null
   body: string
 }>
@@ -13,7 +13,7 @@ type LiveRule = Readonly<{
 /** "missing": the server no longer has the rule. */
 export type RuleReadProblem = 'network' | 'missing'
 
-/** The revision is read before the definition: newer, it would let a save undo what somebody has changed in between. */
+/** Reads the revision before the definition. A newer revision would let a save undo a change that was made in between. */
 export const readLiveRule = async ({
   slug,
   source,

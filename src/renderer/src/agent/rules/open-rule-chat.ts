@@ -1,4 +1,4 @@
-// Opens a conversation in which the agent changes a rule that exists. Every list of rules uses it.
+// Opens a conversation in which the agent changes an existing rule. All lists of rules use it.
 
 import { onScopeDispose, proxyRefs, ref, shallowRef } from 'vue'
 import { resolveRunMode } from '#renderer/brain/skill-rows.ts'
@@ -13,8 +13,8 @@ import { SKILL_CREATOR_SESSION_STATE } from './seed-texts.ts'
 type ListedRule = Pick<EmailRuleTarget, 'slug' | 'source'>
 
 /**
- * The rule is read first. If the component that asks for it has gone by then, no conversation begins. Otherwise `onOpen`
- * has the last word, since the user may have begun something else there.
+ * First reads the rule. If the calling component has closed by then, no conversation begins. Otherwise `onOpen` decides when
+ * it begins, because the user may have started something else there.
  */
 export const useRuleOpening = ({ onOpen }: Readonly<{ onOpen: (begin: () => void) => void }>) => {
   const shell = useNativeAgentShellStore()
@@ -51,7 +51,7 @@ export const useRuleOpening = ({ onOpen }: Readonly<{ onOpen: (begin: () => void
   return proxyRefs({
     /** The rule that is being read. */
     opening,
-    /** Why the last one could not be opened. */
+    /** Why the last rule could not be opened. */
     problem,
 
     async openRule(listed: ListedRule): Promise<void> {

@@ -1,5 +1,5 @@
-// The text under which the server stores what a new rule does. It opens with a block that the server itself carries out, or
-// it tells the agent what to do.
+// Writes the text that the server stores for a new rule. It contains either a block that the server carries out itself, or
+// instructions for the agent.
 
 import { QUICK_ACTION_FENCE } from '#shared/agent/rule-formats.ts'
 import { onOneLine } from '../context/anchors.ts'
@@ -27,11 +27,11 @@ export const buildRuleActionBody = (draft: EmailRuleDraft): RuleActionBody => {
 const blockWithSummary = (steps: readonly RuleStep[], summary: readonly string[]): string =>
   `${stepListBlock(steps)}\n\n${bulletList(summary.length > 0 ? summary : steps.map(({ action }) => action))}`
 
-/** Also of a single action. */
+/** Uses a list even for a single step. */
 export const stepListBlock = (steps: readonly RuleStep[]): string =>
   [QUICK_ACTION_FENCE, ...steps.flatMap(stepLines), '```'].join('\n')
 
-/** Names and addresses are quoted as in JSON, so none of them can end its line. */
+/** Writes names and addresses as JSON texts, so that none of them can end its line. */
 const stepLines = (step: RuleStep): readonly string[] => [
   `- action: ${step.action}`,
   ...('permanent' in step ? ['  permanent: true'] : []),

@@ -1,14 +1,14 @@
-// The definition of a rule: Markdown, which may begin with fields between two rows of hyphens.
+// Reads the definition of a rule: Markdown, optionally with fields between two lines of hyphens at the beginning.
 
 import type { EmailRuleTarget } from './seed-lines.ts'
 
 const FRONT_MATTER = /^\uFEFF?---[^\S\n]*\n(?:.*?\n)?---[^\S\n]*(?:\n|$)/s
 
-/** What the rule does, without the space around it. */
+/** Returns the text without these fields. */
 export const stripSkillFrontmatter = (definition: string): string =>
   definition.replace(FRONT_MATTER, '').trim()
 
-/** A rule for mail is stored without its fields, and the server writes them anew. */
+/** Compares two definitions. For mail rules, the fields do not count, because the server writes them itself. */
 export const sameRuleBody = ({ source }: EmailRuleTarget, one: string, other: string): boolean => {
   const plainForm = (definition: string) => {
     const text = definition.replaceAll('\r\n', '\n')

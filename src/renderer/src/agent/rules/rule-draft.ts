@@ -1,4 +1,4 @@
-// The rule that the agent proposes in a conversation: a block of JSON in one of its messages.
+// Reads the rule that the agent proposes, from a block of JSON in one of its messages.
 
 import { EMAIL_RULE_FENCE } from '#shared/agent/rule-formats.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
@@ -21,25 +21,25 @@ import {
 
 export type EmailRuleDraft = Readonly<{
   name: string
-  /** The condition, in words. */
+  /** The condition in words. */
   when: string
   /** What the rule does, in words. */
   actions: readonly string[]
-  /** "quick" needs no agent. */
+  /** "quick" runs without the agent. */
   runtime?: (typeof RUNTIMES)[number]
-  /** Labels of what it does without the agent. */
+  /** Labels for the actions that run without the agent. */
   quickActions?: readonly string[]
-  /** What the agent has to do. */
+  /** The instructions for the agent. */
   agentPrompt?: string
   quickAction?: RuleQuickAction
-  /** Never beside `quickAction`. */
+  /** Never used together with `quickAction`. */
   quickSteps?: readonly RuleStep[]
-  /** The complete definition, which the agent writes when it changes a rule. */
+  /** The complete definition. The agent writes it when it changes an existing rule. */
   body?: string
 }>
 
 type Demands = Readonly<{
-  /** Takes a rule without a name, a condition or anything to do. */
+  /** Accepts a rule without a name, a condition or any action. */
   allowEmpty: boolean
   requireBody?: boolean
 }>
@@ -47,8 +47,8 @@ type Demands = Readonly<{
 const RUNTIMES = ['quick', 'agent'] as const
 
 /**
- * Ends before the next line that begins with a fence: no JSON holds such a line, and a block that was never closed takes
- * nothing of the next one.
+ * Ends before the next line that begins with a fence. JSON never contains such a line, and an unclosed block must not include
+ * the next one.
  */
 const SNAPSHOT_BLOCK = new RegExp(
   `(?:^|\\n)[ \\t]*${EMAIL_RULE_FENCE}\\s*(\\{[^]*?)(?=\\n[ \\t]*\`\`\`)`,
@@ -56,13 +56,13 @@ const SNAPSHOT_BLOCK = new RegExp(
 )
 
 /**
- * What a message proposes. The definition of a rule that is changed says all there is to say, so that rule needs neither a
- * condition nor a name here: one that only runs on demand has no condition.
+ * Reads the proposal in a message. A changed rule needs neither a name nor a condition here, because its definition contains
+ * everything, and a rule that runs on demand has no condition.
  */
 export const parseEmailRuleDraft = (message: string, isEdit: boolean): EmailRuleDraft | null =>
   parseSnapshot(message, { allowEmpty: isEdit, requireBody: isEdit })
 
-/** The last good one. */
+/** Returns the last valid proposal. */
 export const parseSnapshot = (
   message: string,
   { allowEmpty, requireBody = false }: Demands,
@@ -76,7 +76,7 @@ export const parseSnapshot = (
   return null
 }
 
-/** Whether the rule would do anything: only what its runtime uses counts. */
+/** Whether the rule would do anything. Counts only the actions that its runtime uses. */
 export const draftHasExecution = (draft: EmailRuleDraft): boolean => {
   const { actions, quickActions, runtime, agentPrompt, quickAction, quickSteps } = draft
   if (actions.length > 0 || quickActions) return true
@@ -107,7 +107,7 @@ const readExecution = (raw: unknown): Pick<EmailRuleDraft, 'quickAction' | 'quic
   return quickSteps ? { quickSteps } : {}
 }
 
-/** The server keeps a condition as one line. */
+/** The server stores a condition on one line. */
 const normalizeTriggerDraft = (when: string): string => onOneLine(when).trim()
 
 const filledTexts = (list: readonly unknown[]): readonly string[] =>

@@ -1,5 +1,4 @@
-// What the user is told of the rule that a conversation creates or changes: how far it is saved, what it does, and what of
-// that cannot be taken back.
+// Describes the state of a rule for the user: whether it is saved, what it does, and which actions cannot be undone.
 
 import { readActionBlocks } from './action-blocks.ts'
 import { draftHasExecution, type EmailRuleDraft } from './rule-draft.ts'
@@ -8,17 +7,17 @@ import type { EmailRuleTarget } from './seed-lines.ts'
 
 export type RuleSaveState = Readonly<{
   draft: EmailRuleDraft | null
-  /** The rule that is changed. A new one has none. */
+  /** The existing rule that is being changed. Null for a new rule. */
   target: EmailRuleTarget | null
   saving: boolean
   /** The agent is answering. */
   updating: boolean
-  /** The change differs from what is saved. */
+  /** The change differs from the saved rule. */
   dirty: boolean
   saved: boolean
   /** The user has asked the agent for another version. */
   requested: boolean
-  /** The new rule differs from what was saved of it. */
+  /** The new rule differs from its saved version. */
   commitStale: boolean
   commitStatus: RuleCommitStatus | null
 }>
@@ -37,7 +36,7 @@ const COMMIT_ERRORS: Partial<Readonly<Record<RuleCommitStatus, string>>> = {
   error: `${KEYS}.ruleSaveFailed`,
 }
 
-/** The keys are those of messages. */
+/** All keys are keys of messages. */
 export const describeRuleStatus = (state: RuleSaveState) => {
   const { draft, commitStatus } = state
   const storedSteps = readStoredSteps(state)
@@ -80,18 +79,18 @@ const findSavedNoticeKey = (state: RuleSaveState): string | null => {
 const stepsOf = ({ quickSteps, quickAction }: EmailRuleDraft): readonly RuleStep[] =>
   quickSteps ?? (quickAction ? [quickAction] : [])
 
-/** An agent run carries out none of them. */
+/** Returns no steps if the agent runs the rule. */
 const carriedOutSteps = (draft: EmailRuleDraft): readonly RuleStep[] =>
   draft.runtime === 'agent' ? [] : stepsOf(draft)
 
 /**
- * What a changed rule has the server do. Its whole text is stored as the agent has written it, whatever the proposal says
- * beside it.
+ * Reads the steps that the server would carry out for a changed rule. Its whole text is stored as the agent has written it,
+ * whatever else the proposal says.
  */
 const readStoredSteps = ({ draft, target }: RuleSaveState): ReturnType<typeof readActionBlocks> =>
   target && draft?.body ? readActionBlocks(draft.body) : []
 
-/** In the agent's words where it has found any, and with each step that it has kept to itself. */
+/** Lists the actions in the agent's words if there are any, and adds every step that the agent has not mentioned. */
 const listQuickActions = (
   draft: EmailRuleDraft | null,
   storedSteps: readonly (RuleStep | null)[],

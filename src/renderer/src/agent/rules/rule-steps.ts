@@ -1,5 +1,5 @@
-// What a rule does to mail without the agent, as the agent proposes it. Whatever cannot be read in full is dropped in full:
-// no rule may do a part of what was shown.
+// Parses the steps that a rule carries out without the agent. If any part is invalid, all of them are dropped: a rule must
+// never do only a part of what the user has seen.
 
 import {
   FAST_VERBS,
@@ -51,7 +51,7 @@ const NAMED_SYNONYMS: ReadonlyMap<string, NamedVerb> = new Map([
 
 const EMAIL_ADDRESS = /^[^\s@<>"(),:;[\]\\]+@(?:[\p{L}\p{M}\p{N}-]+\.)+[\p{L}\p{M}\p{N}-]+$/u
 
-/** One action alone. */
+/** Parses a single action without a folder or label. */
 export const parseRuleQuickAction = (raw: unknown): RuleQuickAction | undefined => {
   if (!isRecord(raw)) return undefined
   const action = canonicalVerb(raw.action)
@@ -64,7 +64,7 @@ export const parseRuleQuickAction = (raw: unknown): RuleQuickAction | undefined 
   return action && { action }
 }
 
-/** Several actions in order, or one that needs the name of a folder or label. */
+/** Parses several actions in order, or a single one that needs the name of a folder or label. */
 export const parseRuleQuickSteps = (raw: unknown): readonly RuleStep[] | undefined => {
   const entries: readonly unknown[] = Array.isArray(raw) ? raw : [raw]
   if (entries.length > MAX_STEPS) return undefined
@@ -78,7 +78,7 @@ export const parseRuleQuickSteps = (raw: unknown): readonly RuleStep[] | undefin
 const needsStepList = (steps: readonly RuleStep[]): boolean =>
   steps.length > 1 || steps.some(step => 'folder' in step || 'label' in step)
 
-/** One of several. */
+/** Parses one step of a list. */
 export const parseRuleStep = (raw: unknown): RuleStep | undefined => {
   if (!isRecord(raw)) return undefined
   const name = textOf(raw.action).trim().toLowerCase()
@@ -94,7 +94,7 @@ export const parseRuleStep = (raw: unknown): RuleStep | undefined => {
   return parseRuleQuickAction(raw)
 }
 
-/** Some agents write the parameters beside the action, others into a record of their own. */
+/** Some agents write the parameters beside the action, others into a separate record. */
 const parameterOf = (raw: WireRecord, ...names: readonly string[]): unknown =>
   firstOf(raw, ...names) ?? (isRecord(raw.params) ? firstOf(raw.params, ...names) : undefined)
 
@@ -105,13 +105,13 @@ const canonicalVerb = (action: unknown): FastVerb | undefined => {
 
 const recipients = (raw: unknown): readonly string[] | undefined => {
   const entries: readonly unknown[] = typeof raw === 'string' ? raw.split(',') : Array.isArray(raw) ? raw : []
-  // What is no text is no address either, and fails the whole list below.
+  // Anything but a text becomes an invalid address, which makes the whole list invalid.
   const addresses = entries.map(entry => (typeof entry === 'string' ? entry.trim() : '?')).filter(Boolean)
   const isUsable = addresses.length > 0 && addresses.length <= MAX_FORWARD_RECIPIENTS
   return isUsable && addresses.every(address => EMAIL_ADDRESS.test(address)) ? addresses : undefined
 }
 
-/** Of a folder or label. Empty for what no mailbox would take. */
+/** Returns the name of a folder or label, or an empty text if no mailbox would accept it. */
 const targetName = (raw: unknown): string => {
   const name = textOf(raw).trim()
   return /[\p{Cc}\u2028\u2029]/u.test(name) ? '' : name

@@ -1,6 +1,6 @@
-// The rule that a conversation has made, as this device remembers it: so a second confirmation changes that rule instead of
-// making another, also after a restart. The record outlives a sign-out. Its key ends with the conversation's scope, the id of
-// its project: before there is one, nothing is stored.
+// Remembers the rule that a conversation has created, so that a second confirmation changes that rule instead of creating
+// another one, even after a restart. The record survives a sign-out. It is stored by the conversation's scope, which is the
+// id of its project, so nothing is stored while there is none.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf, recordOf } from '#shared/outside-values.ts'
@@ -11,9 +11,9 @@ export type SavedRuleRecord = Readonly<{
   slug: string
   revision: string
   runMode: RuleRunMode
-  /** Of the draft that was committed. Empty while nobody knows whether it was. */
+  /** Identifies the draft that was saved. Empty while it is unknown whether it was. */
   draftKey: string
-  /** The server has not confirmed the commit. */
+  /** The server has not confirmed the save. */
   unconfirmed?: boolean
 }>
 
@@ -22,7 +22,7 @@ const PENDING_PREFIX = 'vedovud.rule.pending:'
 
 const log = getLogger('Rules')
 
-/** Null when nothing readable is stored. */
+/** Returns null when no valid record is stored. */
 export const readSavedRule = (scope: string): SavedRuleRecord | null => {
   try {
     const stored = scope && localStorage.getItem(STORAGE_PREFIX + scope)
@@ -33,7 +33,7 @@ export const readSavedRule = (scope: string): SavedRuleRecord | null => {
   }
 }
 
-/** Where the storage is full, the window still knows the rule until it closes, and the server has it all the same. */
+/** If the storage is full, the window remembers the rule until it closes. The server has it anyway. */
 export const rememberSavedRule = (scope: string, record: SavedRuleRecord): void => {
   if (!scope) return
   try {
@@ -51,7 +51,7 @@ export const forgetSavedRule = (scope: string): void => {
   }
 }
 
-/** The request id of a commit of which nobody knows whether it was carried out: the next one settles it. */
+/** Returns the id of a save with an unknown outcome. The next save uses the same id to find out. */
 export const readPendingCommit = (scope: string): string | undefined => {
   try {
     return (scope && localStorage.getItem(PENDING_PREFIX + scope)) || undefined
@@ -61,7 +61,7 @@ export const readPendingCommit = (scope: string): string | undefined => {
   }
 }
 
-/** Null once it is settled. */
+/** Pass null once the outcome is known. */
 export const rememberPendingCommit = (scope: string, requestId: string | null): void => {
   if (!scope) return
   try {

@@ -1,5 +1,5 @@
-// Lines in the first message of a conversation about a rule that the conversation reads back later: which rule is changed,
-// and which agent the user has chosen for a new one. Their values are encoded, so each stays on its line.
+// Encoded lines in the first message of a conversation about a rule. The conversation later reads them back to find the rule
+// that is being changed, or the agent that was chosen for a new one.
 
 import { RULE_AGENT_MARKER, RULE_TARGET_MARKER } from '#shared/agent/rule-formats.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
@@ -8,14 +8,14 @@ import { isTextList, textOrNull, wordOf } from '#shared/read-fields.ts'
 /** The rule that a conversation changes. */
 export type EmailRuleTarget = Readonly<{
   slug: string
-  /** "email": the server has a condition and revisions of it. "sandbox": a skill of the agent, and only a text. */
+  /** "email": a mail rule with a condition and revisions. "sandbox": a skill of the agent, which is only a text. */
   source: (typeof SOURCES)[number]
-  /** Of a skill of the agent. */
+  /** Only for a skill of the agent. */
   ownerDorovId?: string | null
   /** The complete definition. */
   body: string
   name: string
-  /** The condition, or empty. */
+  /** The condition. May be empty. */
   when: string
   actions: readonly string[]
   /** "scheduled", "auto_run" or "on_demand". */
@@ -24,7 +24,7 @@ export type EmailRuleTarget = Readonly<{
   revision?: string | null
 }>
 
-/** The agent of the team chat that handles the mail of a new rule. */
+/** The agent of the team chat that runs a new rule. */
 export type RuleAgentSelection = Readonly<{ id: string; displayName: string }>
 
 const SOURCES = ['email', 'sandbox'] as const
@@ -35,7 +35,7 @@ export const ruleTargetLine = (target: EmailRuleTarget): string => `${RULE_TARGE
 
 export const ruleAgentLine = (agent: RuleAgentSelection): string => `${RULE_AGENT_MARKER}${encode(agent)}\n`
 
-/** Of the first such line. The marker need not begin it. */
+/** Reads the first such line. The marker can be in the middle of a line. */
 export const parseEmailRuleTarget = (seed: string): EmailRuleTarget | null => {
   const value = decode(findTargetText(seed))
   if (!isRecord(value)) return null
@@ -43,7 +43,7 @@ export const parseEmailRuleTarget = (seed: string): EmailRuleTarget | null => {
   return isRuleTarget(target) ? target : null
 }
 
-/** What stands between the marker and the end of its line. A line that nothing ends was cut off. */
+/** Returns the text between the marker and the end of its line. Ignores a line without an end, because it was cut off. */
 const findTargetText = (seed: string): string => {
   let at = seed.indexOf(RULE_TARGET_MARKER)
   while (at >= 0) {
@@ -80,7 +80,7 @@ export const parseEmailRuleAgent = (seed: string): RuleAgentSelection | null => 
 
 const encode = (value: object): string => encodeURIComponent(JSON.stringify(value))
 
-/** Undefined for what `encode` has not written. */
+/** Returns undefined for text that `encode` has not written. */
 const decode = (text: string): unknown => {
   try {
     return JSON.parse(decodeURIComponent(text))

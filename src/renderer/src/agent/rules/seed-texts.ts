@@ -1,10 +1,10 @@
-// What the agent is told at the beginning of a conversation about a rule or a skill. None of these texts holds one of the
-// markers that a conversation reads back, since the first one in a message counts, nor anything that reads as a rule.
+// The agent's instructions at the beginning of a conversation about a rule or a skill. None of them may contain the markers
+// that a conversation reads back, because the first marker counts, or anything that could be read as a rule.
 
 import { EMAIL_RULE_FENCE, MAX_FORWARD_RECIPIENTS, MAX_STEPS } from '#shared/agent/rule-formats.ts'
 import type { RuleStep } from './rule-steps.ts'
 
-/** Ends every message that begins a conversation about a rule. */
+/** Ends every first message of a conversation about a rule. */
 export const PERSONAL_SCOPE_SUFFIX =
   "This automation is personal: it belongs to this user alone and works only on mail in the user's own mailboxes. Do not publish it, share it or offer it to anybody else."
 
@@ -34,7 +34,7 @@ const quickAction = (words: string, example: RuleStep) => ({
   seedLabel: `${words}: ${JSON.stringify(example)}`,
 })
 
-/** What every rule can do without a skill. */
+/** The actions that every rule can use without a skill. */
 export const SMART_RULE_QUICK_ACTIONS: readonly Readonly<{ seedLabel: string }>[] = [
   quickAction(`Forward it to up to ${MAX_FORWARD_RECIPIENTS} addresses`, {
     action: 'forward',

@@ -1,5 +1,5 @@
-// Finds the e-mail drafts and calendar actions that the agent has written and handed over, with the text that it wrote.
-// A draft is known only when it was written before it is delivered, so calls come here in their order.
+// Finds the e-mail drafts and calendar actions that the agent has written and delivered, together with their text. Calls must
+// arrive in order, because a file is written before it is delivered.
 
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, type WireRecord, wireList } from '#shared/read-fields.ts'
@@ -21,9 +21,9 @@ const WRITE_TOOL = 'write'
 const DELIVER_TOOL = 'deliver_files'
 
 export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
-  /** By path, of drafts and actions only. */
+  /** The text of each draft and calendar action, by path. */
   const writtenTexts = new Map<string, string>()
-  /** By the call that delivers, then by the path from which it does. */
+  /** The descriptions of delivered files, by call and then by original path. */
   const descriptionsByCall = new Map<string, ReadonlyMap<string, string>>()
 
   const readDelivery = (files: readonly unknown[]): Delivery => {
@@ -70,7 +70,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
     },
 
     indexDeliverResult(messageId: string, content: string, callId: string): void {
-      // Results can be megabytes long: only one that may be a receipt is parsed.
+      // Results can be megabytes long, so only one that may be a receipt is parsed.
       if (!content.includes('"dest_path"')) return
       const results = wireList(recordOf(parseJson(content)).results).filter(isRecord)
       const delivered = results.filter(({ dest_path: path }) => textOf(path) !== '')
@@ -82,7 +82,10 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
   }
 }
 
-/** The file may be delivered to another folder. Of several with its name, the one from the same folder is meant. */
+/**
+ * The file may have been delivered to another folder. Of several files with the same name, the one from the same folder is
+ * used.
+ */
 const findDescription = (descriptions: ReadonlyMap<string, string>, path: string): string | undefined => {
   const name = fileNameOf(path)
   const namesakes = [...descriptions].filter(([source]) => fileNameOf(source) === name)
@@ -93,7 +96,7 @@ const findDescription = (descriptions: ReadonlyMap<string, string>, path: string
   return (fromSameFolder[0] ?? namesakes.at(-1))?.[1]
 }
 
-/** A repeated call adds nothing. */
+/** Ignores files that a repeated call delivers again. */
 const withDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]): AgentMessage => {
   const addTo = (known: readonly DeliveredDraft[] | undefined, kind: DeliveredFileKind) => {
     const added = written.filter(
@@ -109,6 +112,6 @@ const withDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]
 
 const fileNameOf = (path: string): string => lastPathSegment(path) || path
 
-/** Where the browser shows the file. */
+/** The address of the file on the service's website. */
 const pageOf = (projectId: string | null, path: string): string =>
   `/agents?${new URLSearchParams({ id: projectId ?? '', tab: 'files', path })}`

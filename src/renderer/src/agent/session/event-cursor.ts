@@ -1,3 +1,6 @@
-/** Each event of the sandbox has one, also when it is told again. They are numbers that grow, written as text. */
+/**
+ * Compares two cursors. Each event of the sandbox has one, and keeps it when it is repeated. Cursors are increasing numbers
+ * in the form of texts.
+ */
 export const cursorIsNewer = (cursor: string, than: string): boolean =>
   cursor.length === than.length ? cursor > than : cursor.length > than.length

@@ -2,7 +2,7 @@ type Pending = { text: string; timer: ReturnType<typeof setTimeout> }
 
 const FLUSH_MS = 120
 
-/** Joins the small pieces in which the agent writes a field, and hands over at most one text per interval and field. */
+/** Joins the small pieces in which the agent writes a field. Passes on at most one text per field and interval. */
 export const createProjectFieldDeltaBuffer = (
   apply: (fieldName: string, text: string) => void,
   flushMs = FLUSH_MS,
@@ -28,7 +28,7 @@ export const createProjectFieldDeltaBuffer = (
       for (const fieldName of [...pending.keys()]) flushField(fieldName)
     },
 
-    /** What is pending is dropped. */
+    /** Drops everything that is waiting. */
     dispose(): void {
       for (const { timer } of pending.values()) clearTimeout(timer)
       pending.clear()

@@ -1,5 +1,5 @@
-// Makes the list of messages of what the server tells: the events of a turn, live or repeated, and the stored history.
-// Both ways must end in the same messages.
+// Builds the list of messages from the server's data: the events of a turn, whether live or repeated, and the stored history.
+// Both sources must lead to the same messages.
 
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { filledText, omitUndefined, type WireRecord, wireList } from '#shared/read-fields.ts'
@@ -29,9 +29,9 @@ type Neighbours = Readonly<{
 
 export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue }: Neighbours) => {
   const { state, hasMessage, ensureMessage, patchMessage } = conversation
-  /** Of the history. The server repeats these messages when the conversation is opened. */
+  /** Messages from the history. The server repeats them as events when the conversation is opened. */
   const seededIds = new Set<string>()
-  /** Of the last piece of each message, by the message's id. */
+  /** The cursor of the last piece of each message, by message id. */
   const lastCursors = new Map<string, string>()
 
   const addToolCall = (messageId: string, call: AgentToolCall): void => {
@@ -44,9 +44,9 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     deliveredFiles.indexToolCall(messageId, call)
   }
 
-  /** The user's own bubble of a message that the server has now. */
+  /** Finds the bubble of a message that the server has received and now repeats. */
   const findBubble = (messageId: string, clientId: string): string | undefined => {
-    // Another view or device of the user may have said it.
+    // If this view has no such bubble, another view or device has sent the message.
     if (clientId) return hasMessage(clientId) ? clientId : undefined
     // Some servers repeat a message without the id that we gave it.
     if (hasMessage(messageId) || injectQueue.hasInFlight()) return undefined
@@ -57,11 +57,11 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     if (bubbleId !== messageId && hasMessage(messageId)) conversation.removeMessages([bubbleId])
     else patchMessage(bubbleId, message => ({ ...message, id: messageId }))
     state.openSends = state.openSends.filter(({ id }) => id !== bubbleId)
-    // It had arrived after all.
+    // The message had arrived after all.
     if (state.failedSend?.bubbleId === bubbleId) state.failedSend = null
   }
 
-  /** While something else was on its way too, only the words tell whose message it is. */
+  /** Finds the bubble by its text, because several messages were on their way. */
   const nameByWords = (messageId: string, words: string): void => {
     const contentOf = (id: string) => state.messages.find(message => message.id === id)?.content
     if (contentOf(messageId)) return
@@ -91,7 +91,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     ensureMessage(id, told.role)
     patchMessage(id, message => ({
       ...message,
-      // An echo that lacks an attachment leaves the one that the bubble shows.
+      // If the repeated message lacks an attachment, the bubble keeps its own.
       ...omitUndefined({ ...told, messageType: filledText(record.message_type) }),
       role: filledText(record.role) ?? message.role,
       content: told.content || message.content,
@@ -114,7 +114,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     return messages
   }
 
-  /** After a broken connection the sandbox goes on from a place that it has named before, and some words come twice. */
+  /** After a connection was lost, the sandbox continues from an earlier position, and repeats some text. */
   const isRepeatedPiece = (id: string, cursor: string, isReplay: boolean): boolean => {
     if (!cursor) return false
     if (isReplay && !cursorIsNewer(cursor, lastCursors.get(id) ?? '')) return true
@@ -143,7 +143,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
           return
         case 'message_field':
           writeText(() => toText(payload.field_value))
-          // The text begins anew, so what has followed before has to follow again.
+          // The text starts again from the beginning, so the pieces that follow are needed again.
           if (field === 'content') lastCursors.set(id, textOf(payload.cursor))
           return
         case 'message_field_delta':
@@ -162,7 +162,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       }
     },
 
-    /** The messages that the server has stored take the place of those shown. */
+    /** Replaces the messages on screen with the stored ones. */
     seedFromHistory(records: readonly WireRecord[]): void {
       const messages = ingestHistory(records)
       if (messages.length === 0) return
@@ -170,7 +170,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       messages.forEach(indexMessage)
     },
 
-    /** Of a conversation that is on screen already. Its last message may have been cut off there. */
+    /** Adds the history to messages that are already on screen. The last of them may be incomplete. */
     appendHistory(records: readonly WireRecord[]): void {
       for (const record of records) {
         const id = storedIdOf(record)
@@ -183,7 +183,8 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       const messages = ingestHistory(records)
       if (messages.length === 0) return
       state.messages = [...messages, ...state.messages]
-      // All of them: an older text must not take the place of a newer one, and what was delivered may have been written here.
+      // Reads all messages again: an older text must not replace a newer one, and a file that was delivered later may have
+      // been written here.
       state.messages.forEach(indexMessage)
     },
   }
@@ -191,7 +192,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
 
 const storedIdOf = (record: WireRecord): string => filledText(record.id) ?? textOf(record.message_id)
 
-/** What a stored or finished message tells. Fields of which it tells nothing are absent. */
+/** Reads a stored or finished message. Leaves out fields that it does not contain. */
 const readMessage = (id: string, record: WireRecord): AgentMessage => {
   const role = filledText(record.role) ?? 'assistant'
   const toolCallId = filledText(record.tool_call_id)
@@ -224,7 +225,7 @@ const readUserFields = ({ content, session_state: sessionState }: WireRecord): P
 const filledList = <Item>(list: readonly Item[] | undefined): readonly Item[] | undefined =>
   list && list.length > 0 ? list : undefined
 
-/** Calls that are the same stay the same objects, or their views would be drawn anew. */
+/** Keeps the objects of unchanged calls, so that their views are not redrawn. */
 const withKnownCalls = (
   told: readonly AgentToolCall[],
   known: readonly AgentToolCall[],
@@ -237,7 +238,7 @@ const withKnownCalls = (
   return calls.length === known.length && calls.every((call, index) => call === known[index]) ? known : calls
 }
 
-/** Some servers send a result as the value that it is. */
+/** Some servers send a result as a JSON value instead of a text. */
 const toText = (value: unknown): string => {
   if (typeof value === 'string') return value
   return value === undefined || value === null ? '' : JSON.stringify(value)

@@ -1,4 +1,4 @@
-// Opens a stored conversation: first what the server has stored of it, then its connection, which tells the rest.
+// Opens a stored conversation. First loads its history, then connects to the agent for everything that follows.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -18,7 +18,10 @@ type Neighbours = Readonly<{
 export const createHistory = ({ conversation, folding, onExecutionTarget }: Neighbours) => {
   const { state } = conversation
 
-  /** Until it has worked, nobody knows what a message would answer, or who would get it. */
+  /**
+   * Blocks sending until the history has loaded. Before that, it is unknown what a message would answer, and who would
+   * receive it.
+   */
   const blockUntilRetried = (): void => {
     state.busy = false
     state.executionBlocked = true
@@ -55,7 +58,7 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     const { success } = await callMain(main => main.nativeAgent?.resume(request))
     if (!target) return
     if (!isCurrent()) {
-      // It has been connected for nobody.
+      // The conversation was connected, but no view needs it any more.
       if (success && state.disposed && state.busy) void callMain(main => main.nativeAgent?.detach(reqId))
       else if (success) void callMain(main => main.nativeAgent?.cancel(reqId))
       return
@@ -109,7 +112,7 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     await attach(projectId)
   }
 
-  /** A session that the shown messages sum up comes first: the list of the server may not have it. */
+  /** Starts with the session that the visible messages summarise, because the server's list may not contain it. */
   const nextOlderId = (): string | undefined => {
     const { compactSessionId, loadedOlderIds, chatHistoryIds } = state
     if (compactSessionId !== null && !loadedOlderIds.includes(compactSessionId)) return compactSessionId
@@ -121,7 +124,7 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     retryConnection,
     hasOlder: (): boolean => nextOlderId() !== undefined,
 
-    /** Answers what has gone wrong, or null. */
+    /** Returns an error, or null. */
     async loadOlderMessages(): Promise<IpcError | null> {
       const { historyProjectId: projectId, loadingOlder } = state
       const chatSessionId = nextOlderId()
@@ -138,8 +141,8 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     },
 
     /**
-     * Adds what was said in another view, which has taken over the connection. It comes back here when `isWanted`, as asked
-     * after that: a turn still runs, and the user is still looking. Answers whether it could not be read.
+     * Loads what was said while another view had the connection. Afterwards takes over the connection if `isWanted` returns
+     * true, because a turn is still running and the user is watching. Returns whether loading has failed.
      */
     async catchUp(isWanted = (): boolean => false): Promise<boolean> {
       const { projectId, started, executionBlocked, failedSend } = state
@@ -149,13 +152,14 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
       if (!isCurrent() || state.started) return false
       if (answer.success) folding.appendHistory(answer.data.messages)
       if (!isWanted()) return !answer.success
-      // A view that closes before it is connected leaves the agent at its work. That of a team may have been stopped.
+      // A view that closes before it has connected does not stop the user's own agent. A team's agent may have been stopped,
+      // so it does not count as busy yet.
       if (state.executionTarget === null) state.busy = true
       await retryConnection()
       return !answer.success
     },
 
-    /** Looks again at a conversation whose agent works on by itself. */
+    /** Connects again to a conversation whose agent continues to work without a view. */
     async resumeObservation(): Promise<void> {
       state.observationPaused = false
       const { executionTarget, disposed, started, busy, loadingHistory } = state

@@ -1,5 +1,5 @@
-// Messages that the user writes while a turn runs. Each waits above the composer until the turn has taken it. What the
-// turn has not taken when it ends becomes the next message.
+// Messages that the user writes while a turn is running. Each waits above the composer until the turn accepts it. Those that
+// are left when the turn ends become the next message.
 
 import { shallowRef } from 'vue'
 import type { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -7,7 +7,7 @@ import type { InjectPill, InjectQueue, PrivateFileRef } from './types.ts'
 import { joinMessages } from './user-parts.ts'
 
 type Conversation = Readonly<{
-  /** Answers whether it has left. */
+  /** Returns whether the message was sent. */
   inject(
     injectId: string,
     prompt: string,
@@ -15,12 +15,12 @@ type Conversation = Readonly<{
     images: readonly string[],
     files: readonly PrivateFileRef[],
   ): Promise<boolean>
-  /** A turn runs and the agent has taken it. */
+  /** A turn is running, and the agent has accepted it. */
   isTurnLive(): boolean
-  /** No turn runs or begins. */
+  /** No turn is running or starting. */
   isIdle(): boolean
   isAttached(): boolean
-  /** Begins the next turn. */
+  /** Starts the next turn. */
   sendAsAsk(
     prompt: string,
     images: readonly string[],
@@ -32,14 +32,14 @@ type Conversation = Readonly<{
   track: typeof track
 }>
 
-/** It is no longer shown, but its confirmation or its echo may still come. */
+/** A message that is no longer on screen, but whose confirmation or repetition may still arrive. */
 type Ghost = Readonly<Pick<InjectPill, 'key' | 'injectId' | 'mintedId'>>
 
 const FLUSH_DELAY_MS = 800
 const ACK_TIMEOUT_MS = 10_000
 const MAXIMUM_RETRIES = 3
 const MAXIMUM_GHOSTS = 20
-/** To try again during this turn would be in vain. */
+/** Errors that would occur again during the same turn. */
 const PARK_CODES: readonly string[] = ['inject_disabled']
 
 export const useInjectQueue = (conversation: Conversation): InjectQueue => {
@@ -62,7 +62,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     ackTimers.delete(injectId ?? '')
   }
 
-  /** Leaves its timer running. */
+  /** Keeps the timer running. */
   const hide = (key: string): void => {
     pills.value = pills.value.filter(pill => pill.key !== key)
   }
@@ -86,7 +86,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
   }
 
   const flush = (): void => {
-    // The turn can have ended unheard, while the connection was broken.
+    // The turn may have ended while the connection was lost.
     if (!isTurnLive()) return void settle()
     if (conversation.isAttached()) for (const pill of pills.value.filter(isReady)) void send(pill)
   }
@@ -97,7 +97,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     track('agent_inject_started', { attempt: retries + 1 })
     const hasLeft = await conversation.inject(injectId, prompt, key, images, files).catch(() => false)
     if (!hasLeft) return giveUp(injectId, 'send_failed')
-    // The answer can be faster than the word that the message has left.
+    // The answer can arrive before `inject` has returned.
     if (isAwaited(injectId))
       ackTimers.set(injectId, setTimeout(giveUp, ACK_TIMEOUT_MS, injectId, 'ack_timeout'))
   }
@@ -106,7 +106,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     sentAs(injectId)?.phase === 'sending' ||
     ghosts.some(ghost => ghost.injectId === injectId && ghost.mintedId === null)
 
-  /** Also of a dismissed message: while one is on its way, echoes without our ids cannot be told apart. */
+  /** Also needed for a dismissed message: while one is unconfirmed, repeated messages without our ids cannot be assigned. */
   const giveUp = (injectId: string, code: string): void => {
     clearAckTimer(injectId)
     ghosts = ghosts.filter(ghost => ghost.injectId !== injectId)
@@ -125,7 +125,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     else if (!parked) scheduleFlush()
   }
 
-  /** Once the turn is over and nothing is on its way, all that is left becomes one message. */
+  /** When the turn is over and no message is on its way, combines all remaining ones into a single message. */
   const settle = (): void => {
     if (isTurnLive() || !conversation.isIdle() || pills.value.some(({ phase }) => phase === 'sending')) return
     const unsent = pills.value.filter(isUnsent)
@@ -134,7 +134,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     unsent.forEach(remove)
     track('agent_inject_converted', { reason: 'turn_ended', count: unsent.length })
     const { text, images, files } = joinMessages(unsent)
-    // The server may have got a single one after all. By its id it is known to be the same.
+    // The server may have received the message after all, and recognises it by the same id.
     conversation.sendAsAsk(text, images, files, unsent.length === 1 ? first.key : crypto.randomUUID())
   }
 

@@ -1,4 +1,4 @@
-// Fields of the conversation that change while the agent works: the slides that it makes, and how its sandbox starts.
+// Fields of the conversation that change while the agent is working: the slides that it makes, and the start of its sandbox.
 
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import { finiteNumber, omitUndefined, wireList } from '#shared/read-fields.ts'
@@ -11,7 +11,7 @@ import type { QevBootRecord } from './types.ts'
 type ProjectEvent = Extract<AgentEvent, { kind: 'project-event' }>
 
 const BOOT_FIELD = 'session_state.qev_boot'
-/** The agent writes the text of a slide in many small pieces, and each would draw the deck anew. */
+/** Matches the text of a slide. The agent sends it in many small pieces, and each one would redraw the deck. */
 const SLIDE_TEXT = /^session_state\.file_contents\[\d+\]\.content$/
 
 export const createLiveFields = ({ state }: Conversation) => {
@@ -44,7 +44,7 @@ export const createLiveFields = ({ state }: Conversation) => {
       if (name) change(name, payload.field_value, 'set')
     },
 
-    /** At the end of a turn. */
+    /** Called at the end of a turn. */
     settle(): void {
       texts.flushAll()
       refreshDeck()
@@ -54,7 +54,7 @@ export const createLiveFields = ({ state }: Conversation) => {
       texts.dispose()
       fields = {}
       state.liveDeck = null
-      // Nobody would hear any more how it goes on.
+      // No further progress would be reported.
       if (!state.boot?.completed_at_ms) state.boot = null
     },
   }

@@ -1,5 +1,5 @@
-// What happens when the connection of a conversation ends. Nothing that the user has typed is lost: its bubble stays
-// because the server has it, or it can be sent again, or it goes back to the composer. Never two of these.
+// Handles the end of a connection. No text of the user is lost or duplicated: its bubble stays because the server has the
+// message, or the user can send it again, or it returns to the composer.
 
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
@@ -14,7 +14,7 @@ type Neighbours = Readonly<{
   injectQueue: InjectQueue
   liveFields: ReturnType<typeof createLiveFields>
   turnReport: ReturnType<typeof createTurnReport>
-  /** Puts it back into the composer. */
+  /** Puts the text back into the composer. */
   returnUnsent: (unsent: UnsentPrompt) => void
 }>
 
@@ -24,7 +24,7 @@ export const createRecovery = (neighbours: Neighbours) => {
   const { conversation, injectQueue, liveFields, turnReport, returnUnsent } = neighbours
   const { state, ensureMessage, patchMessage } = conversation
 
-  /** The server has it, but its own word of it would come over the connection that ends. */
+  /** Shows a message that the server has, because its confirmation would arrive over the connection that is ending. */
   const showDelivered = ({ phase, mintedId, prompt, images, files }: InjectPill): void => {
     if (phase !== 'delivered' || mintedId === null) return
     ensureMessage(mintedId, 'user')
@@ -35,7 +35,7 @@ export const createRecovery = (neighbours: Neighbours) => {
     patchMessage(mintedId, message => ({ ...message, ...attached, content: prompt, injected: true }))
   }
 
-  /** Answers what the server has not got. */
+  /** Returns the messages that the server has not received. */
   const takeBack = (
     sends: readonly OpenSend[],
     takeInjections: () => readonly InjectPill[],
@@ -48,7 +48,7 @@ export const createRecovery = (neighbours: Neighbours) => {
   const readLost = (): readonly OpenSend[] =>
     state.openSends.filter(({ isHandedOver }) => !isHandedOver || state.projectId === null)
 
-  /** What the user has said, and only this view has. */
+  /** Returns text that exists only in this view. */
   const readUnsent = (): UnsentPrompt => {
     const sends = [...(state.failedSend ? [state.failedSend] : []), ...readLost()]
     return joinUnsent([
@@ -86,44 +86,45 @@ export const createRecovery = (neighbours: Neighbours) => {
   }
 
   return {
-    /** Of a message that cannot go out now. */
+    /** Returns a message that cannot be sent now to the composer. */
     handBack: (message: SendSnapshot): void => handBack(typedIn([message])),
 
-    /** One message at a time can be sent again. */
+    /** Only one message at a time can be offered for another attempt. */
     offerRetry(failed: Omit<FailedSend, 'error'>): void {
       handBack(takeFailed())
       state.failedSend = { ...failed, error: state.error }
     },
 
-    /** The main process has let go of the conversation. What it may not have sent can be sent again. */
+    /** Called when the main process has closed the connection. Messages that may not have been sent can be sent again. */
     endConnection({ isTakenOver = false }: Readonly<{ isTakenOver?: boolean }> = {}): void {
-      // The other view sends these. Here they come back with the history.
+      // The view that has taken over the connection sends these messages. They return here with the history.
       const given = isTakenOver ? state.openSends.filter(({ isHandedOver }) => isHandedOver) : []
       conversation.removeMessages(given.map(({ id }) => id))
       const left = state.openSends.filter(send => !given.includes(send))
       const failed = isTakenOver ? undefined : left[0]
       const others = left.filter(send => send !== failed)
-      // It was only opened again, so no message offers another try.
+      // Only opening the conversation has failed, so there is no message to send again.
       const isUnreached = !isTakenOver && !failed && !state.attached && state.error !== null
       if (isUnreached) Object.assign(state, { status: 'error', interrupted: true })
       const isLost = state.status === 'error'
       const earlier = failed ? takeFailed() : []
       if (failed) {
-        // Nothing else says so.
+        // Sets a message if there is no error yet.
         if (isLost) state.error ??= { key: 'agent.chat.error.generic' }
         state.failedSend = { bubbleId: failed.id, message: failed.message, error: state.error }
       }
-      // Nobody connects again.
+      // No automatic attempt to connect follows.
       if (failed || !isLost) state.interrupted = false
       const unsent = [...earlier, ...takeBack(others, injectQueue.reset)]
       reset()
       handBack(unsent)
     },
 
-    /** Answers what goes back to the composer. */
+    /** Returns the text that goes back to the composer. */
     stopTurn(): UnsentPrompt {
       const { executionTarget, isTurnAccepted, openSends } = state
-      // An agent of a team repeats a message only once it is at it, and has all of them when it has taken the last.
+      // A team's agent repeats a message only when it begins to work on it. Once it has accepted the last one, it has
+      // received all of them.
       const hasAll = executionTarget !== null && isTurnAccepted
       const known = openSends.filter(({ isHandedOver }) => hasAll && isHandedOver)
       const lost = openSends.filter(send => !known.includes(send))
@@ -133,7 +134,10 @@ export const createRecovery = (neighbours: Neighbours) => {
       return joinUnsent(unsent)
     },
 
-    /** The view closes. What the main process has goes on there, unless its conversation was not created yet. */
+    /**
+     * Called when the view closes. The main process continues with messages that it has received, unless the conversation
+     * does not exist yet.
+     */
     leave(): void {
       const unsent = readUnsent()
       takeFailed()
@@ -144,7 +148,7 @@ export const createRecovery = (neighbours: Neighbours) => {
   }
 }
 
-/** As their bubbles show them, without what the application has added for the agent. */
+/** Returns the text that the user has typed, without additions for the agent. */
 const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
   messages
     .filter(({ extras }) => !extras.byButton)
@@ -158,7 +162,7 @@ const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
       }
     })
 
-/** Together they are for nobody but the agent, unless each was for the same channel. */
+/** Keeps the recipient only if all messages have the same one. Otherwise the text is for the agent. */
 const joinUnsent = (messages: readonly Message[]): UnsentPrompt => {
   const [destination] = messages.map(message => message.destination)
   const isShared = messages.every(message => message.destination?.channelId === destination?.channelId)

@@ -1,5 +1,5 @@
-// How a message of the user gets to the agent. The agent refuses a message while it works on another one, so what is
-// sent too early waits here.
+// Sends the user's messages to the agent. The agent refuses messages while it is working on another one, so early ones wait
+// here.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { CALENDAR_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
@@ -18,20 +18,20 @@ type Neighbours = Readonly<{
   conversation: Conversation
   liveFields: ReturnType<typeof createLiveFields>
   recovery: ReturnType<typeof createRecovery>
-  /** More for the agent alone. */
+  /** Additional context that only the agent sees. */
   conversationContext: () => string | null | undefined
   chosenTarget: () => DezarudTarget | null | undefined
   onExecutionTarget: (target: DezarudTarget | null) => void
 }>
 
-/** `message` is what the user has sent; the agent gets `prompt` and `extras`. */
+/** `message` is what the user has sent, while `prompt` and `extras` are what the agent receives. */
 type Outgoing = Readonly<{ message: SendSnapshot; prompt: string; extras: SendExtras }>
 
 export const createSending = (neighbours: Neighbours) => {
   const { conversation, liveFields, recovery } = neighbours
   const { state } = conversation
 
-  /** Who runs a conversation is settled with its first message. */
+  /** The first message determines which agent runs the conversation. */
   const freezeTarget = (): void => {
     if (state.isTargetFrozen) return
     const target = neighbours.chosenTarget()
@@ -60,7 +60,7 @@ export const createSending = (neighbours: Neighbours) => {
       ? (given.dezarudMessageId ?? crypto.randomUUID())
       : given.dezarudMessageId
     const extras = { ...given, clientContext, dezarudMessageId }
-    // The composer empties its lists, and nothing reactive can cross the bridge.
+    // Copies the lists, because the composer empties its own, and reactive objects cannot be sent to the main process.
     const copies = { images: [...images], files: files.map(file => ({ ...file })) }
     return { message: { prompt, ...copies, extras: plainExtras(extras) }, prompt, extras }
   }
@@ -90,7 +90,7 @@ export const createSending = (neighbours: Neighbours) => {
     state.openSends = [...state.openSends, send]
   }
 
-  /** Below what was said meanwhile, as the server has them. */
+  /** Moves waiting messages to the end, which is the server's order. */
   const moveWaitingToEnd = (): void => {
     const waiting = new Set(state.openSends.flatMap(({ id, isHandedOver }) => (isHandedOver ? [] : id)))
     const isWaiting = ({ id }: AgentMessage): boolean => waiting.has(id)
@@ -141,7 +141,7 @@ export const createSending = (neighbours: Neighbours) => {
     recovery.endConnection()
   }
 
-  /** As if it were typed when the draft has been saved: the agent shall see what the user sees. */
+  /** Sends the message only after the draft was saved, because the agent must see what the user sees. */
   const hold = async ({ message, extras }: Outgoing, saved: Promise<unknown>): Promise<void> => {
     state.heldSends = [...state.heldSends, message]
     state.busy = true
@@ -160,7 +160,7 @@ export const createSending = (neighbours: Neighbours) => {
     recovery.offerRetry({ bubbleId, message: outgoing.message })
   }
 
-  /** An agent of a team takes messages at any time. */
+  /** A team's agent accepts messages at any time. */
   const canAsk = (): boolean => state.attached && (state.executionTarget !== null || !state.isAskOpen)
 
   const sendWaiting = (): void => {
@@ -202,14 +202,14 @@ export const createSending = (neighbours: Neighbours) => {
       sessionState: wireSessionState(extras),
     }
     state.busy = true
-    // What went wrong before was about an earlier message.
+    // An earlier error belongs to an earlier message.
     if (canAsk()) state.error = null
     open({ id, message, isHandedOver: false, request }, outgoing)
     sendWaiting()
   }
 
   const sendAgain = (failedSend: FailedSend): void => {
-    // The user may have sent something else since.
+    // The user may have sent something else in the meantime.
     if (state.failedSend !== failedSend || state.executionBlocked || state.busy) return
     const { prompt, images, files, extras } = failedSend.message
     state.failedSend = null
@@ -235,7 +235,7 @@ export const createSending = (neighbours: Neighbours) => {
     retryFailedSend(): void {
       const { failedSend, executionBlocked, busy, projectId } = state
       if (!failedSend || executionBlocked || busy) return
-      // The draft that has held it back is being saved again.
+      // The draft whose failed save has held the message back is being saved again.
       if (projectId && draftSaveGateForTurn(projectId).error)
         void untilDraftSaved(projectId).then(isSaved => isSaved && sendAgain(failedSend))
       else sendAgain(failedSend)
@@ -243,7 +243,7 @@ export const createSending = (neighbours: Neighbours) => {
   }
 }
 
-/** The user speaks of the draft that the conversation has saved last. */
+/** Adds a note that the user means the draft that was last saved in this conversation. */
 const aboutDraft = ({ message, prompt, extras }: Outgoing, path: string): Outgoing => ({
   message,
   prompt: withCanonicalDeliverable(prompt, path),

@@ -1,5 +1,4 @@
-// What goes to the server beside the words of a message, and comes back with it: the e-mail, event, skill or agent that
-// it was about.
+// The data that accompanies a message to the server and back: the e-mail, event, skill or agent that it is about.
 
 import { CALENDAR_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
@@ -16,7 +15,7 @@ import type {
 
 const MAXIMUM_STATE_BYTES = 16 * 1024
 
-/** Context that does not fit is left out whole: the agent could misread a part of it. */
+/** If the context does not fit, all of it is left out, because the agent could misunderstand a part. */
 export const wireSessionState = (extras: SendExtras): WireRecord => {
   const { displayText, skill, dezarudMention, clientContext } = extras
   const state: WireRecord = {
@@ -40,12 +39,12 @@ const describeMention = ({ agentId, displayName, pixel, channelName }: DezarudMe
   ...(channelName && { channel_name: channelName }),
 })
 
-/** For another attempt: the composer may empty or reuse what it has handed over. */
+/** Copies the data for another attempt, because the composer may change or reuse its objects. */
 export const plainExtras = ({ clientMessageId: _, ...extras }: SendExtras): SendExtras => plainCopy(extras)
 
 export const commandNameOf = (state: unknown): string | undefined => filledText(recordOf(state).commandName)
 
-/** The server has added the message to a turn that ran already. */
+/** The message was added to a turn that was already running. */
 export const isInjected = (state: unknown): boolean => recordOf(state).injected === true
 
 export const toEmailAttachmentSessionState = (
@@ -96,7 +95,7 @@ export const parseDezarudMentionRef = (state: unknown): DezarudMentionRef | null
 
 const DATE_OR_TIME = /\d{4}-\d{2}-\d{2}(?:T[\d:.]+(?:Z|[+-]\d{2}:?\d{2})?)?/g
 
-/** The event that the prompt itself describes; see `buildCalendarContextBlock`. */
+/** Reads the event from the prompt's own text, which `buildCalendarContextBlock` has written. */
 export const parseCalendarAttachment = (prompt: unknown): CalendarAttachmentRef | null => {
   const text = textOf(prompt)
   const start = text.indexOf(CALENDAR_CONTEXT_OPENING)
@@ -119,6 +118,6 @@ export const parseCalendarAttachment = (prompt: unknown): CalendarAttachmentRef 
   return { title, startTime, endTime, allDay, location: fieldOf('Location:'), source: '' }
 }
 
-/** Without anything reactive in it. It goes to the server as JSON anyway. */
+/** Removes reactivity. The data is sent as JSON anyway. */
 const plainCopy = <Fields extends object>(fields: Fields): Fields =>
   JSON.parse(JSON.stringify(fields)) as Fields

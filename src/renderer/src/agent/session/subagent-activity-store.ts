@@ -1,5 +1,5 @@
-// What the agent's helpers are doing, by the call that has started each. After a broken connection the sandbox tells
-// some of it again.
+// The activity of the agent's helpers, by the call that has started each of them. After a connection was lost, the sandbox
+// repeats some of it.
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
@@ -14,7 +14,7 @@ const KINDS = ['tool', 'term', 'diff', 'text', 'status', 'error', 'deck'] as con
 const STATES = ['pending', 'running', 'completed', 'error'] as const
 
 export type SubagentActivityEntry = Readonly<{
-  /** Of the agent's call. */
+  /** The id of the agent's call. */
   callId: string
   childSessionId: string
   kind: (typeof KINDS)[number]
@@ -29,23 +29,23 @@ export type SubagentActivityEntry = Readonly<{
 
 export type SubagentActivity = Readonly<{
   latest: SubagentActivityEntry
-  /** Oldest first. */
+  /** The oldest entry comes first. */
   history: readonly SubagentActivityEntry[]
   completedSteps: number
-  /** Epoch milliseconds. Null while only repeated activity is known. */
+  /** In epoch milliseconds. Null while all known activity is repeated. */
   lastLiveAt: number | null
   agentSlug: string
-  /** It has become a conversation of its own. */
+  /** The helper's work has become a separate conversation. */
   promoted: boolean
 }>
 
-/** What has been told of a call: either by cursor, or by a number for each step. */
+/** The position in the reported activity of a call: either a cursor, or a number for each step. */
 type Progress = { cursor: string; numbers: Map<string, number> }
 
-/** Each tells the whole again, so the last one is enough. */
+/** Entries of these kinds repeat the whole text, so only the last one is kept. */
 const ROLLING_KINDS: readonly string[] = ['term', 'text', 'status']
 const TERMINAL_STATES: readonly string[] = ['completed', 'error']
-/** Enough for a deck of slides that are gone over several times: those that it no longer names would be missing. */
+/** Enough for a deck whose slides are revised several times. Slides whose entries were dropped would be missing. */
 const MAXIMUM_HISTORY = 1000
 const MAXIMUM_CALLS = 50
 
@@ -111,7 +111,7 @@ export const useSubagentActivityStore = defineStore('subagentActivity', () => {
     getActivity: (callId: string): SubagentActivity | undefined => state.byCallId.get(callId),
     getDeck: (callId: string): string | undefined => state.deckByCallId.get(callId),
 
-    /** Takes what the sandbox tells, each thing once. */
+    /** Processes an event of the sandbox. Ignores repeated ones. */
     apply(frame: unknown, { replay, cursor }: Readonly<{ replay?: boolean; cursor?: string }> = {}): void {
       const entry = readEntry(frame)
       if (!entry || !isRecord(frame)) return
@@ -182,7 +182,7 @@ const addToHistory = (
   return [...(isContinued ? history.slice(0, -1) : history), entry].slice(-MAXIMUM_HISTORY)
 }
 
-/** Of the calls that have ended, if there is one. The last call is the one that has just been told of. */
+/** Prefers calls that have ended. Never returns the last call, which was just updated. */
 const oldestOf = (activities: ReadonlyMap<string, SubagentActivity>): string => {
   const calls = [...activities].slice(0, -1)
   const ended = calls.find(([, { latest }]) => TERMINAL_STATES.includes(latest.state))

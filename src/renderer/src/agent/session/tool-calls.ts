@@ -2,7 +2,7 @@ import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
 import type { AgentToolCall } from './types.ts'
 
-/** Null for what names no tool. */
+/** Returns null if the record names no tool. */
 export const toolCallFrom = (call: unknown): AgentToolCall | null => {
   if (!isRecord(call)) return null
   const tool = recordOf(call.function)

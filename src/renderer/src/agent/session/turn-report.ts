@@ -5,7 +5,7 @@ import { turnResultFromReason } from './turn-result.ts'
 const TASK = 'ai_agent_task'
 const surface = 'agent_chat'
 
-/** Tells how the turns of a conversation end, and how long they take. */
+/** Reports in usage events how the turns of a conversation end, and how long they take. */
 export const createTurnReport = () => {
   let startedAtMs = 0
   let turnIndex = 0

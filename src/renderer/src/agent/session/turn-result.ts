@@ -1,6 +1,6 @@
 export type TurnResult = 'success' | 'stopped' | 'timeout' | 'error'
 
-/** How a turn has ended, by the server's reason. That one is a word of many forms, such as "user_cancelled". */
+/** Classifies the server's reason for the end of a turn. The reason has many forms, such as "user_cancelled". */
 export const turnResultFromReason = (reason: string | undefined): TurnResult => {
   const word = reason?.toLowerCase() ?? ''
   if (/stop|cancel|abort/.test(word)) return 'stopped'

@@ -1,5 +1,5 @@
-// What a window knows of a conversation with the agent: its messages, and the blocks in which they are shown.
-// The session client writes these records, the views read them. Records are replaced, never changed in place.
+// The types of a conversation with the agent: its messages, and the blocks in which the transcript shows them. The session
+// modules write these records, and the views read them. Records are replaced, never changed in place.
 
 import type { Ref } from 'vue'
 import type { AgentEvent } from '#shared/types/agent-event.ts'
@@ -7,21 +7,21 @@ import type { DezarudSelection } from '#shared/types/dezarud.ts'
 
 // --- Messages
 
-/** One message of a conversation, stored or streamed. */
+/** One message of a conversation, either stored or streamed. */
 export type AgentMessage = Readonly<{
-  /** The server's. The user's own message has its client message id until the server has echoed it. */
+  /** The server's id. A message of the user has its client message id instead, until the server has repeated it. */
   id: string
-  /** "user", "assistant" or "tool", as the server names it. */
+  /** "user", "assistant" or "tool", as sent by the server. */
   role: string
-  /** For a tool its whole result. */
+  /** For a tool, the complete result. */
   content: string
-  /** A short label that the user's bubble shows in place of `content`. */
+  /** The bubble shows this short label instead of `content`. */
   displayText?: string
-  /** In the order of arrival, each id once. Empty unless the assistant speaks. */
+  /** In order of arrival, with unique ids. Empty unless the role is "assistant". */
   toolCalls: readonly AgentToolCall[]
-  /** The call that a tool's message answers. */
+  /** The call whose result this message contains. */
   toolCallId?: string
-  /** "opencode_tool_error" for a call that failed. Only live messages have it, never those of the history. */
+  /** "opencode_tool_error" for a failed call. Missing in messages of the history. */
   messageType?: string
   userImages?: readonly string[]
   userFiles?: readonly PrivateFileRef[]
@@ -29,34 +29,34 @@ export type AgentMessage = Readonly<{
   calendarAttachment?: CalendarAttachmentRef
   skill?: SkillRef
   dezarudMention?: DezarudMentionRef
-  /** The user wrote it while a turn ran, and that turn took it. */
+  /** The user wrote the message while a turn was running, and that turn accepted it. */
   injected?: boolean
-  /** E-mail drafts that the assistant's calls have delivered. */
+  /** E-mail drafts that calls of this message have delivered. */
   drafts?: readonly DeliveredDraft[]
-  /** Calendar actions, likewise. */
+  /** Calendar actions that calls of this message have delivered. */
   calendarItems?: readonly DeliveredDraft[]
-  /** What a call that delivers files has delivered. */
+  /** The receipts of delivered files. */
   files?: readonly DeliveredFileRef[]
 }>
 
 export type AgentToolCall = Readonly<{
-  /** The tool's name when the server gave no id. */
+  /** The tool's name if the server has sent no id. */
   id: string
   name: string
-  /** JSON, or empty. */
+  /** JSON, or an empty text. */
   args: string
 }>
 
-/** A file of the user in the private storage. */
+/** A file in the user's private storage. */
 export type PrivateFileRef = Readonly<{
   privateStorageUrl: string
   name: string
   ext: string
-  /** In bytes; 0 when unknown. */
+  /** The size in bytes, or 0 when unknown. */
   size: number
 }>
 
-/** An e-mail that a prompt is about. Texts are trimmed, and empty when missing. */
+/** The e-mail that a prompt is about. Missing texts are empty. */
 export type EmailAttachmentRef = Readonly<{
   subject: string
   from: string
@@ -64,7 +64,7 @@ export type EmailAttachmentRef = Readonly<{
   threadId: string
   platform: string
   accountEmail: string
-  /** The messages of its thread that can be read, oldest first. */
+  /** The readable messages of the e-mail's conversation. The oldest comes first. */
   threadContext?: readonly ThreadContextMessage[]
 }>
 
@@ -76,10 +76,10 @@ export type ThreadContextMessage = Readonly<{
   body: string
 }>
 
-/** A calendar event that a prompt is about, as far as the prompt's text tells it. */
+/** The calendar event that a prompt is about, as read from the text of the prompt. */
 export type CalendarAttachmentRef = Readonly<{
   title: string
-  /** Dates, or dates with times, as the prompt writes them. Empty when missing. */
+  /** Dates with or without times, in the format of the prompt. Empty when missing. */
   startTime: string
   endTime: string
   allDay: boolean
@@ -89,23 +89,23 @@ export type CalendarAttachmentRef = Readonly<{
 
 export type SkillRef = Readonly<{ slug: string; displayName: string }>
 
-/** The agent or channel of a Dezarud team that a message was addressed to. */
+/** The recipient of a message in a Dezarud team: an agent or a channel. */
 export type DezarudMentionRef = Readonly<{
   agentId: string
   displayName: string
-  /** The rows of the agent's picture. */
+  /** The rows of the agent's pixel picture. */
   pixel: readonly string[]
   channelName?: string
 }>
 
 export type DeliveredDraft = Readonly<{
   filePath: string
-  /** The text that the agent wrote. */
+  /** The text that the agent has written. */
   content: string
   description: string
 }>
 
-/** E-mail drafts and calendar actions open in cards of their own. */
+/** The kinds of files that open in a card of their own: e-mail drafts and calendar actions. */
 export type DeliveredFileKind = 'vedovud' | 'qorcal'
 
 export type DeliveredFileRef = Readonly<{
@@ -116,41 +116,41 @@ export type DeliveredFileRef = Readonly<{
   kind?: DeliveredFileKind
 }>
 
-/** What goes along with a message that the user sends. */
+/** Data that accompanies a message of the user. */
 export type SendExtras = Readonly<{
   dezarudMessageId?: string
-  /** "current-editor": the prompt has the composer's draft already. */
+  /** "current-editor": the prompt already contains the draft of the composer. */
   draftContext?: string
-  /** For the agent only; the user never sees it. */
+  /** Context for the agent, which the user does not see. */
   clientContext?: string | null
   displayText?: string
   sessionState?: Readonly<Record<string, unknown>>
   emailAttachment?: EmailAttachmentRef
   skill?: SkillRef
   dezarudMention?: DezarudMentionRef
-  /** The agent posts it there. */
+  /** The recipient to whom the agent posts the message. */
   dezarudDestination?: DezarudSelection
-  /** For a conversation that this message begins. */
+  /** The initial state of a conversation that begins with this message. */
   createSessionState?: Readonly<Record<string, unknown>>
   clientMessageId?: string
-  /** A button has written it, and can do so again. Its text never goes into the composer. */
+  /** A button has sent the message and can send it again, so its text never returns to the composer. */
   byButton?: boolean
-  /** Back in the composer, it has all that the agent needs, and not only what its bubble shows. */
+  /** If the message returns to the composer, it includes the text that only the agent should see. */
   returnsWhole?: boolean
 }>
 
-/** What the user has written and attached. */
+/** The text and the attachments of a user's message. */
 export type UserParts = Readonly<{
   text: string
-  /** Their addresses. */
+  /** The addresses of the pictures. */
   images: readonly string[]
   files: readonly PrivateFileRef[]
 }>
 
-/** What nobody has got yet. `destination` is in the team chat; without one it is for the agent alone. */
+/** A message that no one has received. `destination` is its recipient in the team chat; without one, it is for the agent. */
 export type UnsentPrompt = UserParts & Readonly<{ destination?: DezarudSelection | null }>
 
-/** A message as the user has sent it, for another attempt. Nothing in it is reactive. */
+/** The original message of the user, kept for another attempt. Contains no reactive objects. */
 export type SendSnapshot = Readonly<{
   prompt: string
   images: readonly string[]
@@ -158,26 +158,26 @@ export type SendSnapshot = Readonly<{
   extras: SendExtras
 }>
 
-/** A message that the user wrote while a turn ran. It waits above the composer until that turn has taken it. */
+/** A message that the user has written while a turn is running. It waits above the composer until the turn accepts it. */
 export type InjectPill = Readonly<{
-  /** Also the client message id. */
+  /** Also used as the client message id. */
   key: string
   prompt: string
   images: readonly string[]
   files: readonly PrivateFileRef[]
   phase: 'unsent' | 'sending' | 'delivered'
-  /** Of this attempt. */
+  /** Identifies the current attempt. */
   injectId: string | null
-  /** The server's id of the message that it became. */
+  /** The id that the server has given the message. */
   mintedId: string | null
-  /** It has failed too often, and waits for the next turn. */
+  /** Too many attempts have failed, so the message waits for the next turn. */
   parked: boolean
   retries: number
-  /** Epoch milliseconds; 0 before the first attempt. */
+  /** In epoch milliseconds. 0 before the first attempt. */
   sentAt: number
 }>
 
-/** The messages that wait for a running turn. The conversation tells the queue what happens to that turn. */
+/** The messages that wait for a running turn. The conversation reports the events of that turn to the queue. */
 export type InjectQueue = Readonly<{
   pills: Readonly<Ref<readonly InjectPill[]>>
   enqueue(prompt: string, images?: readonly string[], files?: readonly PrivateFileRef[]): string
@@ -185,33 +185,33 @@ export type InjectQueue = Readonly<{
   onTurnStarted(askId: string | undefined): void
   onTurnEnded(): void
   onAck(ack: Extract<AgentEvent, { kind: 'inject-ack' }>): void
-  /** Whether the server's message is one of these. Then it is marked as added to the turn. */
+  /** Whether the server's message is one of these. If so, marks it as added to the turn. */
   claimEcho(messageId: string, clientMessageId: string): boolean
   hasInFlight(): boolean
   dismiss(key: string): void
   takeForEdit(key: string): string | null
   /**
-   * Both empty the queue, and answer what the server has not confirmed ("unsent" and "sending"). `takeForStop` is for a
-   * user who stops the turn.
+   * Both functions empty the queue and return the messages that the server has not confirmed ("unsent" and "sending").
+   * `takeForStop` is for a user who stops the turn.
    */
   takeForStop(): readonly InjectPill[]
   reset(): readonly InjectPill[]
 }>
 
-/** The slides that the agent is making, as far as they are written. */
+/** The slides that the agent is making. */
 export type LiveDeck = Readonly<{
-  /** Its name. */
+  /** The name of the deck. */
   deck: string
   metaData: Readonly<Record<string, unknown>>
   fileContents: readonly Readonly<Record<string, unknown>>[]
   isAsking: boolean
 }>
 
-/** How far the agent's sandbox has started. */
+/** The progress of starting the agent's sandbox. */
 export type QevBootRecord = Readonly<{
-  /** The turn that the sandbox starts for. */
+  /** The turn for which the sandbox is starting. */
   ask_id: string
-  /** "cold" for a fresh sandbox, "warm" for one that ran before. */
+  /** "cold" for a new sandbox, "warm" for an existing one. */
   mode: string
   phases: readonly QevBootPhase[]
   completed_at_ms?: number
@@ -219,26 +219,26 @@ export type QevBootRecord = Readonly<{
 
 export type QevBootPhase = Readonly<{
   id: string
-  /** "running", "done", "error", or another word for a phase that has not begun. */
+  /** "running", "done" or "error". Any other value means that the phase has not begun. */
   status: string
   started_at_ms?: number
   ended_at_ms?: number
 }>
 
-// --- Calls, as the views read them
+// --- Calls in the form that the views use
 
 export type WebToolCall = Readonly<{
   id: string
   function: Readonly<{
     name: string
-    /** JSON, or empty. */
+    /** JSON, or an empty text. */
     arguments: string
   }>
 }>
 
-/** One step of the agent without a card of its own. */
+/** A step of the agent that has no card of its own. */
 export type StepItem = Readonly<{
-  /** The call's. */
+  /** The id of the call. */
   id: string
   toolCall: WebToolCall
   resultMessage: AgentMessage | null
@@ -246,7 +246,7 @@ export type StepItem = Readonly<{
 
 // --- Blocks
 
-/** One thing in the transcript. `key` stays the same while the conversation streams and after it was loaded anew. */
+/** One element of the transcript. Its `key` stays the same while the conversation streams, and after it was loaded again. */
 export type TranscriptBlock =
   | UserBlock
   | ProseBlock
@@ -265,7 +265,7 @@ export type TranscriptBlock =
 export type UserBlock = Readonly<{
   type: 'user'
   key: string
-  /** The short label, when the message has one. */
+  /** The short label if the message has one. */
   content: string
   msgId: string
   images?: readonly string[]
@@ -282,12 +282,12 @@ export type ProseBlock = Readonly<{ type: 'prose'; key: string; content: string;
 export type StepGroupBlock = Readonly<{
   type: 'step-group'
   key: string
-  /** The turn's first message of the assistant. */
+  /** The id of the assistant's first message in the turn. */
   turnId: string
   items: readonly StepItem[]
 }>
 
-/** A question, or a request for permission. */
+/** A question or a permission request. */
 export type InteractiveBlock = Readonly<{
   type: 'interactive'
   key: string
@@ -295,7 +295,7 @@ export type InteractiveBlock = Readonly<{
   resultMessage: AgentMessage | null
 }>
 
-/** Work that the agent gave to a sub-agent. */
+/** Work that the agent has given to a helper. */
 export type TaskBlock = Readonly<{
   type: 'task'
   key: string
@@ -312,20 +312,20 @@ export type RenderResultBlock = Readonly<{
   type: 'render-result'
   key: string
   state: RenderState
-  /** Null for a tool that we do not know. */
+  /** Null for an unknown tool. */
   kind: RenderKind | null
   toolName: string
-  /** Only of a success. */
+  /** Null unless the call has succeeded. */
   data: RenderCardData | null
   /** A failure that is not worth a card. */
   quietFailure: boolean
-  /** The block before it has failed in the same way. */
+  /** The previous block has failed in the same way. */
   repeatFailure: boolean
 }>
 
 export type HtmlArtifactBlock = Readonly<{ type: 'html-artifact'; key: string; artifact: HtmlArtifact }>
 
-/** Marks the e-mails of one command. Not drawn: those of a turn are gathered in one block of sources. */
+/** The e-mails that one command has found. Not drawn, because a separate block lists all e-mails of a turn. */
 export type EmailReferenceResultBlock = Readonly<{
   type: 'email-reference-result'
   key: string
@@ -348,19 +348,19 @@ export type TurnFilesBlock = Readonly<{ type: 'turn-files'; key: string; files: 
 export type TurnActionsBlock = Readonly<{
   type: 'turn-actions'
   key: string
-  /** All that the assistant wrote in the turn. */
+  /** Everything that the assistant has written in the turn. */
   text: string
   msgId: string
 }>
 
-// --- What blocks hold
+// --- The contents of blocks
 
 /** A file that a turn has produced. */
 export type TurnFile = Readonly<{
   name: string
   path: string
   kind?: DeliveredFileKind
-  /** The text that the agent wrote. */
+  /** The text that the agent has written. */
   content?: string
   description?: string
   openUrl?: string
@@ -385,7 +385,7 @@ export type RenderKind =
 
 export type RenderIcon = 'presentation' | 'document' | 'image' | 'chart' | 'generic'
 
-/** Texts are empty, and numbers 0, when the result does not tell them. */
+/** Missing texts are empty, and missing numbers are 0. */
 export type RenderCardData = Readonly<{
   kind: RenderKind | null
   toolName: string
@@ -395,7 +395,7 @@ export type RenderCardData = Readonly<{
   slideCount: number
   deckName: string
   docFormat: string
-  /** Their paths in the project. */
+  /** The paths of the slides in the project. */
   slides: readonly string[]
   rev: string
   slideWidth: number
@@ -407,7 +407,7 @@ export type WidgetPayload = Readonly<{ widgetCode: string; title: string }>
 
 export type HtmlArtifact = Readonly<{ htmlUrl: string; fileName: string; title?: string }>
 
-/** An e-mail that the agent has looked at. Texts are empty when its command did not print them. */
+/** An e-mail that the agent has looked at. Texts that its command did not print are empty. */
 export type AgentEmailReference = Readonly<{
   message_id: string
   thread_id: string
@@ -421,7 +421,7 @@ export type AgentEmailReference = Readonly<{
   date: string
   snippet: string
   unread?: boolean
-  /** The short name under which the agent knows it. */
+  /** The short name that the agent uses for the e-mail. */
   agent_handle?: string
   relevance?: RelevanceVerdict
 }>
@@ -435,12 +435,12 @@ export type RelevanceVerdict = Readonly<{
 
 // --- Files
 
-/** A file of a project, or what is known of it. */
+/** A file of a project. Some fields may be unknown. */
 export type AgentFileRecord = Readonly<{
   name: string
   path?: string
   kind?: string
-  /** Signed; it ends after a while. */
+  /** A signed address that expires after a while. */
   downloadUrl?: string
   mtime?: string
   description?: string
@@ -448,16 +448,16 @@ export type AgentFileRecord = Readonly<{
   projectId?: string
 }>
 
-/** A file on show, in the side pane or in the dialog. */
+/** An open file, in the side pane or in the dialog. */
 export type AgentPaneFile = Readonly<{
-  /** May hold folders. */
+  /** May include folders. */
   name: string
   path?: string
-  /** Changes are written back to this project. Without it nothing is. */
+  /** Changes are written back to this project. Without it, they are not saved. */
   projectId?: string
-  /** The project's word for it; "email" for an e-mail that was referred to, "qev-deck" for a deck or document. */
+  /** The project's type of the file, or else "email" for a referenced e-mail and "qev-deck" for a deck or document. */
   kind?: string
-  /** Of a file that is text. */
+  /** Only for text files. */
   content?: string
   downloadUrl?: string
   _emailEnvelope?: EmailEnvelopeRef
@@ -479,11 +479,11 @@ export type QevDeckRef = Readonly<{
   projectId: string
   name: string
   title?: string
-  /** Paths of the slides in the project, in order. */
+  /** The paths of the slides in the project, in order. */
   slides?: readonly string[]
-  /** Of a slide, in CSS pixels; 0 when unknown. */
+  /** The size of each slide in CSS pixels, or 0 when unknown. */
   width?: number
   height?: number
-  /** Makes the addresses of each revision its own. */
+  /** Part of the slides' addresses, so that a new revision is loaded again. */
   rev?: string
 }>

@@ -1,5 +1,5 @@
-// One conversation with the agent, as a view shows it. The conversation itself runs in the main process and goes on
-// when the view closes.
+// One conversation with the agent, for a view. The conversation itself runs in the main process, and continues when the view
+// closes.
 
 import { computed } from 'vue'
 import { callMain, readFromMain } from '#renderer/core/bridge.ts'
@@ -25,13 +25,13 @@ import { turnResultFromReason } from './turn-result.ts'
 import type { UnsentPrompt } from './types.ts'
 
 export type ConversationOptions = Readonly<{
-  /** More that the agent shall know of a message, and the user need not see. */
+  /** Returns additional context for a message, which only the agent sees. */
   conversationContext?: () => string | null | undefined
-  /** The agent of a team that the composer names. */
+  /** Returns the team's agent that is selected in the composer. */
   dezarudTarget?: () => DezarudTarget | null | undefined
-  /** Hears once who runs the conversation; null is the user's own agent. */
+  /** Called once it is known which agent runs the conversation. Null means the user's own agent. */
   onExecutionTarget?: (target: DezarudTarget | null) => void
-  /** Gets for the composer what the user has sent and nobody has got. After a stop, `cancel` answers its text. */
+  /** Returns messages to the composer that were sent but not received. After a stop, `cancel` returns their text instead. */
   onUnsent?: (unsent: UnsentPrompt) => void
 }>
 
@@ -84,7 +84,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     state.error = null
     state.attached = true
     state.interrupted = false
-    // A turn that still ran was told before.
+    // If a turn is still running, the server has already reported it.
     if (!state.isAskOpen && state.openSends.length + state.heldSends.length === 0) state.busy = false
     sending.sendWaiting()
     injectQueue.onReady()
@@ -94,7 +94,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     const { accepted, askId, requestId, message } = ack
     if (requestId !== undefined) state.refusedRequests = [...state.refusedRequests, requestId]
     if (!accepted) state.error = refusalText(message, 'askRejected')
-    // Only an answer to the agent's question was refused. The turn goes on.
+    // The agent refused only an answer to its question, so the turn continues.
     if (!accepted && askId === undefined && state.isTurnAccepted) return
     state.isTurnAccepted = accepted
     state.isTurnReturned = askId?.startsWith(RETURNED_ASK) ?? false
@@ -108,13 +108,13 @@ export const useConversation = (options: ConversationOptions = {}) => {
   const onAskEnded = (reason: string | undefined): void => {
     const wasAccepted = state.isTurnAccepted
     state.isTurnAccepted = false
-    // A message that waits for a draft has no bubble yet. This alone shows that it is not lost.
+    // A message that waits for a draft to be saved has no bubble yet, so only `busy` shows that it is not lost.
     state.busy = state.heldSends.length > 0
     state.isAskOpen = false
     liveFields.settle()
     turnReport.ended(reason)
     sending.sendWaiting()
-    // The reason can be all that the agent's server says of a failure, and half an answer would pass for a whole one.
+    // The reason may be the server's only sign of a failure. Without an error, half an answer would look complete.
     if (wasAccepted && !state.busy) state.error ??= failureOf(reason)
     void Promise.resolve().then(injectQueue.onTurnEnded)
   }
@@ -124,7 +124,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     switch (event.kind) {
       case 'status':
         state.status = event.state
-        // Also a prompt from another view, which goes out as soon as the agent is ready.
+        // Includes prompts from other views, which are sent as soon as the agent is ready.
         if (event.state === 'asking') state.isAskOpen = true
         if (event.state === 'ready') becomeReady()
         if (event.state === 'recovering') {
@@ -177,18 +177,18 @@ export const useConversation = (options: ConversationOptions = {}) => {
   )
   const answer = (request: AgentAnswerRequest): void => {
     if (!canInteract.value) return
-    // The message under the question is about the answer before.
+    // The error below the question belongs to the previous answer.
     if (state.refusedRequests.includes(request.id)) state.error = null
     state.refusedRequests = state.refusedRequests.filter(id => id !== request.id)
     void callMain(main => main.nativeAgent?.answer(request))
   }
 
-  /** The user has stopped a turn before this view could reach the agent. */
+  /** The user has stopped the turn before this view was connected to the agent. */
   let isStopDue = false
 
   /**
-   * Stops the turn. Answers the text that nobody has got, for the composer. `onUnsent` gets what was attached to it, and a
-   * whole prompt for the team chat.
+   * Stops the turn. Returns the text that no one has received, for the composer. Its attachments, and complete prompts for
+   * the team chat, go to `onUnsent` instead.
    */
   const cancel = ({ observeAfterStop = true }: Readonly<{ observeAfterStop?: boolean }> = {}): string => {
     const { reqId, projectId, executionTarget, loadingHistory } = state
@@ -202,7 +202,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     state.interrupted = false
     const unsent = recovery.stopTurn()
     returnUnsent(unsent.destination ? unsent : { ...unsent, text: '' })
-    // An agent of a team goes on with what it has begun.
+    // A team's agent continues the work that it has begun.
     if (executionTarget && projectId !== null && observeAfterStop) {
       const isCurrent = conversation.fence()
       void stopped.then(async () => {
@@ -217,9 +217,9 @@ export const useConversation = (options: ConversationOptions = {}) => {
     const isStopped = isStopDue && !state.executionBlocked
     isStopDue = false
     if (!isStopped) return
-    // What the user writes next belongs to it.
+    // The user's next message belongs to this conversation.
     state.projectId ??= id
-    // A question that has waited for the agent may have left the composer by now.
+    // The agent's question may have left the composer in the meantime.
     returnUnsent({ text: cancel(), images: [], files: [] })
   }
 
@@ -234,7 +234,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     busy: show('busy'),
     canInteract,
     isTurnReturned: show('isTurnReturned'),
-    /** The agent gets them when it has ended its turn. One that only waits for the connection is none of them. */
+    /** Messages that the agent receives after its current turn. Excludes those that only wait for the connection. */
     waitingMessageIds: computed(() =>
       state.isAskOpen
         ? state.openSends.flatMap(({ id, request, isHandedOver }) => (request && !isHandedOver ? id : []))
@@ -255,7 +255,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     historyLoadFailed: show('historyLoadFailed'),
     executionBlocked: show('executionBlocked'),
     canRetry,
-    /** The message that can be sent again while `error` does not tell of it: another one was sent since. */
+    /** The message that can be sent again, while `error` is not about it because another message has followed. */
     untakenMessageId: computed(() =>
       state.error && canRetry.value ? null : (state.failedSend?.bubbleId ?? null),
     ),
@@ -268,7 +268,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     ),
     injectPills: injectQueue.pills,
 
-    /** Before anything else. */
+    /** Must be called before any other function. */
     subscribe(): void {
       state.reqId = crypto.randomUUID()
       liveFields.reset()
@@ -291,7 +291,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     answerPermission: (id: string, reply: AgentPermissionReply, message?: string): void =>
       answer({ reqId: state.reqId, kind: 'permission', id, reply, message }),
 
-    /** Shows another deck while it is made. False when nobody was asked. */
+    /** Switches to the live view of another deck. Returns false if the request could not be sent. */
     async deckWatch(deck: string): Promise<boolean> {
       const { reqId } = state
       if (!reqId || !deck) return false
@@ -301,7 +301,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
 
     cancel,
 
-    /** When the view closes. A turn that runs goes on. */
+    /** Called when the view closes. A running turn continues. */
     dispose(): void {
       const { reqId, busy } = state
       state.disposed = true
@@ -314,7 +314,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
   }
 }
 
-/** Null for a turn that was finished or stopped. */
+/** Returns null if the turn was completed or stopped. */
 const failureOf = (reason: string | undefined): ShownError | null => {
   const result = turnResultFromReason(reason)
   if (result === 'timeout') return { key: 'agent.chat.error.timeout' }

@@ -4,7 +4,10 @@ import type { PrivateFileRef, SendSnapshot, UserParts } from './types.ts'
 
 const PART_TYPES: readonly unknown[] = ['text', 'image_url', 'private_file']
 
-/** Null for a message that is nothing but text. One with parts has a list of them, or its JSON. */
+/**
+ * Splits the content of a message into text, pictures and files. The content can be a list of parts, or its JSON. Returns
+ * null for plain text.
+ */
 export const parseUserParts = (content: unknown): UserParts | null => {
   const parts = typeof content === 'string' ? parseList(content.trim()) : content
   if (!Array.isArray(parts)) return null
@@ -25,7 +28,7 @@ export const parseUserParts = (content: unknown): UserParts | null => {
   }
 }
 
-/** Makes one message of several, in their order. */
+/** Combines several messages into one, in their order. */
 export const joinMessages = (messages: readonly Omit<SendSnapshot, 'extras'>[]): UserParts => ({
   text: messages
     .map(({ prompt }) => prompt)

@@ -1,5 +1,4 @@
-// Whether the agent turns new mail into to-dos, and for which mailboxes. The server decides: what shows is what it has
-// answered last.
+// The settings for turning new mail into to-dos, for each account. Always shows the server's latest answer.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, shallowReactive, toRefs } from 'vue'
@@ -47,7 +46,7 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
     state.loading = false
   }
 
-  /** Answers whether the server has taken it over. */
+  /** Returns whether the server has accepted the change. */
   const write = async (send: () => Promise<IpcResult<SortSettings>>): Promise<boolean> => {
     if (state.saving) return false
     const tellFailure = brain.prepareFailure()
@@ -68,7 +67,7 @@ export const useSortSettings = ({ onChanged }: Readonly<{ onChanged: () => void 
   const update = (change: Partial<SortSettings>) =>
     callMain(main => main.nativeAgent?.homeSortSettingsUpdate(change))
 
-  /** The server takes all of them at once, and another device may have changed the others. */
+  /** The server stores the whole list, so this starts from the latest one: another device may have changed it. */
   const updateMailbox = async (accountId: string, enabled: boolean): Promise<IpcResult<SortSettings>> => {
     const newest = await callMain(main => main.nativeAgent?.homeSortSettingsGet())
     if (!newest.success) return newest

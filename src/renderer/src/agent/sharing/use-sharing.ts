@@ -1,5 +1,5 @@
-// What the server says of who may see one conversation, and the changes of its owner. Each change sends the whole next
-// state, so there is only one at a time, and none before the present state is known.
+// Loads and changes the access to one conversation. Each change sends the complete new state, so only one can run at a time,
+// and none before the current state has loaded.
 
 import { computed, onScopeDispose, shallowReactive } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -22,10 +22,13 @@ import {
 const TAG = '[ShareProjectModal]'
 const log = getLogger('ShareProjectModal')
 
-/** By the id of the conversation. They outlive the dialog, which may open again before they have ended. */
+/**
+ * Running requests by the id of the conversation. They continue after the dialog has closed, and it may open again before
+ * they end.
+ */
 export type RunningSaves = Map<string, Promise<unknown>>
 
-/** With the address of the person whose access changes. */
+/** `email` is the address of the person whose access changes. */
 type Change = Partial<Omit<ProjectSharing, 'projectId'>> & Readonly<{ email?: string }>
 
 type ChangeOf = (current: ProjectShareState) => Change
@@ -35,9 +38,9 @@ type Flash = Readonly<{ tone: 'info' | 'error' | 'success'; text: string }>
 type State = {
   snapshot: ProjectShareState | undefined
   isLoading: boolean
-  /** Being saved. */
+  /** The change that is being saved. */
   change: Change | undefined
-  /** The last one, when it has failed. It may have arrived all the same. */
+  /** The last change, if it has failed. The server may have received it anyway. */
   failedChange: ChangeOf | undefined
   flash: Flash | undefined
 }
@@ -71,7 +74,10 @@ export const useSharing = ({
     state.flash = { tone: 'error', text }
   }
 
-  /** An answer that could not find out who the user is takes no controls away, and nothing that is typed there. */
+  /**
+   * Keeps what is known about the user if an answer lacks it. Otherwise controls would disappear, together with the text in
+   * them.
+   */
   const show = (next: ProjectShareState): void => {
     const { currentUserDorovId, currentUserEmail, ownerDorovId } = state.snapshot ?? next
     const known = { currentUserDorovId, currentUserEmail, ownerDorovId: next.ownerDorovId || ownerDorovId }
@@ -80,13 +86,13 @@ export const useSharing = ({
 
   const load = async (): Promise<void> => {
     state.isLoading = true
-    // What is read before its end lacks the change, and the next change would undo it.
+    // A state from before the end of the save would lack the change, and the next change would undo it.
     await runningSaves.get(projectId)
     const { snapshot } = state
     const answer = await callMain(main => main.nativeAgent?.getProjectShareState({ projectId }))
     state.isLoading = false
     if (!answer.success) log.warn(`share state load failed reason:${answer.error.message}`)
-    // A change that was saved meanwhile is newer.
+    // If a change was saved in the meantime, its state is newer.
     else if (!isClosed && snapshot === state.snapshot) {
       show(answer.data)
       if (state.failedChange && hasArrived(state.failedChange, answer.data))
@@ -94,7 +100,10 @@ export const useSharing = ({
     }
   }
 
-  /** The server stores whole lists. Somebody whom another device has taken out since must not be in them again. */
+  /**
+   * Starts from the latest state, because the server stores complete lists. Otherwise people whom another device has removed
+   * would get access again.
+   */
   const changeNewest = async (changeOf: ChangeOf) => {
     const newest = await callMain(main => main.nativeAgent?.getProjectShareState({ projectId }))
     if (!newest.success) return newest
@@ -103,7 +112,7 @@ export const useSharing = ({
     return callMain(main => main.nativeAgent?.updateProjectShareState(next))
   }
 
-  /** Answers whether the server has taken it. */
+  /** Returns whether the server has accepted the change. */
   const save = async (changeOf: ChangeOf): Promise<boolean> => {
     if (!state.snapshot || !isOwner.value) return false
     if (state.change) {
@@ -126,7 +135,7 @@ export const useSharing = ({
     const text = localizedFailure(answer.error, t('agent.share.updateFailed'), TAG, 'share_update')
     if (!isClosed) showError(text)
     else {
-      // Somebody may still have access whom the user has just removed.
+      // A person whom the user has just removed may still have access.
       const logKey = 'agent.share.unsavedAfterClose'
       tellFailure(logKey, t(logKey, { title }))
     }
@@ -140,7 +149,7 @@ export const useSharing = ({
     load,
     showError,
 
-    /** Answers whether those whom the text names are invited. */
+    /** Returns whether everyone in the text was invited. */
     async invite(text: string, role: ShareRole): Promise<boolean> {
       const { snapshot } = state
       const emails = parseEmails(text)
@@ -173,7 +182,7 @@ export const useSharing = ({
   }
 }
 
-/** It would change nothing any more. */
+/** Whether the server already has the change. */
 const hasArrived = (changeOf: ChangeOf, current: ProjectShareState): boolean =>
   describeAccess({ ...current, ...changeOf(current) }) === describeAccess(current)
 

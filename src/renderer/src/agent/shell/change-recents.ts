@@ -1,4 +1,4 @@
-// Renames and deletes past conversations. Both show at once and are undone when the server refuses.
+// Renames and deletes past conversations. Both changes show at once, and are reverted when the server refuses them.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
@@ -11,7 +11,7 @@ import type { recents } from './recents.ts'
 
 export type DeleteOutcome =
   | Readonly<{ ok: true }>
-  /** "ipc": nothing was asked, or nobody is there any more to be told. */
+  /** "ipc": the request was not sent, or the user has changed. */
   | Readonly<{ ok: false; reason: 'ipc' }>
   | Readonly<{ ok: false; reason: 'generating' }>
   | Readonly<{ ok: false; reason: 'server'; message: string }>
@@ -28,10 +28,10 @@ export const changeRecents = ({
   }
 
   return {
-    /** Also while the server has not answered yet: its view on the agent's own screen closes at once. */
+    /** True even before the server has answered, because the view on the agent's own screen closes at once. */
     isDeleted: (id: string): boolean => id === state.lastDeletedRecentId || internal.pendingDeletes.has(id),
 
-    /** Answers whether the new name is saved. */
+    /** Returns whether the new name was saved. */
     async renameRecent(id: string, newName: string): Promise<boolean> {
       const name = newName.trim()
       const row = state.recents.find(recent => recent.id === id)
@@ -46,15 +46,15 @@ export const changeRecents = ({
       const answer = await callMain(main => main.nativeAgent?.recentsRename({ id, name }))
       if (answer.success) {
         track('agent_conversation_renamed', { name_length: name.length })
-        // From now on the list tells it, also when another device gives the conversation the next one.
+        // From now on, the list provides the name, including later changes on other devices.
         if (isSameUser() && row && state.chatTitleOverride === name) state.chatTitleOverride = null
         return true
       }
-      // Nothing is left to undo once the user has chosen another name.
+      // If the user has chosen another name in the meantime, there is nothing to revert.
       if (isSameUser() && internal.pendingRenames.get(id) === name) {
         internal.pendingRenames = new Map([...internal.pendingRenames].filter(([other]) => other !== id))
         if (row) showName(id, row.name)
-        // The name before can have been refused as well, and the list tells the true one.
+        // The previous name may have been refused too, so the list decides.
         if (state.chatProjectId === id && state.chatTitleOverride === name)
           state.chatTitleOverride = row ? null : titleBefore
         const logKey = 'agent.recents.renameFailed'

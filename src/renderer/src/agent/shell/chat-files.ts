@@ -1,4 +1,4 @@
-// What the agent has delivered in the open conversation.
+// The files that the agent has delivered in the open conversation.
 
 import { computed } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -22,7 +22,7 @@ export const chatFiles = ({ user, state, internal, generations }: ShellContext) 
     return read
   }
 
-  /** Answers what the agent has delivered in the project; nothing when it cannot be asked. */
+  /** Returns the files of the project, or an empty list when the request fails. */
   const refreshChatFiles = async (projectId: string | null): Promise<readonly ProjectFileEntry[]> => {
     const refresh = ++generations.chatFilesSeq
     if (!projectId) {
@@ -39,7 +39,7 @@ export const chatFiles = ({ user, state, internal, generations }: ShellContext) 
   }
 
   const readAfterTurn = async (projectId: string): Promise<void> => {
-    // A reading that has begun before may lack the last file.
+    // A request that started earlier may lack the latest file.
     await runningReads.get(projectId)
     if (projectId === state.chatProjectId) await refreshChatFiles(projectId)
   }

@@ -1,4 +1,4 @@
-// Whether the home or a chat is on show, and what the next chat begins with.
+// Switches between the home and a chat, and prepares the first message of the next chat.
 
 import { computed } from 'vue'
 import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
@@ -11,25 +11,28 @@ import type { sidePane } from './side-pane.ts'
 import type { ChatLeaveGuard } from './state.ts'
 
 export type ChatStart = Readonly<{
-  /** The first message. */
+  /** The text of the first message. */
   seed?: string
   images?: readonly string[]
   files?: readonly PrivateFileRef[]
-  /** Shown in place of the text. */
+  /** The bubble shows this instead of the text. */
   displayText?: string
   sessionState?: Readonly<Record<string, unknown>>
-  /** For a conversation that this message begins. */
+  /** The initial state of the new conversation. */
   createSessionState?: Readonly<Record<string, unknown>>
   emailAttachment?: EmailAttachmentRef
   skill?: SkillRef
   dezarudDestination?: DezarudSelection
   parts?: SeedParts
-  /** A conversation of the past. */
+  /** The past conversation to open. */
   projectId?: string
 }>
 
 export const chat = ({ state, generations, actions }: ShellContext<typeof chatFiles | typeof sidePane>) => {
-  /** The guard gets the whole step, to repeat it once the user has agreed. */
+  /**
+   * Returns false if the guard keeps the user in the chat. The guard gets the complete step, to repeat it once the user has
+   * agreed.
+   */
   const leaveChat = (step: () => void): boolean => !state.chatLeaveGuard?.(step)
 
   const forgetFiles = (): void => {
@@ -61,7 +64,7 @@ export const chat = ({ state, generations, actions }: ShellContext<typeof chatFi
     generations.sessionKey++
   }
 
-  /** The files beside the chat go with it. */
+  /** Also closes the files beside the chat. */
   const showHome = (): void => {
     state.view = 'home'
     actions.closePane()
@@ -88,14 +91,14 @@ export const chat = ({ state, generations, actions }: ShellContext<typeof chatFi
     backToHome,
     requestAttach,
 
-    /** The first message of a new chat has made it a conversation that the server knows. */
+    /** Called when the server has created the conversation of a new chat. */
     adoptChatProject(projectId: string): void {
       if (!projectId || state.chatProjectId !== null || state.view !== 'chat') return
       state.chatProjectId = projectId
       void actions.refreshChatFiles(projectId)
     },
 
-    /** Shows the home, without asking the chat: its conversation was deleted. */
+    /** Shows the home without asking the guard of the chat, because the conversation was deleted. */
     leaveDeletedChat(): void {
       state.chatLeaveGuard = null
       state.view = 'home'
@@ -111,13 +114,14 @@ export const chat = ({ state, generations, actions }: ShellContext<typeof chatFi
       state.historyCollapsed = !state.historyCollapsed
     },
 
-    /** The skill was installed from the chat, so nothing that the user writes there is lost. */
+    /** Asks no guard: the skill was added from the chat itself, so the user loses nothing there. */
     openSkillsManagerAfterInstall(skillKey: string): void {
       state.pendingSkillsManager = skillKey
       showHome()
     },
 
-    // Each time is news, also when the dialog for the same conversation was left on another screen.
+    // Resets the target first, so that watchers notice a repeated request, even if the dialog was left open on another
+    // screen.
     openRename(id: string, name: string): void {
       state.renameTarget = null
       state.renameTarget = { id, name }

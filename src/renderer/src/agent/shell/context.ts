@@ -1,4 +1,4 @@
-// What every file of the shell's store gets: its state, and how it ends with the user.
+// What all files of the shell's store share: its state, and the scope of the current user.
 
 import { shallowReactive } from 'vue'
 import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
@@ -7,7 +7,10 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { createGenerations, createInternalState, createShellState } from './state.ts'
 
-/** `ShellContext<typeof chatFiles>` is for a file that builds on that one, and calls its actions. */
+/**
+ * For a file that uses the actions of another one. For example, `ShellContext<typeof chatFiles>` gives access to those of
+ * `chatFiles`.
+ */
 export type ShellContext<Files extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createShellContext>,
   Files
@@ -26,7 +29,7 @@ export const createShellContext = () => {
     internal: user.state(createInternalState),
     generations,
     log: getLogger('NativeAgentShellStore'),
-    /** Whether the agent works in that conversation. */
+    /** Whether the agent is working in this conversation. */
     isGenerating: (projectId: string): boolean => state.generatingProjectIds.has(projectId),
   }
 }

@@ -1,4 +1,4 @@
-// Which conversations the user is looking at. None of them counts as unread.
+// Tracks the conversations that are on screen, because they never count as unread.
 
 import { computed } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
@@ -9,7 +9,7 @@ export const onScreen = ({ state, actions }: ShellContext<typeof recents>) => {
   const onScreenProjectIds = computed<ReadonlySet<string>>(() => new Set(state.onScreenProjects.values()))
   const isOnScreen = (projectId: string): boolean => onScreenProjectIds.value.has(projectId)
 
-  /** The device counts anew what is unread. */
+  /** Marks conversations as viewed, and updates the number of unread ones. */
   const stampViewed = async (...projectIds: readonly string[]): Promise<void> => {
     await Promise.all(
       projectIds.map(projectId => callMain(main => main.nativeAgent?.stampViewed({ projectId }))),
@@ -25,7 +25,7 @@ export const onScreen = ({ state, actions }: ShellContext<typeof recents>) => {
 
   return {
     isOnScreen,
-    /** Each part of the window that shows conversations has a name of its own. */
+    /** `surface` is the unique name of a part of the window that shows conversations. */
     setOnScreenProject(surface: string, projectId: string | null): void {
       const before = state.onScreenProjects.get(surface) ?? null
       if (before === projectId) return

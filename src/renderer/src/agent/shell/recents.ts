@@ -1,5 +1,4 @@
-// The past conversations, as the device lists them. The main process brings that list up to date and says when it has
-// changed.
+// The list of past conversations, as stored on this device. The main process keeps the list up to date and reports changes.
 
 import { computed, nextTick } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
@@ -9,8 +8,8 @@ import type { ShellContext } from './context.ts'
 
 export const recents = ({ user, state, internal, log, actions }: ShellContext<typeof chat>) => {
   /**
-   * The user sees a new name, and no deleted conversation, before the device's list knows of it. A conversation without a
-   * name has an empty one here, and each view says so in the user's language.
+   * Applies renames and deletions that the stored list does not contain yet. A conversation without a name gets an empty one,
+   * and each view replaces it by a text in the user's language.
    */
   const showPendingChanges = (rows: readonly AgentRecent[]): readonly AgentRecent[] => {
     const names = new Map(rows.map(({ id, name }) => [id, name]))
@@ -26,17 +25,17 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<ty
       }))
   }
 
-  /** Nobody would answer there any more. */
+  /** Closes conversations that were deleted on another device, because no one would answer there. */
   const leaveDeletedElsewhere = async (deletedIds: readonly string[]): Promise<void> => {
     for (const id of deletedIds) {
       state.lastDeletedRecentId = id
       if (state.chatProjectId === id) actions.leaveDeletedChat()
-      // Each view that shows one of them looks at the last one.
+      // Each view compares its conversation only with the latest deleted one.
       await nextTick()
     }
   }
 
-  /** Reads the past conversations anew from the device. */
+  /** Reads the list from the device. */
   const readCachedRecents = async (): Promise<void> => {
     const isLatest = user.fenceLatest('recents')
     const request = {
@@ -69,7 +68,7 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<ty
     state.recentsRefreshing = false
   }
 
-  /** Whoever calls it while it runs waits for the same one. */
+  /** Calls during a running request wait for that request. */
   const refreshRecents = (): Promise<void> => {
     internal.headSync ??= syncHead()
     return internal.headSync
@@ -92,7 +91,7 @@ export const recents = ({ user, state, internal, log, actions }: ShellContext<ty
     readCachedRecents,
     refreshRecents,
 
-    /** For a list that begins to show. */
+    /** Called by a list that becomes visible. */
     async initRecents(): Promise<void> {
       const isSameUser = user.fence()
       if (state.recents.length === 0) state.recentsLoading = true

@@ -1,4 +1,4 @@
-// The pane beside a chat: one file that the agent has delivered, or all of them.
+// The pane beside a chat, which shows one delivered file or the list of all files.
 
 import { computed } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -13,10 +13,10 @@ import type { AgentPaneFile } from '../session/types.ts'
 import type { chatFiles } from './chat-files.ts'
 import type { ShellContext } from './context.ts'
 
-/** The addresses of older lists may have ended. */
+/** Addresses in older lists may have expired. */
 const ROSTER_URL_MAX_AGE_MS = 45 * 60 * 1000
 
-/** An address that is known may lead to its text from before the last save. */
+/** For drafts, a known address can lead to the text from before the last save. */
 const isDraft = ({ name }: FileReference): boolean => draftKindOf(name) !== undefined
 
 type Pane = Readonly<{
@@ -42,7 +42,7 @@ export const sidePane = ({
     state.paneLoading = isLoading
   }
 
-  /** Whatever was to be shown before gives way. Answers whether something else is to be shown by now. */
+  /** Replaces the content of the pane. The returned function tells whether something else has replaced it since. */
   const begin = (pane: Pane): (() => boolean) => {
     const number = ++generations.paneSeq
     fill(pane)
@@ -54,16 +54,16 @@ export const sidePane = ({
     state.paneLoading = false
   }
 
-  /** Changes are written back to the conversation that is open, never to an earlier one. */
+  /** Adds the open conversation, so that changes are written back to it and never to an earlier one. */
   const openProject = (): Pick<AgentPaneFile, 'projectId'> =>
     state.chatProjectId ? { projectId: state.chatProjectId } : {}
 
   const closePane = (): void => void begin({})
 
-  /** Of the files that the user looks through. */
+  /** When the list of files on screen was loaded. */
   let listedAtMs = 0
 
-  // A file that the agent delivers anew gets another address. Those that are known lead to the version before.
+  // A file that the agent delivers again gets a new address. The known one leads to the previous version.
   const isAgentAtWork = (): boolean => state.chatProjectId !== null && isGenerating(state.chatProjectId)
   listenToMain(main =>
     main.nativeAgent?.onConversationEnded(({ projectId }) => {
@@ -77,7 +77,7 @@ export const sidePane = ({
     paneOpen: computed(() => state.paneFile !== null || state.paneFiles.length > 0 || state.paneLoading),
     closePane,
 
-    /** A text that comes without its project may be a part of the file, so it is never written back. */
+    /** A text without a project may be only a part of the file, so it is never written back. */
     openFile({ projectId, ...file }: AgentPaneFile): void {
       const isPart = file.content !== undefined && !projectId
       begin({ file: { ...file, ...(!isPart && openProject()) }, selectedName: file.name })
@@ -123,7 +123,7 @@ export const sidePane = ({
       if (!files) tellFailure('agent.header.filesUnavailable')
     },
 
-    /** The list of files stays beside it. */
+    /** Keeps the list of files visible. */
     async selectBrowseFile({ name, path, kind, size, downloadUrl }: ProjectFileEntry): Promise<void> {
       const needsText = Boolean(downloadUrl) && isTextType(previewType(name))
       const tellFailure = user.prepareFailure()
@@ -141,7 +141,7 @@ export const sidePane = ({
         return findRosterFile(files, { name, path })?.downloadUrl
       }
       if (!needsText) {
-        // A picture asks for another address only once this one fails.
+        // A picture itself requests a new address when this one fails.
         const freshUrl = hasOldAddress ? await findFreshUrl() : undefined
         if (!isOvertaken()) show({ ...file, downloadUrl: freshUrl || downloadUrl, ...openProject() })
         return

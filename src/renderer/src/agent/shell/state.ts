@@ -1,4 +1,4 @@
-// All that the shell of the agent holds, with its first values. Each field is a shallow ref: a list, map or set is
+// The state of the agent's shell, with its initial values. Each field is a shallow ref, so a list, map or set must be
 // replaced, never changed in place.
 
 import type { AgentAttachment } from '#renderer/core/ports/agent-attach-port.ts'
@@ -8,15 +8,18 @@ import type { DezarudChatAgent, DezarudSelection } from '#shared/types/dezarud.t
 import type { SeedParts } from '../chat/prompt/composer-state.ts'
 import type { AgentPaneFile, EmailAttachmentRef, PrivateFileRef, SkillRef } from '../session/types.ts'
 
-/** Answers whether it keeps the user in the chat. Then it calls `leave` once they have agreed to lose their work. */
+/**
+ * Returns true if it keeps the user in the chat. In that case it calls `leave` after the user has agreed to lose unsaved
+ * work.
+ */
 export type ChatLeaveGuard = (leave: () => void) => boolean
 
-/** The first message of the chat that is entered next. */
+/** The first message of the next chat. */
 type ChatSeed = {
   chatSeed: string
   chatSeedImages: readonly string[]
   chatSeedFiles: readonly PrivateFileRef[]
-  /** Shown in place of the text. */
+  /** The bubble shows this instead of the text. */
   chatSeedDisplay: string | null
   chatSeedSessionState: Readonly<Record<string, unknown>> | null
   chatSeedCreateSessionState: Readonly<Record<string, unknown>> | null
@@ -30,11 +33,11 @@ type Chat = ChatSeed & {
   view: 'home' | 'chat'
   /** Null for a chat that the server does not know yet. */
   chatProjectId: string | null
-  /** The user has just named the open conversation so. */
+  /** The new name of the open conversation after the user has renamed it. */
   chatTitleOverride: string | null
   chatLeaveGuard: ChatLeaveGuard | null
   historyCollapsed: boolean
-  /** What the agent has delivered in the open conversation. */
+  /** The files that the agent has delivered in the open conversation. */
   chatFiles: readonly ProjectFileEntry[]
 }
 
@@ -59,7 +62,7 @@ const createChat = (): Chat => ({
 
 type SidePane = {
   paneFile: AgentPaneFile | null
-  /** Of the project, while the user looks through them. */
+  /** All files of the project, while the user browses them. */
   paneFiles: readonly ProjectFileEntry[]
   paneSelectedName: string
   paneLoading: boolean
@@ -72,14 +75,17 @@ const createSidePane = (): SidePane => ({
   paneLoading: false,
 })
 
-/** The first two open a dialog. The others wait for the home, which empties each when it takes it up. */
+/**
+ * Requests to other components. The first two open a dialog. The others wait for the home, which clears each one when it
+ * handles it.
+ */
 type Requests = {
   renameTarget: Readonly<{ id: string; name: string }> | null
   shareTarget: Readonly<{ id: string; title: string }> | null
   pendingAttach: AgentAttachment | null
   /** A text for the prompt. */
   pendingHomeSeed: string | null
-  /** The skill to show among the user's skills: its source, a colon and its slug. Empty shows none. */
+  /** The skill to show in the settings, as its source, a colon and its slug. Empty to show the settings without a skill. */
   pendingSkillsManager: string | null
 }
 
@@ -93,12 +99,12 @@ const createRequests = (): Requests => ({
 
 type Todos = {
   todos: readonly AgentTodo[]
-  /** "loading" until the first snapshot, "unavailable" when there is none, then the word of the main process. */
+  /** "loading" before the first snapshot, "unavailable" if there is none, and otherwise the value from the main process. */
   todosSource: string
   todosSnapshotVersion: string
   todosTaxonomy: TodoTaxonomy | null
   todosRefreshState: TodoRefreshState
-  /** Their mail is dealt with, but the server has not heard that this completes them. */
+  /** To-dos whose mail was dealt with, while the server does not know yet that they are completed. */
   unsavedCompletedIds: ReadonlySet<string>
 }
 
@@ -112,20 +118,20 @@ const createTodos = (): Todos => ({
 })
 
 type Recents = {
-  /** The past conversations, newest first. */
+  /** The past conversations. The newest comes first. */
   recents: readonly AgentRecent[]
   recentsLoading: boolean
   recentsRefreshing: boolean
-  /** The newest ones of the server are among them. */
+  /** The list contains the newest conversations of the server. */
   recentsHeadSynced: boolean
   recentsLoadingMore: boolean
   recentsHasMore: boolean
-  /** Of all conversations on the device, without those on screen. */
+  /** Counts all unread conversations on the device, except those on screen. */
   agentUnreadTotal: number
   lastDeletedRecentId: string | null
-  /** The agent works in them. */
+  /** Conversations in which the agent is working. */
   generatingProjectIds: ReadonlySet<string>
-  /** The conversation that each part of the window shows, by the name of that part. */
+  /** Maps each part of the window to the conversation that it shows. */
   onScreenProjects: ReadonlyMap<string, string>
 }
 
@@ -142,30 +148,36 @@ const createRecents = (): Recents => ({
   onScreenProjects: new Map(),
 })
 
-/** What screens read. */
+/** The state that components can read. */
 export const createShellState = () => ({
   ...createChat(),
   ...createSidePane(),
   ...createRequests(),
   ...createTodos(),
   ...createRecents(),
-  /** What the user has begun to write of a new automation. The home closes when they look at another one. */
+  /**
+   * The unfinished description of a new automation. It is kept here because the home closes when the user looks at another
+   * automation.
+   */
   automationRequest: '',
-  /** The agent of a team that is to run it. */
+  /** The team's agent that will run the automation. */
   automationAgent: null as DezarudChatAgent | null,
 })
 
-/** What the files of the store keep for themselves. */
+/** State that only the store itself uses. */
 export type InternalState = {
-  /** Epoch milliseconds at which the list of `chatFiles` was asked for; 0 when due. Their addresses end after a while. */
+  /**
+   * When the list of `chatFiles` was requested, in epoch milliseconds. 0 if it has to be loaded again. Its addresses expire
+   * after a while.
+   */
   chatFilesFetchedAt: number
   todosOpen: boolean
-  /** The server has conversations that are older than those of the device. */
+  /** The server has more conversations than the device. */
   recentsServerHasMore: boolean
   headSync: Promise<void> | null
-  /** The new name of each conversation, until the device knows it. */
+  /** New names that the stored list does not contain yet, by conversation. */
   pendingRenames: ReadonlyMap<string, string>
-  /** Deleted, while the device may still list them. */
+  /** Deleted conversations that the stored list may still contain. */
   pendingDeletes: ReadonlySet<string>
 }
 
@@ -178,14 +190,14 @@ export const createInternalState = (): InternalState => ({
   pendingDeletes: new Set(),
 })
 
-/** Numbers that fence stale work. They only rise, and a sign-out raises them all. */
+/** Counters that detect outdated work. They only increase, and a sign-out increases all of them. */
 export const createGenerations = () => ({
-  /** With every chat that is entered, which gets a view of its own. */
+  /** Increases with every chat that is opened, so that each gets a new view. */
   sessionKey: 0,
   chatFilesSeq: 0,
-  /** Whenever the side pane begins to show something else. */
+  /** Increases whenever the content of the side pane changes. */
   paneSeq: 0,
-  /** With every opening of the home. The main process repeats it. */
+  /** Increases whenever the home opens. The main process includes it in its answers. */
   todosOpenGeneration: 0,
   todosRefreshGeneration: 0,
   todosReadGeneration: 0,

@@ -1,4 +1,5 @@
-// What the assistant suggests to do, as the device holds it. The main process asks the server while a home is open.
+// The to-dos that the assistant suggests, as stored on this device. The main process updates them from the server while a
+// home is open.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { AgentTodo, TodoFeedSnapshot, TodoRefresh } from '#shared/types/agent-todo.ts'
@@ -18,7 +19,7 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
   const show = (snapshot: TodoFeedSnapshot): void => {
     const isEmpty = snapshot.todos.length === 0 && !snapshot.snapshotVersion
     if (isEmpty && state.todosSource === 'unavailable') return
-    // The server has not heard yet that these have ended.
+    // The server does not know yet that these to-dos are completed.
     state.todos = snapshot.todos.map(todo =>
       state.unsavedCompletedIds.has(todo.id) ? { ...todo, status: 'completed' } : todo,
     )
@@ -32,7 +33,7 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
     const refresh = generations.todosRefreshGeneration
     const answer = await callMain(main => main.nativeAgent?.homeTodosCached())
     if (read !== generations.todosReadGeneration) return
-    // A state that was pushed meanwhile is newer than the one of the answer.
+    // A state that was received in the meantime is newer than this answer.
     const isStateNews = refresh === generations.todosRefreshGeneration
     if (!answer.success) {
       if (isStateNews) becomeUnavailable()
@@ -67,7 +68,7 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
   }
 
   return {
-    /** The home is on show. */
+    /** Called when the home becomes visible. */
     openTodos(): void {
       if (!internal.todosOpen) {
         internal.todosOpen = true
@@ -85,7 +86,7 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
       void callMain(main => main.nativeAgent?.homeTodosClose())
     },
     loadCachedTodos,
-    /** Shows a change of the user's before the server has it. */
+    /** Shows a change of the user before the server has it. */
     setTodos(changed: readonly AgentTodo[]): void {
       state.todos = changed
     },

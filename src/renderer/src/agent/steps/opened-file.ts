@@ -1,4 +1,4 @@
-// What a viewer gets when the user opens the file of a step.
+// Prepares the file of a step for the viewer.
 
 import { textOf } from '#shared/outside-values.ts'
 import { draftKindOf } from '../files/file-kind.ts'
@@ -10,7 +10,7 @@ export const filePathOf = (toolCall: WebToolCall): string => {
   return argumentText(filePath) || argumentText(otherPath)
 }
 
-/** Without a content the viewer loads the stored file. */
+/** If `content` is missing, the viewer loads the stored file. */
 export const openedFileOf = (toolCall: WebToolCall, message?: AgentMessage | null): AgentPaneFile | null => {
   const name = filePathOf(toolCall)
   if (!name) return null
@@ -26,18 +26,18 @@ const contentOf = (toolCall: WebToolCall, message?: AgentMessage | null): string
     case 'write':
       return typeof content === 'string' ? content : null
     case 'edit':
-      // Both sides in one text would be read as one draft.
+      // A draft would be parsed as a single text, so it cannot show both versions.
       return draftKindOf(filePathOf(toolCall)) ? null : changeText(textOf(oldString), textOf(newString))
     default:
       return null
   }
 }
 
-/** The tool numbers the lines and puts them into an element. */
+/** Removes the line numbers, and the element that the tool adds around the text. */
 const readText = (result: string): string => {
   const opening = result.indexOf('<file')
   const start = opening < 0 ? 0 : result.indexOf('>', opening) + 1
-  // The file itself can hold such a tag.
+  // The file itself can contain such a tag.
   const end = result.lastIndexOf('</file')
   if (start === 0 || end < start) return result
   return result

@@ -1,4 +1,4 @@
-// What a chip or a running line has room for.
+// Shortens texts for chips and for the line of a running step.
 
 import { cutText } from '#shared/text/cut.ts'
 
@@ -7,7 +7,7 @@ const KEPT = 27
 
 export const shorten = (text: string): string => (text.length > LONGEST ? `${cutText(text, KEPT)}…` : text)
 
-/** The site of an address: "example.com" for "https://www.example.com/a". */
+/** Returns the site of an address, for example "example.com" for "https://www.example.com/a". */
 export const siteNameOf = (address: string): string => {
   const url = URL.parse(address)
   if (!url) return shorten(address)

@@ -1,5 +1,4 @@
-// What the tools for skills have returned, read for their rows. Each prints its result for the agent, as a text with
-// Markdown.
+// Reads the results of the tools for skills. Each tool writes its result as Markdown for the agent.
 
 import type { Translate } from '#renderer/core/i18n/translate.ts'
 import type { IconName } from '#renderer/core/icons.ts'
@@ -11,7 +10,7 @@ export type SkillStep = Readonly<{
   icon: IconName
   title: string
   chip: string
-  /** The whole path, where the chip names only its end. */
+  /** The complete path, if the chip shows only its end. */
   chipTitle?: string
   state: StepState
   /** Null when there is nothing to show. */
@@ -24,21 +23,21 @@ export type SkillDetail = Readonly<{
   copyText: string
   isError?: boolean
   isPassed?: boolean
-  /** Shown in place of the text. */
+  /** Shown instead of the text. */
   names?: readonly string[]
-  /** Of the web, so that a link can lead there. */
+  /** A web address, which is safe for a link. */
   downloadUrl?: string
 }>
 
 type Reader = (step: {
   inputs: StepInputs
   args: Readonly<Record<string, unknown>>
-  /** The result's text. Empty while there is none. */
+  /** The text of the result. Empty while there is none. */
   content: string
   t: Translate
 }) => SkillStep
 
-/** For one of the six tools. */
+/** Describes a step of one of the six tools. */
 export const readSkillStep = (inputs: StepInputs, t: Translate): SkillStep => {
   const read = READERS[inputs.toolCall.function.name] ?? readUse
   const step = read({ inputs, args: parseArgs(inputs.toolCall), content: inputs.message?.content ?? '', t })
@@ -138,7 +137,7 @@ const readPackage: Reader = ({ inputs, args, content, t }) => {
   }
 }
 
-/** The agent follows a skill. */
+/** Describes a step in which the agent uses a skill. */
 const readUse: Reader = ({ inputs, args, content, t }) => {
   const state = stepState(inputs)
   const name = args.name ?? args.slug ?? args.skill_name
@@ -171,7 +170,7 @@ const failure = (labelKey: string, content: string, t: Translate): SkillDetail =
   isError: true,
 })
 
-/** Two messages, because the one for a single thing may say it without the number. */
+/** Uses two separate messages, because the singular one may leave out the number. */
 const countText = (key: string, count: number, t: Translate): string =>
   t(count === 1 ? key : `${key}Plural`, { count }, count)
 
@@ -182,7 +181,7 @@ const pathChip = (args: Readonly<Record<string, unknown>>, t: Translate) => {
   return { chip: lastPathSegment(path) || path || t('agent.steps.noPath', {}), chipTitle: path }
 }
 
-/** The skill as its file has it, without what the tool says around it. */
+/** Returns the text of the skill, without the text that the tool adds around it. */
 const skillTextOf = (content: string): string => {
   const marker = '**SKILL.md Content:**'
   const start = content.indexOf(marker)
@@ -211,7 +210,7 @@ const packedFile = (content: string, t: Translate): SkillDetail => {
   const file = /\*\*Output file:\*\*(.*)/i.exec(content)?.[1]?.trim() || content
   const address = /\*\*Download URL:\*\*\s*(\S+)/i.exec(content)?.[1] ?? ''
   const detail = { label: t('agent.steps.outputFile', {}), copyText: content }
-  // The agent can print any address, also one that would run a script.
+  // The agent can print any address, even one that would run a script.
   const isOfWeb = ['http:', 'https:'].includes(URL.parse(address)?.protocol ?? '')
   if (isOfWeb) return { ...detail, text: file, downloadUrl: address }
   return { ...detail, text: address && file !== content ? `${file}\n${address}` : file }

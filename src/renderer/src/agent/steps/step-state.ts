@@ -1,4 +1,4 @@
-// How a step of the agent stands. All rows of steps take the same inputs.
+// The state of a step, and the properties that all step components share.
 
 import { TOOL_ERROR_MESSAGE_TYPE } from '../blocks/render-kinds.ts'
 import type { AgentMessage, WebToolCall } from '../session/types.ts'
@@ -6,9 +6,9 @@ import { isErrorMessage, TOOL_DONE_MARKER } from './tool-call.ts'
 
 export type StepInputs = Readonly<{
   toolCall: WebToolCall
-  /** What the tool has answered. */
+  /** The result of the tool. */
   message?: AgentMessage | null
-  /** The agent waits for this step. */
+  /** The agent is waiting for this step. */
   isAsking?: boolean
 }>
 

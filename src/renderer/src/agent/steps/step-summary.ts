@@ -1,4 +1,4 @@
-// One line for a group of steps: what the agent does now, or all that it has done.
+// Summarises a group of steps in one line: the current step, or everything that was done.
 
 import type { Translate } from '#renderer/core/i18n/translate.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -10,7 +10,7 @@ import { friendlyToolName, lastPathSegment, parseArgs } from './tool-call.ts'
 
 type StepKind = 'create' | 'read' | 'searched' | 'browsed' | 'other'
 
-/** In the order in which a summary names them. */
+/** In the order of the summary. */
 const SUMMARY_KEYS: Readonly<Record<StepKind, string>> = {
   create: 'agent.steps.summaryCreated',
   read: 'agent.steps.summaryRead',
@@ -35,7 +35,7 @@ const COMMAND_LIMIT = 60
 
 export const guessVerb = (toolName: string): StepKind => KINDS.get(toolName.toLowerCase()) ?? 'other'
 
-/** "Wrote 2 files, ran 1 command". */
+/** For example "Wrote 2 files, ran 1 command". */
 export const summarizeSteps = (items: readonly StepItem[], t: Translate): string => {
   const counts = Map.groupBy(items, item => guessVerb(item.toolCall.function.name))
   const phrases = Object.entries(SUMMARY_KEYS).flatMap(([kind, key]) => {
@@ -47,7 +47,7 @@ export const summarizeSteps = (items: readonly StepItem[], t: Translate): string
   return summary.charAt(0).toUpperCase() + summary.slice(1)
 }
 
-/** What a running step is about, in a few words. */
+/** Describes a running step in a few words. */
 export const runningLabel = (toolCall: WebToolCall): string => {
   const { name } = toolCall.function
   const args = parseArgs(toolCall)

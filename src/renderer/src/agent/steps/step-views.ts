@@ -1,4 +1,4 @@
-// Which view draws a step, by the exact name of its tool.
+// Maps the exact name of a tool to the component that draws its steps.
 
 import type { Component } from 'vue'
 import { wordOf } from '#shared/read-fields.ts'

@@ -1,4 +1,4 @@
-/** The tools whose steps show more than their name. */
+/** The tools whose steps have a component of their own. */
 export const TOOLS_WITH_VIEW = [
   'bash',
   'read',

@@ -1,18 +1,21 @@
-// When an answer is rendered anew. Rendering takes longer than the next words need to arrive.
+// Limits how often a growing answer is rendered, because rendering takes longer than the next words need to arrive.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { watch } from 'vue'
 
-/** The shortest time between two renderings of an answer that still grows. */
+/** The minimum time between two renderings. */
 export const STREAM_RENDER_INTERVAL_MS = 100
-/** One very long table or piece of code is laid out whole each time. The pause is this many times as long: the user types. */
+/**
+ * A very long table or code block is laid out completely each time. The pause is this many times as long, so that the user
+ * can type.
+ */
 const PAUSE_PER_WORK = 3
 
 type Answer = Readonly<{ content: () => string; isStreaming: () => boolean }>
 
 /**
- * Renders now, then with each change: after a pause while the answer grows, and at once when it ends. `render` answers when
- * the text is on the page.
+ * Renders now and after every change: with a pause while the answer is growing, and at once when it ends. `render` resolves
+ * when the text is on the page.
  */
 export const useAnswerPacing = (
   { content, isStreaming }: Answer,

@@ -1,9 +1,9 @@
-// What the start of the agent's sandbox tells the user.
+// Describes the start of the agent's sandbox for the user.
 
 import { getNumberFormat } from '#renderer/core/i18n/i18n.ts'
 import type { QevBootPhase, QevBootRecord } from '../session/types.ts'
 
-/** How long after the start its time is worth knowing. */
+/** How long the card stays after the start. */
 export const STALE_TTL_MS = 60_000
 
 const PHASE_LABELS: ReadonlyMap<string, string> = new Map([
@@ -19,7 +19,7 @@ type Translate = (key: string, values?: Record<string, unknown>) => string
 export const isBootShown = (boot: QevBootRecord, now: number): boolean =>
   boot.phases.length > 0 && (!boot.completed_at_ms || now - boot.completed_at_ms < STALE_TTL_MS)
 
-/** Before its first step there is nothing to show of it. */
+/** False before the first phase, when there is nothing to show. */
 export const isColdBootRunning = ({ mode, phases, completed_at_ms }: QevBootRecord): boolean =>
   mode === 'cold' && phases.length > 0 && !completed_at_ms
 
@@ -34,7 +34,7 @@ export const phaseLabel = (id: string, t: Translate): string => {
   return key ? t(key) : id.replaceAll('_', ' ')
 }
 
-/** "450ms" or "2.3s"; empty while it is unknown. */
+/** Returns for example "450ms" or "2.3s", and an empty text while the duration is unknown. */
 export const phaseDuration = ({ started_at_ms, ended_at_ms }: QevBootPhase, locale: string): string => {
   const ms = started_at_ms && ended_at_ms ? ended_at_ms - started_at_ms : 0
   if (!(ms > 0 && Number.isFinite(ms))) return ''

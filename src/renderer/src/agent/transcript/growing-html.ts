@@ -2,8 +2,8 @@ import type { ObjectDirective } from 'vue'
 import { directionOfHtml } from './html-direction.ts'
 
 /**
- * Like `v-html`, but what stays the same keeps its nodes: text can be selected while more of it arrives. Each such element
- * reads in the direction of its own text.
+ * Works like `v-html`, but keeps the nodes of unchanged parts, so that the user can select text while more of it arrives.
+ * Each element gets the direction of its own text.
  */
 export const vGrowingHtml: ObjectDirective<HTMLElement, string> = {
   beforeMount(element, { value }) {
@@ -26,21 +26,24 @@ const readHtml = (html: string): DocumentFragment => {
 
 const LAST_ROW = '<tr>'
 
-/** Only the last row of a table can have changed. Reading thousands of them for each word would hold up the window. */
+/**
+ * Updates a table quickly, because only its last row can have changed. Comparing thousands of rows for each word would freeze
+ * the window.
+ */
 const addRows = (element: HTMLElement, html: string, oldHtml: string): boolean => {
   const end = oldHtml.lastIndexOf(LAST_ROW)
   const body = element.querySelector<HTMLTableSectionElement>(':scope > table > tbody')
   const row = body?.lastElementChild
   if (!row || element.childElementCount > 1 || !html.startsWith(oldHtml.slice(0, end))) return false
   const rest = readHtml(`<table><tbody>${html.slice(end)}`)
-  // An answer can end as one part, of which this table is only the beginning.
+  // The table may be followed by other elements when the answer ends.
   if (rest.childElementCount > 1) return false
   const rows = rest.querySelector('tbody')
   if (rows) takeOver(body, rows, [...body.childNodes].indexOf(row))
   return true
 }
 
-/** Leaves the first `start` nodes as they are. */
+/** Keeps the first `start` nodes as they are. */
 const takeOver = (shown: Node, wanted: Node, start = 0): void => {
   const nodes = [...wanted.childNodes]
   for (const [index, node] of nodes.entries()) {
@@ -51,10 +54,10 @@ const takeOver = (shown: Node, wanted: Node, start = 0): void => {
   for (const left of [...shown.childNodes].slice(start + nodes.length)) left.remove()
 }
 
-/** Answers whether the old node now shows what the new one does. */
+/** Changes the old node to match the new one. Returns false if that is impossible. */
 const canBecome = (old: Node, node: Node): boolean => {
   if (old instanceof Text && node instanceof Text) {
-    // A selection in the text survives only what is added behind it.
+    // Appending keeps a selection in the text. Replacing the text would remove it.
     if (node.data.startsWith(old.data)) old.appendData(node.data.slice(old.data.length))
     else old.data = node.data
     return true

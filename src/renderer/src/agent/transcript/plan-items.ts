@@ -1,4 +1,4 @@
-// The agent's plan, as its call writes it.
+// Reads the agent's plan from its call.
 
 import { isRecord, listOf, textOf } from '#shared/outside-values.ts'
 import type { WebToolCall } from '../session/types.ts'
@@ -17,7 +17,7 @@ const STATES: ReadonlyMap<string, PlanItemState> = new Map<string, PlanItemState
   ['', 'pending'],
 ])
 
-/** Enough to tell items without an id apart when the agent moves them. */
+/** Long enough to distinguish items without an id when the agent reorders them. */
 const KEY_TEXT_LENGTH = 30
 
 export const readPlan = (toolCall: WebToolCall): readonly PlanItem[] => {

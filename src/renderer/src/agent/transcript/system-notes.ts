@@ -1,15 +1,16 @@
-// Where a message was empty, the agent's server writes a note for the model into the text. Nobody else needs it.
+// Removes notes for the model that the agent's server writes into otherwise empty messages.
 
 const OPENING = '[System:'
 const SANITIZED = /saniti[sz]ed/
 const UNFINISHED_NOTE = /\[System:\s*Empty message content saniti/
 
-/** The text as the user is to read it, also while such a note is still arriving. */
+/** Returns the text for the user. Also removes a note that is still arriving. */
 export const removeSystemNotes = (text: string): string => {
   const kept: string[] = []
   let keptUntil = 0
   let position = text.indexOf(OPENING)
-  // One pass. A pattern that looks for the closing bracket from each opening takes seconds on a hostile text.
+  // Scans the text only once. A pattern that searches for the closing bracket from every opening one could take seconds on a
+  // malicious text.
   while (position >= 0) {
     const end = text.indexOf(']', position)
     if (end < 0) break

@@ -1,4 +1,4 @@
-// The short texts in the bubble of a user's turn.
+// Short texts in the bubble of a user's message.
 
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -11,19 +11,19 @@ export const isDezarudChannelOnlyMention = ({
   channelName,
 }: DezarudMentionRef): boolean => !agentId && !displayName && Boolean(channelName)
 
-/** "Scout · #design"; a channel alone stands behind a sign of its own. */
+/** Returns for example "Scout · #design". A channel without an agent has no "#", because an icon replaces it. */
 export const dezarudMentionGlyphLabel = (mention: DezarudMentionRef): string => {
   const channel = (mention.channelName ?? '').replace(/^#+/, '')
   if (isDezarudChannelOnlyMention(mention)) return channel
   return [mention.displayName || 'Dezarud', channel && `#${channel}`].filter(Boolean).join(' · ')
 }
 
-/** Empty for a time that cannot be read. */
+/** Returns an empty text for an invalid time. */
 export const attachedEventTime = (
   { startTime, allDay }: Pick<CalendarAttachmentRef, 'startTime' | 'allDay'>,
   locale: string,
 ): string => {
-  // A whole day is the same one everywhere, whatever midnight the text names.
+  // A whole day is the same in every time zone, so the time and zone in the text are ignored.
   const timeZone = allDay ? 'UTC' : systemTimeZone()
   const timeMs = calendarTimeMs(allDay ? startTime.slice(0, 10) : startTime, timeZone)
   if (timeMs === null) return ''

@@ -1,10 +1,10 @@
 import highlighter from 'highlight.js/lib/common'
 import { EXTENSION_LANGUAGE_MAP, getFileExtension } from '#renderer/core/formats/file-types.ts'
 
-/** Enough to tell a language. With a long text, trying them all takes seconds. */
+/** Enough text to recognise the language. With a long text, trying all languages takes seconds. */
 const LONGEST_SAMPLE = 4000
 
-/** The blocks of a source file as HTML, with colours that go on from one to the next. */
+/** Colours the blocks of a source file. Returns their HTML, with colours that continue from one block to the next. */
 export const colourCode = (blocks: readonly string[], filename: string): readonly string[] => {
   const code = blocks.join('')
   const language = languageOf(filename) ?? highlighter.highlightAuto(code.slice(0, LONGEST_SAMPLE)).language
@@ -21,7 +21,7 @@ const languageOf = (filename: string): string | undefined => {
   return highlighter.getLanguage(name) && name
 }
 
-/** Into pieces whose text has these lengths. Elements that are open at a cut go on behind it. */
+/** Cuts HTML into pieces whose text has the given lengths. Elements that are open at a cut continue in the next piece. */
 const cutMarkup = (markup: string, lengths: readonly number[]): readonly string[] => {
   const pieces: string[] = []
   const openTags: string[] = []

@@ -1,4 +1,4 @@
-// A thread of its own: the colours of a long file take a second.
+// Colours source files in a separate thread, because a long file takes a second.
 
 import { colourCode } from './colour-code.ts'
 

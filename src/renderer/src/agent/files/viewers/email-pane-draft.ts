@@ -1,4 +1,4 @@
-// Keeps an answer that is written beside the agent as a draft of the mailbox. One save runs at a time.
+// Keeps an answer that is written beside the agent as a draft in the mailbox. Only one save runs at a time.
 
 import { promiseTimeout } from '@vueuse/core'
 import { computed, onBeforeUnmount, type Ref, shallowRef } from 'vue'
@@ -39,14 +39,14 @@ type Composer = Pick<
   | 'untilUploadsEnd'
 >
 
-/** The main process waits three seconds for all windows. */
+/** Less than the three seconds that the main process waits for all windows. */
 const MAX_QUIT_WAIT_MS = 1500
 
 type FailureKey = 'composer.draftFailed' | 'mail.toast.sendFailed'
 
 const log = getLogger('AgentEmailPane')
 
-/** For the component around the composer: the last words are saved when that goes, and when the application quits. */
+/** For the component around the composer. Saves the latest text when the component closes, and when the application quits. */
 export const useAnswerDraft = (
   { mode, origin }: EmailAnswer,
   composer: Readonly<Ref<Composer | null>>,
@@ -57,11 +57,11 @@ export const useAnswerDraft = (
   const signatureStore = useSignatures()
   const isSameUser = openDrafts.fence()
   const running = shallowRef<Promise<boolean> | null>(null)
-  /** It stays in the mailbox of the answered message, because the sender does. */
+  /** The saved draft. It stays in the account of the answered message, because the sender cannot change. */
   const stored = shallowRef<SavedDraft | null>(null)
-  /** The user has changed something since the last save has begun. */
+  /** The user has changed something since the last save began. */
   let isDirty = false
-  /** It was sent, scheduled or thrown away. */
+  /** The answer was sent, scheduled or discarded. */
   let hasEnded = false
 
   const isUnedited = (snapshot: ComposeDraftSnapshot): boolean =>
@@ -78,7 +78,7 @@ export const useAnswerDraft = (
     if (isSameUser()) openDrafts.showToast({ tone: 'error', text, logKey })
   }
 
-  /** Or scheduled. */
+  /** Also called for a scheduled answer. */
   const noteSent = (): void => {
     hasEnded = true
   }
@@ -88,7 +88,7 @@ export const useAnswerDraft = (
     const request = mail.upsertDraft(describeDraft({ mode, origin }, snapshot, stored.value))
     const formerId = stored.value?.emailId
     if (formerId) startSave(formerId, request)
-    // The server can still take an earlier save while the user opens the draft in Drafts.
+    // Stored before the request too: the user may open the draft in Drafts while the save is running.
     if (formerId && openNames) keepOpenNames(formerId, openNames)
     stored.value = await request
     if (stored.value.emailId !== formerId && openNames) keepOpenNames(stored.value.emailId, openNames)
@@ -113,7 +113,7 @@ export const useAnswerDraft = (
     return saving
   }
 
-  /** For as long as the main process holds the message back. */
+  /** Offers to undo the send for as long as the main process holds the message back. */
   const offerUndo = ({ opId, undoUntil = 0, subject }: SentMessage): void => {
     const leftMs = undoUntil - Date.now()
     if (!opId || leftMs <= 0) return
@@ -138,8 +138,8 @@ export const useAnswerDraft = (
   }
 
   /**
-   * Reads the composer before it waits, because that may go. A save that runs may lack the last words. False when words
-   * would be lost.
+   * Reads the composer before it waits, because the composer may close. A running save may lack the latest changes. Returns
+   * false if text would be lost.
    */
   const saveLastWords = async (maxWaitMs?: number): Promise<boolean> => {
     const shown = composer.value
@@ -150,17 +150,18 @@ export const useAnswerDraft = (
     if (isSending.value || shown.isSendUnderReview) {
       const departure = isSending.value && (await shown.untilSendEnds())
       if (departure) {
-        // A composer that has gone meanwhile does not tell.
+        // A composer that has closed in the meantime does not report the send.
         if (!hasEnded && departure.kind === 'sent' && isSameUser()) offerUndo(departure.message)
         noteSent()
         return true
       }
-      // The composer that would have said so is gone. Before a quit it is still there, and may go on sending.
+      // The composer that would have reported the failure has closed. Before a quit it still exists, and may continue to
+      // send.
       if (!maxWaitMs) reportFailure('mail.toast.sendFailed', snapshot.subject)
     }
     await Promise.race([running.value, ...(maxWaitMs ? [promiseTimeout(maxWaitMs)] : [])])
     if (!isWanted || !isSameUser()) return true
-    // The save takes longer than a quit can wait, and may lack the last words.
+    // Before a quit, a save that is still running takes too long, and may lack the latest changes.
     return running.value ? !isDirty : save(snapshot)
   }
 
@@ -191,30 +192,30 @@ export const useAnswerDraft = (
     const { accountId, oldId, newId, draftId, attachments, savedAttachments, isSavedElsewhere } = rewire
     if (stored.value?.emailId !== oldId || accountId !== origin.accountId) return
     if (isSavedElsewhere) {
-      // Neither text may replace the other: what the user writes from now on becomes a new draft.
+      // Neither text may replace the other, so the user's further changes become a new draft.
       composer.value?.copyFilesFromDraft(newId)
       stored.value = null
       return
     }
     stored.value = { emailId: newId, draftId: draftId || stored.value.draftId }
-    // Otherwise the next save would add them once more.
+    // Otherwise the next save would add the files a second time.
     if (attachments) composer.value?.applyReconciledAttachments(attachments, savedAttachments)
   })
-  // What the user writes after that becomes a new draft.
+  // The user's further changes become a new draft.
   mail.onEmailRemoved(({ accountId, emailId }) => {
     if (stored.value?.emailId === emailId && (!accountId || accountId === origin.accountId))
       stored.value = null
   })
 
   return {
-    /** A send that names it leaves no draft behind, and the server finds the files that only the draft has. */
+    /** A send includes these ids, so that the server removes the draft and finds files that only the draft has. */
     stored,
     isSaving: computed(() => running.value !== null),
     noteChange(): void {
       isDirty = true
     },
     noteSent,
-    /** Thrown away. What was saved of it goes too. */
+    /** Discards the answer, including its saved draft. */
     async discard(): Promise<void> {
       hasEnded = true
       await running.value
@@ -224,7 +225,7 @@ export const useAnswerDraft = (
         await quiesceDeletes([emailId])
         await mail.deleteDraft({ accountId: origin.accountId, emailId, draftId })
       } catch (error) {
-        // The draft is still listed then, and can be deleted there.
+        // The draft then stays in the list, where the user can delete it.
         log.warn(`[AgentEmailPane] draft not deleted reason:${messageOf(error)}`)
       } finally {
         clearDeleting(emailId)
@@ -233,23 +234,23 @@ export const useAnswerDraft = (
 
     offerUndo,
 
-    /** The composer has gone before it could send. Who has thrown the answer away knows. */
+    /** Reports that the composer has closed before it could send. Says nothing if the user has discarded the answer. */
     reportNotSent(subject: string): void {
       if (!hasEnded) reportFailure('mail.toast.sendFailed', subject)
     },
 
-    /** However it ends. */
+    /** Waits for the running save, whether it succeeds or not. */
     async untilSaved(): Promise<void> {
       await running.value
     },
 
-    /** Also what the user has not changed. False when it has failed, or while another save runs. */
+    /** Saves even without changes. Returns false when the save has failed, or when another one is running. */
     async saveNow(): Promise<boolean> {
       composer.value?.flushPendingForClose()
       return composer.value !== null && !running.value && save(composer.value.snapshot())
     },
 
-    /** Whether the composer can go without a loss. */
+    /** Returns whether the composer can close without losing anything. */
     async saveChanges(): Promise<boolean> {
       composer.value?.flushPendingForClose()
       if (!isDirty || !composer.value) return true
@@ -277,7 +278,7 @@ const describeDraft = (
     subject,
     body,
     contentType: 'html',
-    // One that is still on its way, or has failed, has no bytes that a server could read.
+    // Other files are still uploading or have failed, so a server could not read them.
     attachments: attachments?.filter(({ status }) => !status || status === 'uploaded'),
     autoSave: true,
     emailId: stored?.emailId,

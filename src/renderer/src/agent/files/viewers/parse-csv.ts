@@ -1,10 +1,10 @@
 export type CsvTable = Readonly<{
   header: readonly string[]
-  /** Each with as many cells as it was written with. */
+  /** Each row has as many cells as the file gives it. */
   rows: readonly (readonly string[])[]
 }>
 
-/** Where the comma stands in numbers, spreadsheets write semicolons between the cells. */
+/** Where numbers use a decimal comma, spreadsheets separate cells with semicolons. */
 export const findDelimiter = (text: string): ',' | ';' => {
   const firstLine = /^.*/.exec(text)?.[0].replace(/"[^"]*"/g, '') ?? ''
   return firstLine.includes(';') && !firstLine.includes(',') ? ';' : ','
@@ -14,7 +14,7 @@ export const parseCsv = (text: string, delimiter: string): CsvTable => {
   const rows: string[][] = []
   let row: string[] = []
   let field = ''
-  /** Where the text begins that is not in the field yet. */
+  /** The beginning of the text that is not yet part of the field. */
   let start = 0
   let isQuoted = false
   const takeUntil = (end: number): void => {
@@ -26,7 +26,7 @@ export const parseCsv = (text: string, delimiter: string): CsvTable => {
     const sign = text[index]
     if (sign === '"') {
       takeUntil(index)
-      // Of two quotation marks the second one begins the next piece.
+      // A doubled quotation mark stands for a single one. The second one begins the next part of the field.
       if (isQuoted && text[index + 1] === '"') index++
       else isQuoted = !isQuoted
     } else if (!isQuoted && sign === '\r') takeUntil(index)

@@ -1,4 +1,4 @@
-// Reports how long it took until a document showed, or why it did not.
+// Reports in usage events how long a document took to show, or why it failed.
 
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import { AgentFileFetchError } from '../fetch-file.ts'
@@ -16,7 +16,7 @@ export const startPreviewLoad = (type: DocumentType, retry: boolean) => {
   })
 
   return {
-    /** `urlRefreshed`: the file has come from a fresh address. */
+    /** `urlRefreshed`: the file had to be loaded from a new address. */
     succeeded(urlRefreshed = false): void {
       agentTelemetry.filePreviewSucceeded(describe(urlRefreshed))
     },

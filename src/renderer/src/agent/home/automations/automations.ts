@@ -1,4 +1,4 @@
-// What runs on the user's mail, and whether an agent of the team chat may run a new rule.
+// Loads the automations on the user's mail, and finds out whether an agent of the team chat may run a new one.
 
 import { computed, proxyRefs, toRefs } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
@@ -16,7 +16,7 @@ import { resolveLocalizedField } from '../../localized-field.ts'
 export type AutomationRow = Readonly<{
   slug: string
   name: string
-  /** Which mail it is for. May be empty. */
+  /** The condition that selects the mail. May be empty. */
   when: string
   action: string
   mode: RunMode
@@ -31,7 +31,7 @@ export const useAutomations = () => {
   const state = user.state(() => ({
     isLoading: true,
     hasFailed: false,
-    /** Null while nobody knows. */
+    /** Null while unknown. */
     isDelegationServed: null as boolean | null,
   }))
 
@@ -46,7 +46,7 @@ export const useAutomations = () => {
   }
   const readDelegation = async (): Promise<boolean | null> => {
     if (!isAgentFeatureOn.value) return false
-    // Its answer also tells what the server can do.
+    // The answer also says what the server supports.
     const activity = await callMain(main => main.emailBrain?.listRuleActivity({ limit: 1 }))
     return activity.success ? activity.data.dezarudDelegation === true : null
   }
@@ -67,10 +67,10 @@ export const useAutomations = () => {
 
   return proxyRefs({
     ...toRefs(state),
-    /** Those of the last load show at once. */
+    /** The automations of the last load show at once. */
     rows: computed(() => (brain.skillsCache ?? []).map(skill => toRow(skill, uiLocale()))),
     canDelegate: computed(() => isAgentFeatureOn.value && state.isDelegationServed === true),
-    /** Nobody knows yet whether an agent may run a new rule. */
+    /** Whether it is still unknown if an agent may run a new automation. */
     isDelegationUnknown: computed(
       () =>
         isAgentFeatureOn.value &&

@@ -1,4 +1,4 @@
-// What stands still of the assistant's work for the user: the sorting of their mail, or skills that run at fixed times.
+// Finds out which work of the assistant is paused: the sorting of mail, or scheduled skills.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, onMounted, toRef } from 'vue'
@@ -7,7 +7,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { HomeCreditState } from '#shared/types/agent-home.ts'
 
-/** Whoever switches between windows asks no more often. */
+/** Limits the requests when the user often switches between windows. */
 const FOCUS_REFRESH_MIN_INTERVAL_MS = 30_000
 
 export const useCreditState = () => {
@@ -33,7 +33,7 @@ export const useCreditState = () => {
   const pausedSchedules = computed(() => known.state?.pausedSchedules ?? 0)
   return {
     state: toRef(known, 'state'),
-    /** Something waits for the user to set it going again. */
+    /** Whether something is paused until the user resumes it. */
     manageDotVisible: computed(() => known.state?.autoSortEnabled === false || pausedSchedules.value > 0),
     pausedSchedules,
     refresh,

@@ -1,4 +1,5 @@
-// Under which heading a to-do stands. The user's own categories come first; without them, those that everybody has.
+// Assigns to-dos to categories, which are the headings of the list. Uses the user's own categories, or else the built-in
+// ones.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { DEFAULT_LOCALE } from '#shared/locales/registry.ts'
@@ -9,7 +10,7 @@ export const UPCOMING = 'upcoming'
 const NEEDS_YOU = 'needs_you'
 export const CLEANUP = 'cleanup'
 
-/** Their places in the list. A category that nobody knows comes in between. */
+/** The order of the built-in categories. Unknown ones come in between. */
 const BUILT_IN_ORDER: ReadonlyMap<string, number> = new Map([
   [UPCOMING, 10],
   [NEEDS_YOU, 20],
@@ -26,7 +27,7 @@ export const findCategory = (taxonomy: Taxonomy, key: string): TodoCategory | un
 export const showsMeetings = (taxonomy: Taxonomy): boolean =>
   !taxonomy || taxonomy.isDefault || findCategory(taxonomy, UPCOMING) !== undefined
 
-/** Whether the user has categories of their own, and this one is not among them any more. */
+/** Whether the user has removed this category from their own ones. */
 export const isRemoved = (taxonomy: Taxonomy, key: string): boolean =>
   taxonomy !== null && !taxonomy.isDefault && key !== UPCOMING && !findCategory(taxonomy, key)
 
@@ -51,7 +52,7 @@ export const _categoryLabelForTodo = (todo: AgentTodo, taxonomy: Taxonomy): stri
   const { t } = i18n.global
   const messageKey = BUILT_IN_ORDER.has(key) ? `agent.home.group.${key}` : undefined
   const ownName = taxonomy?.isDefault ? undefined : findCategory(taxonomy, key)?.name
-  // A name that the user has never changed is shown in their language.
+  // A built-in name that the user has not changed shows in the language of the UI.
   if (ownName && !(messageKey && ownName === t(messageKey, {}, { locale: DEFAULT_LOCALE }))) return ownName
   return messageKey ? t(messageKey) : todo.categoryLabel?.trim() || key
 }

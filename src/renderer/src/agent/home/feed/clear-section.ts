@@ -1,4 +1,4 @@
-// Clears all rows of a section with one request. They then leave one after the other.
+// Clears all to-dos of a section with one request. Their rows then disappear one after the other.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -12,7 +12,7 @@ const BETWEEN_ROWS_MS = 130
 export const clearSection = ({ state, shell }: FeedContext) => {
   const clearing = clearingOf({ state, shell })
 
-  /** Answers those that let themselves be cleared. */
+  /** Returns the to-dos that the server has completed. */
   const completeAll = async (todos: readonly AgentTodo[]): Promise<readonly AgentTodo[]> => {
     const items = todos.map(({ id }) => ({ todoId: id, status: 'completed' as const }))
     const answer = await callMain(main => main.nativeAgent?.homeTodosUpdate({ items }))
@@ -21,7 +21,7 @@ export const clearSection = ({ state, shell }: FeedContext) => {
     return todos.filter(({ id }) => !failed.has(id))
   }
 
-  /** Likewise. One without a message has nothing to archive. */
+  /** Returns the to-dos whose mail was archived. Includes those without a message, which have nothing to archive. */
   const archiveAll = async (todos: readonly AgentTodo[]): Promise<readonly AgentTodo[]> => {
     const items = todos.flatMap(todo => cleanupItemOf(todo) ?? [])
     if (items.length === 0) return todos

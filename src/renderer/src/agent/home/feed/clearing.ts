@@ -1,4 +1,4 @@
-// A to-do whose mail is dealt with leaves in two steps: its row goes, then it counts as completed.
+// Removes a to-do whose mail was dealt with. First its row disappears, then the to-do counts as completed.
 
 import { effectScope } from 'vue'
 import { useNetworkStatus, whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -13,7 +13,7 @@ import type { IpcError } from '#shared/types/ipc-result.ts'
 import type { FeedContext } from './context.ts'
 import { isTodoDone, todoMessageId } from './todo-facts.ts'
 
-/** How long a row takes to go. */
+/** The duration of the animation that removes a row. */
 export const ROW_EXIT_MS = 290
 
 export const pause = (durationMs: number): Promise<void> =>
@@ -22,17 +22,17 @@ export const pause = (durationMs: number): Promise<void> =>
   })
 
 const UNANSWERED_CODES: readonly unknown[] = ['EOFFLINE', 'ENETWORK', 'ETIMEDOUT']
-/** A busy server, or a gateway during an outage. */
+/** Sent by a busy server, or by a gateway during an outage. */
 const UNANSWERED_STATUSES: readonly unknown[] = [429, 502, 503, 504]
 
-/** Nobody has looked at the request. */
+/** Whether the server has not processed the request, so that it can be repeated. */
 const isUnanswered = ({ code, status }: IpcError): boolean =>
   UNANSWERED_CODES.includes(code) || UNANSWERED_STATUSES.includes(status)
 
-/** A single request can be lost while the network is well, and then nobody tells that it is back. */
+/** A single request can get lost although the network works. No event then tells when to try again. */
 export const LOST_REQUEST_PAUSE_MS = 30_000
 
-/** Once. */
+/** Runs a function once, when the servers can be reached again. */
 const whenConnectedAgain = (run: () => void): void => {
   const { state } = useNetworkStatus()
   const waiting = effectScope(true)
@@ -45,7 +45,7 @@ const whenConnectedAgain = (run: () => void): void => {
   waiting.run(() => whenServersAnswerAgain(runOnce))
 }
 
-/** How the main process finds the message of a to-do. Undefined for one without a message. */
+/** Identifies the message of a to-do for the main process. Undefined if there is none. */
 export const cleanupItemOf = (todo: AgentTodo): CleanupItem | undefined => {
   const { accountEmail, threadId } = todo.meta
   const messageId = todoMessageId(todo)
@@ -62,7 +62,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     state.clearingCounts = new Map(holders > 0 ? [...others, [todoId, holders]] : others)
   }
 
-  /** The to-do as the list has it now, unless it is gone or done. */
+  /** Finds the current version of a to-do. Undefined if it is gone or done. */
   const findOpen = (todoId: string): AgentTodo | undefined =>
     shell.todos.find(todo => todo.id === todoId && !isTodoDone(todo))
 
@@ -74,7 +74,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     return true
   }
 
-  /** They outlive the window, which can close without a network. */
+  /** Stores the ids on the device, because the window can close while there is no network. */
   const keepUnsavedCompleted = (todoIds: readonly string[]): void => {
     shell.unsavedCompletedIds = new Set(todoIds)
     storeChoice('completedTodos', roster.userId, [...shell.unsavedCompletedIds])
@@ -85,10 +85,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
       keepUnsavedCompleted([...shell.unsavedCompletedIds].filter(id => id !== todoId))
   }
 
-  /**
-   * For a to-do whose mail has been dealt with at that time. Without a network that happens later, and the to-do has to end
-   * with it.
-   */
+  /** Completes a to-do whose mail was dealt with at the given time. Without a network, the request is repeated later. */
   const saveCompleted = async (todoId: string, mailChangedAtMs: number, isLate = false): Promise<void> => {
     const isSameUser = shell.fence()
     const answer = await callMain(main =>
@@ -97,7 +94,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
     if (!isSameUser()) return
     if (answer.success || !isUnanswered(answer.error)) {
       forgetUnsavedCompleted(todoId)
-      // Until now it has shown as completed, whatever the list said.
+      // The to-do has shown as completed until now, so the list has to be reloaded.
       if (!answer.success) void shell.loadCachedTodos()
       return
     }
@@ -108,13 +105,13 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
   }
 
   return {
-    /** The row goes, and nothing can be done with it. Each action that holds it also releases it. */
+    /** Hides the row and blocks its actions. Every call needs a matching `release`. */
     hold: (todoId: string) => count(todoId, 1),
     release: (todoId: string) => count(todoId, -1),
     findOpen,
     showCompleted,
     saveCompleted,
-    /** Those of an earlier window. */
+    /** Repeats the requests that an earlier window could not complete. */
     saveRemainingCompleted(): void {
       const stored = wireList(readStoredChoice('completedTodos', roster.userId)).map(textOf)
       const todoIds = stored.filter(id => !shell.unsavedCompletedIds.has(id))
@@ -124,7 +121,7 @@ export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'
         void saveCompleted(todoId, 0, true)
       }
     },
-    /** The user has given the to-do another status since. */
+    /** Called when the user has given the to-do another status. */
     forgetUnsavedCompleted,
   }
 }

@@ -1,16 +1,16 @@
-// The bar of the cold start. The server's percent stands still for long and then jumps; what shows creeps ahead of it
-// meanwhile, and never back.
+// The progress bar of the cold start. The server's percentage often pauses and then jumps, so the bar moves slowly ahead of
+// it, and never back.
 
 import { easePercent } from '#renderer/composables/smooth-percent.ts'
 import type { FeedState } from './state.ts'
 
 const TICK_MS = 250
 const PLATEAU_DELAY_MS = 5000
-/** Percent points by which the bar runs ahead. */
+/** How far the bar can be ahead of the server, in percentage points. */
 const FIRST_LEAD = 1
 const MAXIMUM_LEAD = 8
 const CREEP_PER_SECOND = 0.1
-/** Where a step of the server ends. Only the server says that one is reached. */
+/** Percentages at which a step ends. The bar never passes one before the server does. */
 const CHECKPOINTS = [40, 95, 100]
 const CHECKPOINT_MARGIN = 1
 
@@ -34,7 +34,7 @@ export const coldStartProgress = (state: FeedState) => {
     return Math.max(percent, Math.min(percent + lead, checkpoint - CHECKPOINT_MARGIN))
   }
 
-  /** A bar that is ahead goes on from there, without waiting for another plateau. */
+  /** Continues from the percentage on screen without another pause. */
   const _seedPlateauFromDisplayed = (nowMs: number): void => {
     lastPercent = serverPercent()
     const lead = Math.min(state.displayedColdStartPercent - lastPercent, MAXIMUM_LEAD)
@@ -62,7 +62,7 @@ export const coldStartProgress = (state: FeedState) => {
       stopProgress()
       state.displayedColdStartPercent = 100
     },
-    /** The server begins anew. */
+    /** Called when the server starts again from the beginning. */
     restartProgress(): void {
       stopProgress()
       state.displayedColdStartPercent = 0

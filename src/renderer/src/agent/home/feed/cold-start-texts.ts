@@ -1,4 +1,4 @@
-// What the banner of the cold start says.
+// The texts of the cold start banner.
 
 import { computed } from 'vue'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -20,7 +20,7 @@ export const coldStartTexts = ({ state, actions }: FeedContext<typeof coldStart 
     if (coldStartBlocked.value === 'no_bound_mailbox') return 'noMailbox'
     return coldStartBlocked.value ? 'littleMail' : null
   })
-  /** Whoever has to-dos is not kept from them by a server that does not go on. */
+  /** Whether the banner replaces the list. Existing to-dos stay visible when the server is stuck. */
   const coldStartSuppressesTodos = computed(
     () =>
       coldStartActive.value ||
@@ -60,7 +60,7 @@ export const coldStartTexts = ({ state, actions }: FeedContext<typeof coldStart 
     }),
     coldStartMessagesWritten,
     coldStartMessagesTotal,
-    /** Beside the step "replay" while it runs. */
+    /** Shows beside the step "replay" while it is running. */
     showColdStartMessageCount: computed(() => coldStartMessagesTotal.value > 0),
     coldStartMessageCountText: computed(() => {
       const format = getNumberFormat(uiLocale())

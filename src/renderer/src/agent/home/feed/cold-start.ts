@@ -1,4 +1,4 @@
-// Follows the server while it gets to know a new user's mail, and only while the home shows.
+// Follows the progress of the server while it learns from a new user's mail. Asks only while the home is visible.
 
 import { computed } from 'vue'
 import { useEmailBrainStore } from '#renderer/brain/brain-store.ts'
@@ -12,7 +12,7 @@ import { firstTodos } from './first-todos.ts'
 
 const ACTIVE_POLL_MS = 3000
 const BLOCKED_POLL_MS = 30_000
-/** Ten minutes. Whoever needs longer is not in a hurry. */
+/** After ten minutes, the server is asked less often. */
 const MAXIMUM_ACTIVE_POLLS = 200
 
 export const coldStart = (feed: FeedContext) => {
@@ -20,22 +20,25 @@ export const coldStart = (feed: FeedContext) => {
   const brain = useEmailBrainStore()
   const progress = coldStartProgress(state)
   const todos = firstTodos(feed)
-  /** Answers to questions of an earlier one are dropped. */
+  /** Answers to requests of an earlier generation are ignored. */
   let generation = 0
   let polls = 0
   let pollTimer: ReturnType<typeof setTimeout> | undefined
-  /** The server has something new to tell, and has not told it yet. */
+  /** The server should be asked as soon as possible, because its state may have changed. */
   let isQuestionDue = false
-  /** The home was hidden, and the server has told nothing since. */
+  /** The home was hidden, and the server has not answered since. */
   let isJustBack = false
 
-  /** Why it does not go on. With "no_bound_mailbox" the user can connect one. */
+  /** The reason why the server cannot continue. For "no_bound_mailbox", the user can connect an account. */
   const coldStartBlocked = computed(() => blockedReasonOf(state.coldStart))
   const coldStartActive = computed(() => !state.coldStartFailed && isRunning(state.coldStart))
 
-  /** The user has the assistant learn anew, which the server reports alike. The to-dos that there are still hold. */
+  /**
+   * Whether the user has asked the assistant to learn again, which the server reports in the same way. Existing to-dos then
+   * stay valid.
+   */
   const isLearningAnew = (snapshot: ColdStartSnapshot): boolean =>
-    // A rebuild ends with the persona, and the server then goes through the mail once more.
+    // After the persona, a rebuild goes through the mail once more.
     isRunning(snapshot) && brain.rebuildPhase !== null && shell.todos.length > 0
 
   const applyColdStart = (snapshot: ColdStartSnapshot): void => {
@@ -61,7 +64,7 @@ export const coldStart = (feed: FeedContext) => {
   }
   const armPoll = (): void => armPollIn(_coldStartPollDelayMs())
 
-  /** Begins a new generation. */
+  /** Stops asking, and begins a new generation. */
   const dropPoll = (): void => {
     generation++
     clearTimeout(pollTimer)
@@ -92,7 +95,7 @@ export const coldStart = (feed: FeedContext) => {
     armPollIn(_coldStartPollDelayMs() ?? activeDelayMs())
   }
 
-  /** At once, or as soon as the home shows again. */
+  /** Asks at once, or as soon as the home is visible again. */
   const askAnew = (): void => {
     isQuestionDue = true
     polls = 0
@@ -104,7 +107,7 @@ export const coldStart = (feed: FeedContext) => {
     coldStartActive,
     coldStartBlocked,
 
-    /** As the home opens. */
+    /** Called when the home opens. */
     async fetchFirstColdStart(): Promise<void> {
       dropPoll()
       const started = generation
@@ -133,7 +136,7 @@ export const coldStart = (feed: FeedContext) => {
       if (coldStartActive.value) progress.startProgress()
     },
 
-    /** The server has told which mailboxes are connected. */
+    /** Called when the server has reported the connected accounts. */
     noticeMailboxes(): void {
       if (state.coldStart && coldStartBlocked.value !== 'no_bound_mailbox') return
       askAnew()
@@ -155,11 +158,11 @@ export const coldStart = (feed: FeedContext) => {
       const answer = await callMain(main => main.nativeAgent?.homeColdStartRetry())
       const isCurrent = started === generation
       if (isCurrent && answer.success) applyColdStart(answer.data)
-      // Nothing has begun anew, so the user can try once more.
+      // The retry has failed, so the user can try once more.
       else if (!answer.success && state.coldStart === before) state.coldStartFailed = hadFailed
       state.coldStartRetrying = false
       if (isCurrent) armPoll()
-      // The home was hidden meanwhile.
+      // The home was hidden in the meantime.
       else if (answer.success) askAnew()
     },
 
@@ -183,7 +186,7 @@ const blockedReasonOf = (
   return reason === 'insufficient_mail' || reason === 'no_bound_mailbox' ? reason : null
 }
 
-/** A status that nobody knows never hides the to-dos. */
+/** An unknown status counts as not running, so that it never hides the to-dos. */
 const isRunning = (snapshot: ColdStartSnapshot | null): boolean =>
   snapshot !== null &&
   snapshot.status !== 'unknown' &&

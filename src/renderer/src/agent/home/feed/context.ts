@@ -5,11 +5,14 @@ import { createFeedState } from './state.ts'
 
 export const createFeedContext = () => ({
   state: shallowReactive(createFeedState()),
-  /** Has the to-dos and the user's categories. */
+  /** Contains the to-dos and the user's categories. */
   shell: useNativeAgentShellStore(),
 })
 
-/** `FeedContext<typeof sections>` is for a file that builds on that one, and calls its actions. */
+/**
+ * For a file that uses the actions of another one. For example, `FeedContext<typeof sections>` gives access to those of
+ * `sections`.
+ */
 export type FeedContext<Files extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createFeedContext>,
   Files

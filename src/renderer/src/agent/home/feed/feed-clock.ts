@@ -1,5 +1,5 @@
-// The clock of the list. It moves on only when a row, a badge or a section changes by it: whoever reads the time while
-// drawing is drawn anew each time it does.
+// The clock of the to-do list. It advances only when a row, a badge or a section changes, because everything that reads it is
+// then redrawn.
 
 import { startOfDay } from '#renderer/composables/today.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -35,7 +35,7 @@ export const feedClock = ({ state, shell, actions }: FeedContext<typeof meetings
   }
 }
 
-/** Another text for every time at which the list looks different. */
+/** Summarises everything in the list that depends on the time. The text changes exactly when the list looks different. */
 export const _clockFingerprint = (todos: readonly AgentTodo[], nowMs: number): string => {
   const now = new Date(nowMs)
   const bucketOf = dayBuckets(nowMs)
@@ -50,12 +50,12 @@ export const _clockFingerprint = (todos: readonly AgentTodo[], nowMs: number): s
     parts.push(`${todo.id}:${state}:${badge ? badge.kind + ('minutes' in badge ? badge.minutes : '') : ''}`)
     isMeetingAhead ||= !isPast && !isTodoDone(todo)
   }
-  // To the nearest minute, as badges are: both change at once.
+  // Rounds like the badges, so that both change at the same moment.
   if (isMeetingAhead) parts.push(`m${Math.ceil(nowMs / MINUTE_MS - 0.5)}`)
   return parts.join('|')
 }
 
-/** As finely as the labels of rows tell days apart. */
+/** Distinguishes days as precisely as the labels of the rows do. */
 const dayBuckets = (nowMs: number): ((timeMs: number) => string) => {
   const [yesterday, today, tomorrow] = [-1, 0, 1].map(days => startOfDay(new Date(nowMs), days)) as [
     number,

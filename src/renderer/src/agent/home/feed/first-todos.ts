@@ -1,4 +1,5 @@
-// Once the server knows a new user's mail, the first to-dos are fetched. The old list stays hidden until they are here.
+// Loads the first to-dos after the server has learned from a new user's mail. The old list stays hidden until they have
+// arrived.
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -44,7 +45,7 @@ export const firstTodos = ({ state, shell }: FeedContext) => {
       state.showColdStartSuccess = true
       successTimer = setTimeout(hideSuccess, SUCCESS_MS)
     },
-    /** The home was hidden before they were here. */
+    /** Called when the home is visible again. Repeats a request that was interrupted. */
     resume(): void {
       if (state.coldStartTodosReloadPending) fetch()
     },

@@ -1,4 +1,4 @@
-// Finds the event that an invitation by mail is about, while the preview shows it.
+// Finds the event of an e-mail invitation while its to-do is in the preview.
 
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -38,7 +38,7 @@ export const invitationEvents = ({
   return {}
 }
 
-/** Null when there is none, undefined when the server could not be asked. */
+/** Returns null when there is no event, and undefined when the request has failed. */
 const askForEvent = async (todo: AgentTodo): Promise<CalendarEvent | null | undefined> => {
   const { accountEmail, threadId } = todo.meta
   const messageId = todoMessageId(todo)

@@ -1,4 +1,4 @@
-// The event that a to-do is about, also one that no calendar on this device holds.
+// Finds or builds the event of a to-do, even if no calendar on this device contains it.
 
 import { byOwnCopyFirst } from '#shared/calendar/event-identity.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -8,7 +8,10 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
 export type FoundEvent = Extract<CalendarEventResolution, { found: true }>
 
-/** Two mailboxes of the user can each hold a copy of one meeting, under the same id, and so can a colleague's calendar. */
+/**
+ * Chooses between several copies of a meeting with the same id, which can be in two accounts of the user or in a colleague's
+ * calendar.
+ */
 export const findEventCopy = (
   events: readonly CalendarEvent[],
   eventId: string | undefined,
@@ -28,7 +31,7 @@ const PLAIN = {
   readOnly: false,
 } as const
 
-/** What the to-do of a meeting tells. */
+/** Builds an event from the to-do of a meeting. */
 export const _fallbackCalendarEvent = (todo: AgentTodo): CalendarEvent => {
   const { id, text, summary, startTime, endTime, isAllDay, organizer, meta } = todo
   const { eventId, platform, location, due, accountEmail, meetingUrl } = meta
@@ -49,7 +52,7 @@ export const _fallbackCalendarEvent = (todo: AgentTodo): CalendarEvent => {
   }
 }
 
-/** What the server has found for an invitation by mail. */
+/** Builds an event from the server's answer about an e-mail invitation. */
 export const eventOfInvitation = (
   { text, meta }: AgentTodo,
   { eventId, provider, summary, startTime, endTime, account }: FoundEvent,

@@ -1,4 +1,4 @@
-// When the feed runs: from the moment that the home opens, and only while the user can see it.
+// Starts the feed when the home opens, and pauses it while the home is hidden.
 
 import { computed } from 'vue'
 import { callMain, IPC_ERROR, IPC_UNAVAILABLE, listenToMain } from '#renderer/core/bridge.ts'
@@ -35,7 +35,7 @@ export const lifecycle = ({
           if (source === 'server' && accounts.length > 0) actions.noticeMailboxes()
         }),
       ),
-      // A hidden home reads them when it shows again.
+      // A hidden home loads the events when it becomes visible again.
       listenToMain(main =>
         main.calendar?.onEventsChanged(() => {
           if (state.active) void actions.loadTodayEvents()
@@ -63,13 +63,13 @@ export const lifecycle = ({
     if (wasActive) shell.closeTodos()
   }
 
-  /** Settles once the first answers are there, or failed. */
+  /** Resolves when the first requests have succeeded or failed. */
   const init = async (): Promise<void> => {
     if (isDisposed || state.initializing) return
     hasBegun = true
     isPaused = false
     state.initializing = true
-    // What the device knows shows before the server says who the user is.
+    // The stored to-dos show before the server has identified the user.
     if (shell.todos.length === 0) void shell.loadCachedTodos()
     const answer = await callMain(main => main.nativeAgent?.homeIdentity())
     state.initializing = false
@@ -79,7 +79,7 @@ export const lifecycle = ({
       state.loadFailed = true
       state.loadErrorKind = answer.success ? 'server' : loadErrorKindOf(answer.error)
       state.isAccessRefused = answer.success
-      // What the device knows stays in sight.
+      // The stored to-dos stay visible.
       if (!answer.success) followToday()
       return
     }
@@ -95,7 +95,7 @@ export const lifecycle = ({
   return {
     init,
     retry: (): void => void init(),
-    /** While the home is hidden. */
+    /** Called when the home is hidden. */
     pause(): void {
       isPaused = true
       stop()
@@ -128,7 +128,7 @@ const NETWORK_CODES: readonly (string | undefined)[] = [
   'EOFFLINE',
   'ETIMEDOUT',
   'ENETWORK',
-  // The main process has not answered at all.
+  // These two codes mean that the main process has not answered.
   IPC_ERROR,
   IPC_UNAVAILABLE,
 ]

@@ -1,4 +1,4 @@
-// Whether there is a list to show, and what is said in its place.
+// Decides whether the to-do list shows, or which message replaces it.
 
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -6,13 +6,13 @@ import type { FeedContext } from './context.ts'
 import type { sections } from './sections.ts'
 
 export const listState = ({ state, shell, actions }: FeedContext<typeof sections>) => {
-  /** What stands in place of the list; "ready" is the list itself. */
+  /** "ready" shows the list. Every other value stands for a message. */
   const todosFeedState = computed(() => {
     if (actions.todoSections.value.length > 0) return 'ready'
-    // There may be no to-dos yet because the server still has to learn from the user's mail.
+    // The list may be empty only because the server still has to learn from the user's mail.
     if (state.initializing || state.coldStartStatusPending) return 'loading'
     if (shell.todosRefreshState === 'unavailable' || shell.todosSource === 'unavailable') return 'unavailable'
-    // The device may hold an old, empty list.
+    // The empty list may be an old one from this device.
     return shell.todosRefreshState === 'loading' || shell.todosSource === 'loading' ? 'loading' : 'empty'
   })
   const textFor = (part: 'Title' | 'Body') =>
@@ -24,10 +24,10 @@ export const listState = ({ state, shell, actions }: FeedContext<typeof sections
   return {
     todos: computed(() => shell.todos),
     todosSource: computed(() => shell.todosSource),
-    /** Nothing to show yet, and an answer is on its way. */
+    /** The first answer is still on its way. */
     todosLoading: computed(() => todosFeedState.value === 'loading'),
     todosFeedState,
-    /** What stands in place of a list: a heading and a text. Empty while there is a list, or it loads. */
+    /** The heading and text that replace the list. Empty while there is a list or it is loading. */
     todosFallbackTitle: textFor('Title'),
     todosFallbackLabel: textFor('Body'),
   }

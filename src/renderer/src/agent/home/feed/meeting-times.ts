@@ -1,4 +1,4 @@
-// When the meeting of a to-do begins and ends, by the clock of this device.
+// Calculates when the meeting of a to-do begins and ends.
 
 import { startOfDay } from '#renderer/composables/today.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
@@ -6,25 +6,25 @@ import { parseIsoMs } from './todo-facts.ts'
 
 const MINUTE_MS = 60_000
 const DEFAULT_LENGTH_MS = 60 * MINUTE_MS
-/** So long an ended meeting stays in the list. */
+/** How long a meeting stays in the list after its end. */
 const SHOWN_AFTER_END_MS = 30 * MINUTE_MS
 
 type Meeting = Pick<AgentTodo, 'startTime' | 'endTime' | 'isAllDay' | 'meta'>
 
-/** "in" comes with the minutes that are left. */
+/** "in" includes the minutes until the meeting begins. */
 export type MeetingBadge = Readonly<{ kind: 'live' }> | Readonly<{ kind: 'in'; minutes: number }>
 
-/** 0 when it cannot be read. */
+/** Returns 0 when the time cannot be read. */
 export const meetingStartMs = ({ startTime, isAllDay, meta }: Meeting): number =>
   readTime(startTime || meta.due, isAllDay)
 
-/** Never for one whose start cannot be read. */
+/** Returns infinity when the start cannot be read, so the meeting never ends. */
 export const meetingEndMs = (meeting: Meeting): number => {
   const { endTime, isAllDay } = meeting
   const startMs = meetingStartMs(meeting)
   const endMs = readTime(endTime, isAllDay)
   if (!isAllDay) return startMs ? endMs || startMs + DEFAULT_LENGTH_MS : Number.POSITIVE_INFINITY
-  // Some servers end a single day where it begins.
+  // Some servers set the end of a one-day event to its start.
   if (endMs > startMs) return endMs
   return startMs ? startOfDay(new Date(startMs), 1) : Number.POSITIVE_INFINITY
 }
@@ -41,9 +41,9 @@ export const _upcomingBadgeStateAt = (meeting: Meeting, nowMs: number): MeetingB
   return { kind: 'in', minutes: Math.max(1, Math.round((startMs - nowMs) / MINUTE_MS)) }
 }
 
-/** A day as its name, or as midnight in whatever zone the server has written it. */
+/** Matches a date, or midnight in any time zone. */
 const WHOLE_DAY = /^(\d{4}-\d{2}-\d{2})(?:[T ]00:00(?::00(?:\.0+)?)?(?:Z|[+-]\d{2}:?\d{2})?)?$/i
 
-/** Whole days have no zone: they begin at midnight wherever the user is. */
+/** A whole day has no time zone: it begins at midnight wherever the user is. */
 const readTime = (time: string | null | undefined, isAllDay: boolean): number =>
   parseIsoMs((isAllDay && WHOLE_DAY.exec(time ?? '')?.[1]) || time)

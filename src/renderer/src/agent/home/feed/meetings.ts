@@ -1,4 +1,4 @@
-// The meetings among the to-dos, each with the event of the calendar that it stands for.
+// The meetings among the to-dos, together with their calendar events.
 
 import { computed } from 'vue'
 import { useEventOpenings } from '#renderer/calendar/event-openings.ts'
@@ -18,7 +18,7 @@ import type { navigation } from './navigation.ts'
 import { clockFormat } from './row-texts.ts'
 import { isCalendarEventRow } from './todo-facts.ts'
 
-/** The server names meetings some days before they are. */
+/** The server lists meetings several days in advance. */
 const DAYS_READ = 7
 
 type FollowUpKind = CalendarFollowUp['kind']
@@ -37,7 +37,7 @@ export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => 
 
   const calendarEventForTodo = ({ meta }: AgentTodo): CalendarEvent | null =>
     findEventCopy(state.calendarEvents, meta.eventId, meta.accountEmail)
-  /** Made of the to-do where the calendar has none. */
+  /** Falls back to an event that is built from the to-do. */
   const calendarEventOrFallback = (todo: AgentTodo): CalendarEvent =>
     calendarEventForTodo(todo) ?? _fallbackCalendarEvent(todo)
 
@@ -45,19 +45,19 @@ export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => 
     const todo = actions.previewTodo.value
     return todo !== null && isCalendarEventRow(todo)
   })
-  /** Of a meeting. */
+  /** The event of a meeting in the preview. */
   const previewCalendarEvent = computed(() => {
     const todo = actions.previewTodo.value
     return todo && previewIsCalendar.value ? calendarEventOrFallback(todo) : null
   })
-  /** Of an invitation by mail. */
+  /** The event of an e-mail invitation in the preview. */
   const previewInviteEvent = computed(() =>
     previewIsCalendar.value ? null : (state.inviteEvents.get(state.previewTodoId ?? '') ?? null),
   )
 
   const followUpsOf = (event: CalendarEvent): readonly FollowUpKind[] => {
     const { canRsvp, canEdit, canDelete } = openings.permissionsOf(event)
-    // Of an event that no calendar of the user's holds yet, only an invitation tells what can be done.
+    // If no calendar contains the event, the user can only answer the invitation.
     const isListed = event.accountId !== undefined
     const offered: Readonly<Record<FollowUpKind, boolean>> = {
       'cal-join': resolveEventMeeting(event) !== null,
@@ -70,12 +70,12 @@ export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => 
   }
 
   return {
-    /** Null without one. */
+    /** Returns null for a meeting without a badge. */
     upcomingBadge(todo: AgentTodo) {
       const badge = _upcomingBadgeStateAt(todo, state.nowTick)
       if (badge?.kind !== 'in') return badge && { kind: badge.kind, label: t('agent.home.upcoming.live') }
       const hours = Math.floor(badge.minutes / 60)
-      // Of another day, its name and the clock tell more.
+      // For a meeting on another day, the time label is more useful.
       if (hours >= 24) return null
       const [h, m] = [n(hours), n(badge.minutes % 60)]
       const label = hours
@@ -85,7 +85,7 @@ export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => 
     },
     upcomingEnded: (todo: AgentTodo): boolean => _upcomingEndedAt(todo, state.nowTick),
 
-    /** When it begins, or that it takes the whole day. */
+    /** The start of the meeting, or "all day". */
     upcomingTimeLabel(todo: AgentTodo): string {
       const startMs = meetingStartMs(todo)
       if (!startMs) return ''
@@ -93,14 +93,14 @@ export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => 
       const isToday = startMs < startOfDay(new Date(state.nowTick), 1)
       return isToday ? time : `${getDateTimeFormat(uiLocale(), { weekday: 'short' }).format(startMs)} ${time}`
     },
-    /** From when to when. */
+    /** The start and end of the meeting. */
     upcomingWindowLabel(todo: AgentTodo): string {
       const startMs = meetingStartMs(todo)
       if (!startMs) return ''
       if (todo.isAllDay) return t('agent.qorcal.allDay')
       return clockFormat().formatRange(startMs, Math.max(startMs, meetingEndMs(todo)))
     },
-    /** A colour for CSS. */
+    /** Returns a CSS colour. */
     calendarColorForTodo: (todo: AgentTodo): string => openings.colourOf(calendarEventOrFallback(todo)),
 
     calendarEventForTodo,
@@ -108,7 +108,7 @@ export const meetings = ({ state, actions }: FeedContext<typeof navigation>) => 
     previewIsCalendar,
     previewCalendarEvent,
     previewInviteEvent,
-    /** Of the event as the preview shows it: the calendar may know more of it than the to-do. */
+    /** Pass the event in the preview, because the calendar may know more about it than the to-do. */
     previewCalendarFollowUps: (event: CalendarEvent): readonly CalendarFollowUp[] =>
       followUpsOf(event).map(kind => {
         const { icon, textKey } = FOLLOW_UPS[kind]

@@ -1,4 +1,4 @@
-// Which to-do the preview shows, and how the arrow keys and the end of a to-do move it on.
+// Selects the to-do in the preview, and moves to another one with the arrow keys or when the to-do is done.
 
 import { computed } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -11,7 +11,7 @@ import { isSubheaderRow } from './subgroups.ts'
 
 export const navigation = ({ state, shell, actions }: FeedContext<typeof sections | typeof subgroups>) => {
   const previewTodo = computed(() => shell.todos.find(({ id }) => id === state.previewTodoId) ?? null)
-  /** The rows that the user can see, from top to bottom. */
+  /** The visible rows from top to bottom. */
   const navigableTodos = computed(() =>
     actions.todoSections.value
       .filter(({ collapsible, key }) => !collapsible || actions.isSectionExpanded(key))
@@ -23,7 +23,7 @@ export const navigation = ({ state, shell, actions }: FeedContext<typeof section
     const rows = navigableTodos.value
     const index = indexOf(state.previewTodoId)
     if (index >= 0) return rows[index + direction]
-    // Its section or subgroup is folded: what can be seen next to it follows.
+    // The section or subgroup of the to-do is collapsed, so this selects the nearest visible row.
     const ordered = actions.todoSections.value.flatMap(inScreenOrder)
     const hidden = ordered.findIndex(({ id }) => id === state.previewTodoId)
     if (hidden < 0) return rows.at(direction === 1 ? 0 : -1)
@@ -43,7 +43,7 @@ export const navigation = ({ state, shell, actions }: FeedContext<typeof section
       state.previewTodoId = null
     },
 
-    /** 1 goes down, -1 up. Answers whether another to-do shows now. */
+    /** Moves down with 1 and up with -1. Returns whether another to-do shows now. */
     navigateTodos(direction: 1 | -1): boolean {
       const target = state.previewRailVisible ? findTarget(direction) : undefined
       if (!target) return false
@@ -52,14 +52,14 @@ export const navigation = ({ state, shell, actions }: FeedContext<typeof section
       return true
     },
 
-    /** Ids of the rows below and above. Taken before a to-do leaves the list. */
+    /** Returns the ids of the rows below and above. Call this before the to-do leaves the list. */
     previewFallbacksFor({ id }: AgentTodo): readonly string[] {
       const index = indexOf(id)
       if (index < 0) return []
       const rows = navigableTodos.value
       return [rows[index + 1], rows[index - 1]].flatMap(row => row?.id ?? [])
     },
-    /** The first of them that is still to be seen. */
+    /** Returns the first of these ids that is still visible. */
     nextPreviewFrom: ({ id }: AgentTodo, fallbacks: readonly string[]): string | null =>
       fallbacks.find(fallback => fallback !== id && indexOf(fallback) >= 0) ?? null,
   }

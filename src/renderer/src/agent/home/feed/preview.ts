@@ -1,4 +1,4 @@
-// What the preview shows of its to-do, ready to be drawn.
+// Prepares the to-do in the preview for drawing.
 
 import { computed } from 'vue'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -15,7 +15,7 @@ import type { todoActions } from './todo-actions.ts'
 import { isShownDone, isTodoDone } from './todo-facts.ts'
 import type { todoPills } from './todo-pills.ts'
 
-/** Of a whole to-do. Nobody reads more of it here, and the window would stand still while it is drawn. */
+/** The limit for all texts of a to-do. Longer ones would freeze the window while they are drawn. */
 const MAXIMUM_TEXT_LENGTH = 20_000
 
 type PreviewDetail = Readonly<{
@@ -24,9 +24,9 @@ type PreviewDetail = Readonly<{
   sender: string
   initials: string
   intro: string
-  /** The HTML is safe to show. */
+  /** `bodyHtml` is safe to show. */
   sections: readonly Readonly<{ title: string; bodyHtml: string }>[]
-  /** Safe too. Only without a brief. */
+  /** Safe to show. Empty if the to-do has a brief. */
   bodyHtml: string
   followUps: readonly TodoFollowUp[]
   canOpenEmail: boolean
@@ -40,7 +40,7 @@ export const preview = ({
 }: FeedContext<typeof navigation | typeof rowTexts | typeof todoPills | typeof todoActions>) => {
   const { t } = i18n.global
 
-  /** Apart from the rest, which changes with every click. */
+  /** Computed separately, because the rest changes with every click. */
   const texts = computed(() => {
     const todo = actions.previewTodo.value
     if (!todo) return null
@@ -64,7 +64,7 @@ export const preview = ({
       prompt: '',
       slug,
     }))
-    // Only the mail of a to-do that is open is archived from here.
+    // Archiving is offered only while the to-do is open.
     const pills = actions.todoQuickPills(todo).filter(({ kind }) => kind !== 'archive' || !isTodoDone(todo))
     const offered = [...pills, ...skills]
     if (isShownDone(todo) || actions.isTodoClearing(todo)) return offered
@@ -95,10 +95,10 @@ export const preview = ({
   }
 }
 
-/** The server writes these texts, but of mail from strangers. */
+/** Blocks remote images: the server writes these texts, but from strangers' mail. */
 const render = (markdown: string): string => renderMarkdown(markdown, { blockRemoteImages: true })
 
-/** For texts that may not be longer than this together. */
+/** Shortens several texts so that together they stay within the limit. */
 const createCutter = (maximumLength: number) => {
   let left = maximumLength
   return (text = ''): string => {
@@ -108,7 +108,7 @@ const createCutter = (maximumLength: number) => {
   }
 }
 
-/** Of the sender's name, else of the address. In the letter case that they have. */
+/** The initials of the sender's name, or else of the address. Keeps upper and lower case. */
 const previewInitials = (from: string | undefined): string => {
   const [first = '', ...others] = formatTodoSender(from).split('@', 1).join('').split(/\s+/)
   const last = others.at(-1)

@@ -1,4 +1,4 @@
-// What the row of a to-do says beside its headline: who, about what and when.
+// The texts in the row of a to-do besides its headline: the sender, the subject and the time.
 
 import { useDateFormat } from '#renderer/core/i18n/date-locale.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -12,7 +12,10 @@ const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 
 export const rowTexts = ({ state }: FeedContext) => {
-  /** The list's clock stands still while no row changes by it. Whoever reads it is drawn anew when it moves on. */
+  /**
+   * The list's clock can be behind, because it advances only when a row changes. Reading it here makes the caller redraw at
+   * that moment.
+   */
   const readNow = (): number => Math.max(state.nowTick, Date.now())
 
   const todoMetaSender = ({ meta, organizer }: AgentTodo): string =>
@@ -23,23 +26,23 @@ export const rowTexts = ({ state }: FeedContext) => {
 
   return {
     todoMetaSender,
-    /** Who and when, for a place that names the subject itself. */
+    /** The sender and the time, for places that show the subject separately. */
     todoMetaLine: (todo: AgentTodo) => joinTexts([todoMetaSender(todo), todoTimeLabel(todo)]),
-    /** Who, about what and when, below the headline of a row. */
+    /** The sender, the subject and the time, for the line below the headline. */
     todoMdMetaLine(todo: AgentTodo): string {
       const { subject = '' } = todo.meta
       const isNamed = todo.text.toLowerCase().includes(subject.toLowerCase())
       return joinTexts([todoMetaSender(todo), isNamed ? '' : subject, todoCompactTime(todo)])
     },
-    /** Who, for a row of one line. */
+    /** The sender, for rows with a single line. */
     todoSmAnnotation: (todo: AgentTodo) => todoMetaSender(todo) || (todo.meta.subject ?? ''),
     todoCompactTime,
     todoTimeLabel,
-    /** How long ago. */
+    /** The time since the last change. */
     todoUpdatedLabel: ({ updatedAt }: AgentTodo) => formatTimeSince(updatedAt, readNow()),
 
     todoSummary: ({ brief, summary, meta }: AgentTodo) => brief?.intro || summary || meta.snippet || '',
-    /** The beginning of a message is no Markdown. */
+    /** False for the beginning of a message, which is plain text. */
     todoSummaryIsMarkdown: ({ brief, summary }: AgentTodo) => Boolean(brief?.intro || summary),
     isTodoExpanded: ({ id }: AgentTodo) => state.expandedTodoIds.has(id),
     toggleTodoExpansion({ id }: AgentTodo): void {
@@ -57,7 +60,7 @@ const joinTexts = (texts: readonly string[]): string => texts.filter(Boolean).jo
 
 const QUOTES_AROUND = /^["']+|["']+$/g
 
-/** The name of whoever has written, else the address. */
+/** Returns the name of the sender, or else the address. */
 export const formatTodoSender = (from: string | null | undefined): string => {
   const text = from?.trim() ?? ''
   const address = angleAddressesIn(text).findLast(({ end }) => end === text.length)
@@ -66,14 +69,14 @@ export const formatTodoSender = (from: string | null | undefined): string => {
   return name || address.address
 }
 
-// --- Times
+// --- Formatting times
 
 const MAXIMUM_LABELS = 1000
 const absoluteTimes = new Map<string, string>()
 
 const { dateLocale } = useDateFormat(i18n.global.locale)
 
-/** Each label is made once a day, however often its row is drawn. */
+/** Each label is cached for the day, because rows are drawn often. */
 export const formatTodoAbsoluteTime = (time: string | null | undefined, nowMs = Date.now()): string => {
   const timeMs = parseIsoMs(time)
   if (!time || !timeMs) return ''
@@ -91,7 +94,7 @@ export const formatTodoAbsoluteTime = (time: string | null | undefined, nowMs = 
 
 const writeAbsoluteTime = (text: string, timeMs: number, now: Date): string => {
   const { t } = i18n.global
-  // A day alone has no time to tell.
+  // A date without a time.
   if (!text.includes(':')) return formatDay(timeMs, now)
   const time = clockFormat().format(timeMs)
   const day = new Date(timeMs).toDateString()
@@ -103,7 +106,7 @@ const writeAbsoluteTime = (text: string, timeMs: number, now: Date): string => {
   return `${getDateTimeFormat(uiLocale(), { weekday: 'long' }).format(timeMs)} ${time}`
 }
 
-/** The clock for today, the date for other days. */
+/** Shows the time for today, and the date for other days. */
 const formatCompactTime = (time: string | null, nowMs: number): string => {
   const timeMs = parseIsoMs(time)
   if (!time || !timeMs) return ''

@@ -1,4 +1,4 @@
-// The to-dos as the list shows them: a section for each category, and one at the end for what is done.
+// Sorts the to-dos into sections: one for each category, and one at the end for completed ones.
 
 import { computed } from 'vue'
 import { startOfDay } from '#renderer/composables/today.ts'
@@ -60,7 +60,7 @@ export const sections = ({ state, shell }: FeedContext) => {
     const completed: AgentTodo[] = []
     for (const todo of shell.todos) {
       const isMeeting = isCalendarEventRow(todo)
-      // The row of one that is being dismissed stays until the server has answered.
+      // A to-do that is being dismissed stays visible until the server has answered.
       if (todo.status === 'dismissed' && !pendingTodoIds.has(todo.id)) continue
       if (isMeeting ? !hasMeetings : !isOfToday(todoRecencyMs(todo))) continue
       if (isShownDone(todo)) {
@@ -85,19 +85,19 @@ export const sections = ({ state, shell }: FeedContext) => {
   return {
     todoSections,
     isSectionExpanded: (key: string): boolean => state.expandedSections.has(key),
-    /** Also of a subgroup. */
+    /** Also works for subgroups. */
     toggleSection(key: string): void {
       const others = new Set([...state.expandedSections].filter(other => other !== key))
       state.expandedSections = state.expandedSections.has(key) ? others : others.add(key)
     },
-    /** What is done or can go takes less room. */
+    /** Sections with less important to-dos take less space. */
     sectionDensity: ({ collapsible }: FeedSection) => (collapsible ? 'compact' : 'comfortable'),
-    /** Of the to-do's own category, also in the section of what is done. */
+    /** Returns the original category of a to-do, also for one in the section of completed ones. */
     categoryLabelForTodo: (todo: AgentTodo): string => _categoryLabelForTodo(todo, shell.todosTaxonomy),
   }
 }
 
-/** Subgroups and rows keep the order of the section. */
+/** Subgroups and their rows keep the order of the section. */
 export const buildSubgroups = (todos: readonly AgentTodo[]): FeedSubgroups => {
   const ungrouped: AgentTodo[] = []
   const groups = new Map<string, FeedSubgroup & { todos: AgentTodo[] }>()
@@ -111,13 +111,13 @@ export const buildSubgroups = (todos: readonly AgentTodo[]): FeedSubgroups => {
   return { ungrouped, groups: [...groups.values()] }
 }
 
-/** All-day events first. */
+/** Sorts all-day events first. */
 const byStart = (one: AgentTodo, other: AgentTodo): number =>
   Number(other.isAllDay) - Number(one.isAllDay) || meetingStartMs(one) - meetingStartMs(other)
 
 const byRecency = (one: AgentTodo, other: AgentTodo): number => todoRecencyMs(other) - todoRecencyMs(one)
 
-/** From the beginning of the last weekday before today until the end of today. */
+/** Selects times between the beginning of the last weekday before today and the end of today. */
 const isSinceLastWorkingDay = (nowMs: number): ((timeMs: number) => boolean) => {
   const now = new Date(nowMs)
   const daysBack = { 0: 2, 1: 3 }[now.getDay()] ?? 1

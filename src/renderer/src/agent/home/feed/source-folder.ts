@@ -4,23 +4,23 @@ import { FOLDER_KEY_WELL_KNOWN, FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
-/** Gmail's labels stand beside these, and are no places. */
+/** A message in Gmail also has labels, which are not folders. These names distinguish the two. */
 const PLACES = ['inbox', 'archive', 'trash', 'spam'] as const
 
-/** The folder that a move takes an opened message out of. */
+/** Finds the folder from which an open message would be moved. */
 export const findSourceFolderId = async (
   email: EmailRow,
   folders: readonly Folder[],
 ): Promise<string | undefined> => {
   if (email.folderId) return email.folderId
   const folderIds = await readCachedFolderIds(email)
-  // Outlook and IMAP servers list folders below others.
+  // Outlook and IMAP servers can nest folders.
   const holding = flattenAccountFolders({ primary: folders }).filter(({ id }) => folderIds.includes(id))
   const place = PLACES.map(key => holding.find(FOLDER_MATCHERS[key])).find(Boolean)
   return (place ?? holding[0] ?? folders.find(isInbox))?.id
 }
 
-/** A message that was opened from the cache names no folder. Its conversation does, with what was deleted of it. */
+/** A message from the cache does not name its folder. Its conversation does, if deleted messages are included. */
 const readCachedFolderIds = async ({ id, accountId, threadId }: EmailRow): Promise<readonly string[]> => {
   if (!threadId) return []
   const query = { accountId, threadId, folderWellKnownName: FOLDER_KEY_WELL_KNOWN.trash, headersOnly: true }

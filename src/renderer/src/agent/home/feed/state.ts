@@ -1,15 +1,15 @@
-// All that one opened home holds of its feed, with the first values. The to-dos and the user's categories are those of
-// the shell's store. Each field is a shallow ref: a list, map or set is replaced, never changed in place. Records stay
-// the plain objects that the main process has sent, so whoever keeps something for a to-do can find it by its record.
+// The state of the feed for one opened home, with its initial values. The to-dos and the user's categories are in the store
+// of the shell. Each field is a shallow ref, so a list, map or set must be replaced, never changed in place. Records stay the
+// objects that the main process has sent, so they can be used as keys of a map.
 
 import type { Account } from '#shared/types/account.ts'
 import type { AgentHomeIdentity } from '#shared/types/agent-home.ts'
 import type { AgentTodo, ColdStartSnapshot } from '#shared/types/agent-todo.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 
-// --- What the list is made of
+// --- The structure of the list
 
-/** To-dos of one kind inside a section. */
+/** A group of similar to-dos inside a section. */
 export type FeedSubgroup = Readonly<{ key: string; label: string; todos: readonly AgentTodo[] }>
 
 export type FeedSubgroups = Readonly<{
@@ -21,18 +21,18 @@ export type FeedSection = Readonly<{
   /** The id of a category, or `COMPLETED_SECTION`. */
   key: string
   label: string
-  /** Its rows show only while its key is among the expanded ones. */
+  /** The rows show only while the key is in `expandedSections`. */
   collapsible: boolean
-  /** All its rows can be cleared at once. */
+  /** All rows can be cleared at once. */
   bulkClear: boolean
   /** The user has removed this category. */
   deletedFromTaxonomy: boolean
   todos: readonly AgentTodo[]
-  /** Only where the user wants the category folded. */
+  /** Only for categories that the user wants grouped. */
   subgroups?: FeedSubgroups
 }>
 
-/** Stands above the rows of a subgroup. They follow only while its key is among the expanded ones. */
+/** The heading of a subgroup. Its rows follow only while the key is in `expandedSections`. */
 export type SubheaderRow = Readonly<{
   subheader: true
   key: string
@@ -40,76 +40,76 @@ export type SubheaderRow = Readonly<{
   count: number
   summary: string
   todos: readonly AgentTodo[]
-  /** Made for the rows that belong to no subgroup. */
+  /** Set for the heading of rows without a subgroup. */
   isOther?: true
 }>
 
 export type SectionRow = AgentTodo | SubheaderRow
 
-// --- State
+// --- The initial state
 
 const createLoading = () => ({
-  /** The home is on show and follows the server. */
+  /** The home is visible and follows the server. */
   active: false,
   initializing: false,
   loadFailed: false,
   loadErrorKind: null as 'network' | 'server' | null,
-  /** The load has failed because the server does not let the user in. */
+  /** Loading has failed because the server has denied access. */
   isAccessRefused: false,
-  /** Null until the server has let the user in. */
+  /** Null until the server has granted access. */
   identity: null as AgentHomeIdentity | null,
-  /** The connected mailboxes. */
+  /** The connected accounts. */
   accounts: [] as readonly Pick<Account, 'email' | 'displayEmail' | 'platform' | 'type'>[],
 })
 
 const createList = () => ({
-  /** Keys of collapsible sections and of subgroups. */
+  /** The keys of collapsible sections and of subgroups. */
   expandedSections: new Set() as ReadonlySet<string>,
-  /** Ids of to-dos whose row shows all its text. */
+  /** The to-dos whose rows show the full text. */
   expandedTodoIds: new Set() as ReadonlySet<string>,
-  /** By the key of the subgroup's row. A text counts only for the rows that its signature names. */
+  /** Summaries by the key of the subgroup. Each is valid only for the rows in its signature. */
   subgroupDigests: new Map() as ReadonlyMap<string, Readonly<{ signature: string; text: string }>>,
   previewTodoId: null as string | null,
-  /** There is room for the preview. Written by the screen. */
+  /** Whether there is enough space for the preview. Set by the screen. */
   previewRailVisible: false,
 })
 
 const createActions = () => ({
-  /** Ticked or dismissed, and the server has not answered yet. */
+  /** To-dos that were completed or dismissed, while the server has not answered. */
   pendingTodoIds: new Set() as ReadonlySet<string>,
-  /** How many actions each leaving row still waits for, by the to-do's id. Never 0. */
+  /** The number of unfinished actions for each row that is being removed, by the id of the to-do. Never 0. */
   clearingCounts: new Map() as ReadonlyMap<string, number>,
-  /** Their mail is being archived or moved. */
+  /** To-dos whose mail is being archived or moved. */
   quickActionPendingIds: new Set() as ReadonlySet<string>,
-  /** Keys of sections that are being cleared. */
+  /** The keys of sections that are being cleared. */
   cleanupPendingSections: new Set() as ReadonlySet<string>,
 })
 
 const createCalendar = () => ({
-  /** Epoch milliseconds that the list takes for now. Moves on only when something on show changes by it. */
+  /** The current time for the list, in epoch milliseconds. Advances only when something on screen changes. */
   nowTick: Date.now(),
-  /** Of today and the next days. */
+  /** Events of today and the next days. */
   calendarEvents: [] as readonly CalendarEvent[],
-  /** The events that invitations are about, by the to-do's id. Null: there is none, and nobody asks again. */
+  /** The events of invitations, by the id of the to-do. Null if there is none, so that it is not requested again. */
   inviteEvents: new Map() as ReadonlyMap<string, CalendarEvent | null>,
 })
 
-/** The server learns from a new user's mail before it suggests anything. */
+/** The cold start: the server learns from a new user's mail before it suggests anything. */
 const createColdStart = () => ({
   coldStart: null as ColdStartSnapshot | null,
-  /** Nothing is known yet, but the question is on its way. */
+  /** The first request is still running. */
   coldStartStatusPending: false,
   coldStartFailed: false,
   coldStartRetrying: false,
-  /** For a moment after its end. */
+  /** True for a moment after the end of the cold start. */
   showColdStartSuccess: false,
-  /** It has ended, and the first list is on its way. */
+  /** The cold start has ended, and the first list is loading. */
   coldStartTodosReloadPending: false,
-  /** What the bar shows, with fractions. */
+  /** The percentage that the progress bar shows, with fractions. */
   displayedColdStartPercent: 0,
 })
 
-/** Where the user began something, for usage events. */
+/** Where the user has started an action, for usage events. */
 export type TodoSurface = 'row' | 'preview'
 
 export const createFeedState = () => ({

@@ -1,4 +1,4 @@
-// To-dos of one kind stand folded under a line of their own, in the categories for which the user wants that.
+// Groups similar to-dos under a heading that can be expanded, in the categories for which the user wants that.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -10,22 +10,22 @@ import { formatTodoSender } from './row-texts.ts'
 import type { sections } from './sections.ts'
 import type { FeedSection, FeedSubgroups, SectionRow, SubheaderRow } from './state.ts'
 
-/** For the rows that belong to no subgroup. The server may use the name too. */
+/** The key for rows without a subgroup. The server can use the same key for a subgroup of its own. */
 const OTHER = '__other'
 const NAMED_SENDERS = 3
 
-/** What one question for a summary holds. */
+/** Limits for a request that asks for a summary. */
 const DIGEST_ROWS = 20
 const TITLE_LENGTH = 300
 const SUMMARY_LENGTH = 600
 const SENDER_LENGTH = 200
-/** The list asks whenever it is drawn anew, also while the user scrolls. */
+/** The list asks again whenever it is redrawn, even while the user is scrolling. */
 const PAUSE_AFTER_FAILURE_MS = 60_000
 
 export const isSubheaderRow = (row: SectionRow): row is SubheaderRow => 'subheader' in row
 
 export const subgroups = ({ state, actions }: FeedContext<typeof sections | typeof rowTexts>) => {
-  /** By the key of the subgroup's row: the rows of the last question, and when it may be asked again. */
+  /** The latest request for each subgroup: its rows, and when it may be repeated. */
   const asked = new Map<string, Readonly<{ signature: string; againAtMs: number }>>()
 
   return {
@@ -63,13 +63,13 @@ export const subgroups = ({ state, actions }: FeedContext<typeof sections | type
       return groups.length > 0 && !hasOwnOther(section.subgroups) && isShown(OTHER, ungrouped)
     },
 
-    /** The server's words for the rows below, or else a count with the first senders. */
+    /** The server's summary of the rows below, or else their count and the first senders. */
     subgroupDisplaySummary({ key, summary, todos }: SubheaderRow): string {
       const digest = state.subgroupDigests.get(key)
       return digest?.signature === signatureOf(todos) ? digest.text : summary
     },
 
-    /** Asks the server for such words, unless it has given them for the same rows. */
+    /** Requests a summary, unless there is already one for the same rows. */
     async ensureSubgroupDigest(section: FeedSection, { key, label, todos }: SubheaderRow): Promise<void> {
       const signature = signatureOf(todos)
       if (state.subgroupDigests.get(key)?.signature === signature) return
@@ -87,7 +87,7 @@ export const subgroups = ({ state, actions }: FeedContext<typeof sections | type
           })),
         }),
       )
-      // The subgroup has other rows by now.
+      // In the meantime the subgroup has got other rows.
       if (asked.get(key)?.signature !== signature) return
       if (!answer.success) asked.set(key, { signature, againAtMs: Date.now() + PAUSE_AFTER_FAILURE_MS })
       const text = answer.success ? answer.data.digest.trim() : ''
@@ -103,7 +103,7 @@ const hasOwnOther = ({ groups }: FeedSubgroups): boolean => groups.some(({ key }
 const signatureOf = (todos: readonly AgentTodo[]): string =>
   JSON.stringify(todos.map(({ id, updatedAt }) => [id, updatedAt]))
 
-/** "4 threads · Ann, Ben, Cora" */
+/** For example "4 threads · Ann, Ben, Cora". */
 const subgroupSummary = (todos: readonly AgentTodo[]): string => {
   const { t } = i18n.global
   const { length } = todos

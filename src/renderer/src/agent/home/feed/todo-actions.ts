@@ -1,4 +1,4 @@
-// What the user does with one to-do. Its status changes on screen once the server has taken it.
+// The actions for a single to-do. Its new status shows when the server has accepted it.
 
 import { watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
@@ -25,7 +25,7 @@ type QuickAction = Readonly<{
   action: 'archive' | 'move'
   surface: TodoSurface
   failure: 'agent.home.quick.archiveFailed' | 'agent.home.quick.moveFailed'
-  /** Answers why it has failed. */
+  /** Returns the reason of a failure, or undefined. */
   ask: () => Promise<string | undefined>
 }>
 
@@ -35,13 +35,16 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
   watch(() => roster.userId, clearing.saveRemainingCompleted, { immediate: true })
   const { t } = i18n.global
 
-  /** The row is leaving. */
+  /** Whether the row is being removed. */
   const isTodoClearing = ({ id }: AgentTodo): boolean => state.clearingCounts.has(id)
   const isQuickActionPending = ({ id }: AgentTodo): boolean => state.quickActionPendingIds.has(id)
   const isBusy = (todo: AgentTodo): boolean => isTodoClearing(todo) || state.pendingTodoIds.has(todo.id)
 
   const failures = new Map<string, Readonly<{ todoId: string; toastId: string }>>()
-  /** One of each kind is enough: it stays until the user closes it, and without a network every try fails. */
+  /**
+   * Shows only the latest message of each kind: messages stay until the user closes them, and without a network every attempt
+   * fails.
+   */
   const showFailure = (
     key: QuickAction['failure'] | 'agent.home.todoDoneFailed' | 'agent.home.todoDismissFailed',
     { id: todoId }: AgentTodo,
@@ -49,12 +52,12 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
     dismissToast(failures.get(key)?.toastId ?? '')
     failures.set(key, { todoId, toastId: shell.showToast({ tone: 'error', text: t(key), logKey: key }) })
   }
-  /** The user tries again, perhaps in another way. */
+  /** Hides earlier messages about a to-do, because the user is trying again. */
   const withdrawFailures = (id: string): void => {
     for (const { todoId, toastId } of failures.values()) if (todoId === id) dismissToast(toastId)
   }
 
-  /** One that the server has no more counts as saved. */
+  /** Counts as saved if the server no longer has the to-do. */
   const saveStatus = async (change: TodoStatusChange) => {
     const startMs = performance.now()
     state.pendingTodoIds = new Set(state.pendingTodoIds).add(change.todoId)
@@ -70,7 +73,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
     }
   }
 
-  /** Moves the preview on from a to-do that leaves. Answers whether it had to close. */
+  /** Moves the preview to another to-do when this one leaves the list. Returns whether the preview had to close. */
   const leave = (todo: AgentTodo, fallbacks: readonly string[], showChange: () => void): boolean => {
     const isPreviewed = state.previewTodoId === todo.id
     const next = isPreviewed ? actions.nextPreviewFrom(todo, fallbacks) : null
@@ -140,7 +143,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
       })
     },
 
-    /** `source`: where the user did it, for usage events. */
+    /** `source` names the place of the button in usage events. */
     async dismissTodo(todo: AgentTodo, source: string): Promise<void> {
       if (isCalendarEventRow(todo) || isShownDone(todo) || isBusy(todo)) return
       const isSameUser = shell.fence()
@@ -154,7 +157,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
           shell.setTodos(shell.todos.filter(({ id }) => id !== todo.id)),
         )
       else {
-        // A list that came meanwhile shows it dismissed already.
+        // A list that has arrived in the meantime may already show the to-do as dismissed.
         const putBack = (row: AgentTodo): AgentTodo =>
           row.id === todo.id && row.status === 'dismissed' ? { ...row, status: todo.status } : row
         shell.setTodos(shell.todos.map(putBack))
@@ -168,7 +171,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
       })
     },
 
-    /** Answers whether the message is archived and the to-do completed. */
+    /** Returns whether the message was archived and the to-do completed. */
     async archiveTodo(todo: AgentTodo, surface: TodoSurface): Promise<boolean> {
       const item = cleanupItemOf(todo)
       if (!item || isTodoDone(todo)) return false
@@ -203,7 +206,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
         const answer = await callMain(main => main.mail?.moveToFolder({ ...change, ...ending }))
         return answer.success ? undefined : answer.error.code || 'ipc'
       }
-      // The queue has taken the move before the server answers. Its refusal has a toast of its own.
+      // The queue accepts the move before the server answers. If the server refuses it, another toast says so.
       let isRefused = false
       const stopListening = listenToMain(main =>
         main.mail?.onOpsDrainErrors(summary => {

@@ -1,23 +1,23 @@
-// What all files of the feed read off a to-do.
+// Basic properties of a to-do that all files of the feed use.
 
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 import type { OpenEmailQuery } from '#shared/types/reading.ts'
 
 export const isTodoDone = ({ status }: Pick<AgentTodo, 'status'>): boolean => status === 'completed'
 
-/** Also one whose mail the user has answered. */
+/** Includes to-dos that are done because the user has answered the mail. */
 export const isShownDone = (todo: Pick<AgentTodo, 'status' | 'staleReason'>): boolean =>
   isTodoDone(todo) || (todo.status === 'stale' && todo.staleReason === 'outbound_replied')
 
-/** A meeting, in contrast to mail about one. */
+/** True for a meeting, but not for mail about one. */
 export const isCalendarEventRow = ({ kind, startTime }: Pick<AgentTodo, 'kind' | 'startTime'>): boolean =>
   kind === 'calendar' && Boolean(startTime)
 
-/** The message behind a to-do. */
+/** The id of the message that the to-do is about. */
 export const todoMessageId = ({ meta }: Pick<AgentTodo, 'meta'>): string | undefined =>
   meta.messageId || meta.emailId
 
-/** Opens that message in the reader. */
+/** Builds the request that opens that message. */
 export const todoSourceEmailRequest = (
   todo: Pick<AgentTodo, 'meta'>,
   accountId: string,
@@ -28,7 +28,7 @@ export const todoSourceEmailRequest = (
 
 const DATE_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/
 
-/** Epoch milliseconds, 0 without a time. A date alone is midnight here, not in Greenwich. */
+/** Returns epoch milliseconds, or 0 without a valid time. A date without a time means midnight in the local time zone. */
 export const parseIsoMs = (time: string | null | undefined): number => {
   if (!time) return 0
   const date = DATE_ONLY.exec(time)
@@ -38,10 +38,10 @@ export const parseIsoMs = (time: string | null | undefined): number => {
   return Number.isNaN(ms) ? 0 : ms
 }
 
-/** When something last happened to it. Rows are sorted by it. */
+/** The time of the last change. Rows are sorted by it. */
 export const todoRecencyMs = ({ updatedAt, firstSeenAt, meta }: AgentTodo): number =>
   parseIsoMs(updatedAt) || parseIsoMs(firstSeenAt) || parseIsoMs(meta.date)
 
-/** The time that its row names. */
+/** The time that the row shows. */
 export const todoLabelTime = ({ meta, updatedAt }: AgentTodo): string | null =>
   meta.due || meta.date || updatedAt

@@ -1,5 +1,5 @@
-// The to-dos of the agent's home, from the moment that it opens until it closes. `state.ts` says what the feed holds,
-// and each of the other files adds its part.
+// The to-do feed of the agent's home, which exists from the moment the home opens until it closes. `state.ts` describes its
+// state, and each of the other files adds some actions.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { proxyRefs, toRefs } from 'vue'
@@ -30,7 +30,7 @@ export const useNativeAgentHome = () => {
     subgroups,
     listState,
 
-    // What the user does with a to-do.
+    // Actions for to-dos.
     navigation,
     todoActions,
     clearSection,
@@ -41,7 +41,7 @@ export const useNativeAgentHome = () => {
     invitationEvents,
     feedClock,
 
-    // The first days, in which the server still learns from the user's mail.
+    // The cold start.
     coldStart,
     coldStartTexts,
 
@@ -51,5 +51,5 @@ export const useNativeAgentHome = () => {
   return proxyRefs({ ...toRefs(feed.state), ...actions })
 }
 
-/** Refs are unwrapped, as on a store: do not destructure them. */
+/** Refs are unwrapped as in a store, so do not destructure the object. */
 export type AgentHomeFeed = ReturnType<typeof useNativeAgentHome>

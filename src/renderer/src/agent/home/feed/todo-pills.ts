@@ -1,4 +1,4 @@
-// The buttons of a to-do. The assistant names what can be done; for a to-do without such a list its kind tells.
+// The buttons of a to-do. The assistant suggests the actions; without suggestions, they follow from the type of the to-do.
 
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
@@ -31,7 +31,7 @@ type RowPills = Readonly<{ locale: string; pills: readonly TodoQuickPill[] }>
 
 export const todoPills = ({ actions }: FeedContext<typeof todoActions>) => {
   const { t } = i18n.global
-  /** By its record, which a later list replaces when anything about the to-do has changed. */
+  /** Cached by the record, which the next list replaces when anything about the to-do has changed. */
   const pillsOfRows = new WeakMap<AgentTodo, RowPills>()
 
   const todoQuickPills = (todo: AgentTodo): readonly TodoQuickPill[] => {
@@ -58,7 +58,7 @@ export const todoPills = ({ actions }: FeedContext<typeof todoActions>) => {
 
   return {
     todoQuickPills,
-    /** The few that stand in its row. */
+    /** The few buttons that fit into the row. */
     todoRowQuickActions: (todo: AgentTodo) =>
       isShownDone(todo) || isCalendarEventRow(todo) || actions.isTodoClearing(todo) ? [] : rowPillsOf(todo),
 

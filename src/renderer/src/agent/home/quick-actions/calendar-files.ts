@@ -1,5 +1,5 @@
-// The files on which the card for calendar actions opens, and the request that creates an event without it. What stands
-// in them comes from strangers' mail.
+// Builds the files that the card for calendar actions opens, and the request that creates an event without the card. Their
+// content can come from strangers' mail.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { writeElement } from '#shared/agent/tagged-text.ts'
@@ -11,13 +11,13 @@ import { resolveTimedEndTime } from './schedule-prefill.ts'
 
 const NEW_MEETING_MINUTES = 30
 
-/** Leaves out what is empty. */
+/** Leaves out empty values. */
 const writeFile = (values: Readonly<Record<string, string | null | false>>): string =>
   Object.entries(values)
     .flatMap(([name, value]) => (value ? writeElement(`qorcal-${name}`, value) : []))
     .join('\n')
 
-/** A meeting about the to-do at the next full hour. */
+/** Proposes a meeting about the to-do at the next full hour. */
 export const buildScheduleQorcal = ({ meta }: AgentTodo, account: string, now = new Date()): string => {
   const zone = systemTimeZone()
   const thisHour = now
@@ -41,7 +41,7 @@ export const buildScheduleQorcal = ({ meta }: AgentTodo, account: string, now = 
 type Proposal = Readonly<{
   schedule: TodoScheduleData
   account: string
-  /** For an event without a title. */
+  /** The title of an event that has none. */
   fallbackTitle: string
   addOnlineMeeting: boolean
 }>
@@ -69,7 +69,7 @@ export const buildStructuredScheduleQorcal = ({
   })
 }
 
-/** The card asks for the answer. */
+/** Opens the card, in which the user answers the invitation. */
 export const buildRsvpQorcal = (
   event: Extract<CalendarEventResolution, { found: true }>,
   fallbackAccount: string,
@@ -84,7 +84,7 @@ export const buildRsvpQorcal = (
     'end-time': event.endTime,
   })
 
-/** `draftId` stays the same when the request is repeated, so that there is one event in the end. */
+/** `draftId` must stay the same when the request is repeated, so that only one event is created. */
 export const buildOneClickCreateFromStructured = ({
   schedule,
   account,
@@ -111,6 +111,6 @@ export const buildOneClickCreateFromStructured = ({
   }
 }
 
-/** An all-day event takes one day. */
+/** An all-day event lasts one day. */
 const timesOf = ({ allDay, date, startTime, endTime }: TodoScheduleData) =>
   allDay ? { start: date, end: date } : { start: startTime, end: resolveTimedEndTime(startTime, endTime) }

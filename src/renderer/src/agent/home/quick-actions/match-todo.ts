@@ -9,7 +9,10 @@ export type TodoEmailAnchor = Readonly<{
   threadId?: string | null
 }>
 
-/** The to-do of an open message: one about itself before one about its conversation, and a preferred one before both. */
+/**
+ * Finds the to-do of an open message. Prefers a to-do that `isPreferred` accepts, then one about the message itself over one
+ * about its conversation.
+ */
 export const matchTodoForEmail = (
   todos: readonly AgentTodo[],
   { accountEmail, messageId, messageIdAliases = [], threadId }: TodoEmailAnchor,

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
-/** Tells how an action has ended, also when its dialog is gone by then, but never to the next user. */
+/** Shows the outcome of an action even after its dialog has closed, but never to the next user. */
 export const useQuickActionNotices = defineStore('quickActionNotices', () => {
   const { fence, showToast } = useUserScope()
   return { fence, showToast }

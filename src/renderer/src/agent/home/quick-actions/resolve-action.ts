@@ -1,10 +1,10 @@
-// What one entry of a to-do's "the agent can do" list stands for, where the client can do it itself.
+// Decides which of the assistant's suggestions the application can carry out itself.
 
 import type { AgentTodo, TodoAgentAction } from '#shared/types/agent-todo.ts'
 import { todoMessageId } from '../feed/todo-facts.ts'
 import { TODO_INPAGE_ACTIONS, type TodoInPageAction } from '../todo-pill.ts'
 
-/** Those that a row of the home offers. */
+/** The actions that a row of the home offers. */
 export const TODO_ROW_ACTIONS: ReadonlySet<string> = new Set<TodoInPageAction>([
   'schedule',
   'rsvp',
@@ -12,10 +12,10 @@ export const TODO_ROW_ACTIONS: ReadonlySet<string> = new Set<TodoInPageAction>([
   'archive',
 ])
 
-/** Such an action happens in another application, also where its words would fit one of ours. */
+/** Actions in other applications, even if their words would match one of ours. */
 const CROSS_SURFACE = /teams|slack|drive/
 
-/** The first that matches counts: "Reply and schedule the meeting" is about the calendar. */
+/** The first match counts: "Reply and schedule the meeting" is about the calendar. */
 const ACTION_WORDS: readonly (readonly [action: TodoInPageAction, words: RegExp])[] = [
   ['rsvp', /rsvp|respond|accept|invitation/],
   ['schedule', /schedule|meeting|calendar|\bevent\b/],
@@ -26,7 +26,7 @@ const ACTION_WORDS: readonly (readonly [action: TodoInPageAction, words: RegExp]
   ['move', /move|file to|label/],
 ]
 
-/** Empty where only the agent can do it. */
+/** Returns an empty text if only the agent can carry out the suggestion. */
 export const resolveTodoQuickAction = (todo: AgentTodo, entry: TodoAgentAction): TodoInPageAction | '' => {
   if (!todo.meta.accountEmail) return ''
   const text = `${entry.id} ${entry.label}`.toLowerCase()

@@ -1,4 +1,5 @@
-// The event that an entry of a to-do proposes. Where the server has put none together, its suggested texts make one.
+// Reads the event that a suggestion proposes. If the server has sent no structured event, builds one from the suggested
+// texts.
 
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
@@ -10,7 +11,7 @@ const HAS_CLOCK = /^\d{4}-\d\d-\d\d[T ]\d\d:\d\d/
 const HAS_OFFSET = /(?:Z|[+-]\d\d:?\d\d)$/
 const BARE_DATE = /^\d{4}-\d\d-\d\d$/
 
-/** With a title and a time it can be created with one click. Null for an entry that says neither. */
+/** An event with a title and a time can be created with a single click. Returns null if the suggestion has neither. */
 export const partialScheduleFromSuggested = (entry: TodoAgentAction): TodoScheduleData | null => {
   if (entry.structuredData) return entry.structuredData
   const title = entry.suggestedTitle?.trim() || null
@@ -41,7 +42,7 @@ export const partialScheduleFromSuggested = (entry: TodoAgentAction): TodoSchedu
   return { ...schedule, date: start, startTime: start, endTime, allDay: true }
 }
 
-/** An instant becomes the time on the wall of the zone. Without a zone, that is the computer's. */
+/** Converts an absolute time to local time in the given zone, or else in the zone of the computer. */
 const toClockTimes = (startTime: string, endTime: string | null, timezone: string | null) => {
   if (!HAS_OFFSET.test(startTime)) return { startTime, endTime, timezone }
   const zone = timezone ?? systemTimeZone()
@@ -53,7 +54,7 @@ const toClockTimes = (startTime: string, endTime: string | null, timezone: strin
   }
 }
 
-/** Unchanged where the time or the zone cannot be read. */
+/** Returns the time unchanged when the time or the zone is invalid. */
 const rebaseInstantToZone = (time: string, zone: string): string => {
   const timeMs = calendarTimeMs(time, systemTimeZone())
   if (timeMs === null) return time
@@ -64,7 +65,10 @@ const rebaseInstantToZone = (time: string, zone: string): string => {
   }
 }
 
-/** An hour after the start, in its spelling, where the end is missing or not later. An unreadable one stays. */
+/**
+ * Returns a valid end time. If the end is missing or not after the start, it is one hour after the start, in the same format.
+ * Times that cannot be read stay unchanged.
+ */
 export const resolveTimedEndTime = (start: string | null, end: string | null): string | null => {
   if (!start) return end
   const from = readWrittenTime(start)
@@ -82,7 +86,7 @@ export const resolveTimedEndTime = (start: string | null, end: string | null): s
   return `${later.slice(0, 10)}${start.slice(10, 11)}${later.slice(11, 16)}${start.slice(16)}`
 }
 
-/** Only a time with an offset names an instant. The clock time counts as if it were that of UTC. */
+/** Only a time with an offset is an absolute time. `wallClockMs` treats the local time as if it were UTC. */
 const readWrittenTime = (time: string) => {
   const [, clockTime, offset] =
     /^(\d{4}-\d\d-\d\d[T ]\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(Z|[+-]\d\d:?\d\d)?$/.exec(time) ?? []

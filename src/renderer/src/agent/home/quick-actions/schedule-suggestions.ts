@@ -1,4 +1,4 @@
-// What the to-dos suggest for the message that is being read.
+// Suggests an event from the to-dos for the message that the user is reading.
 
 import type { Pinia } from 'pinia'
 import type { MailTodoPort } from '#renderer/core/ports/reader-ports.ts'

@@ -5,8 +5,8 @@ import type { TodoScheduleData } from '#shared/types/agent-todo.ts'
 import { resolveTimedEndTime } from './schedule-prefill.ts'
 
 /**
- * When a proposed event takes place, by the clock of its own zone. Empty where that is not known, and as it is written
- * where nobody knows the zone.
+ * Formats the time of a proposed event in its own time zone. Returns an empty text if the time is unknown, and the original
+ * text if the zone is invalid.
  */
 export const describeScheduleTime = (
   { allDay, date, startTime, endTime, timezone }: TodoScheduleData,

@@ -1,4 +1,4 @@
-// Creates an event that a to-do proposes just as it is.
+// Creates a proposed event of a to-do with a single click.
 
 import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -34,7 +34,7 @@ export type OneClick = ReturnType<typeof useOneClick>
 
 type Proposed = Readonly<{
   schedule: TodoScheduleData
-  /** Of the to-do. */
+  /** The data of the to-do. */
   source: TodoMeta
   suggestion: CalendarDraft
 }>
@@ -45,7 +45,7 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
   const notices = useQuickActionNotices()
   const agent = useQorcalAgentPort()
   const state = shallowReactive(createState())
-  /** From the first attempt on. Every further one keeps it, so that there is one event in the end. */
+  /** Set by the first attempt and kept by all others, so that only one event is created. */
   let draftId = agent.unfinishedCreate(suggestion)
   let failureToastId = ''
 
@@ -62,12 +62,12 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
   const loadAccounts = async (): Promise<void> => {
     const answer = await callMain(main => main.calendar?.listAccounts())
     if (!answer.success) return
-    // The request can name no others: an event for one of them would go elsewhere.
+    // The request supports only these accounts. For any other one, the event would end up in a wrong calendar.
     const accounts = answer.data.accounts.filter(({ platform }) => isOAuthCalendarSource(platform))
     const ofAddress = accounts.filter(({ email }) => sameEmail(email, source.accountEmail))
     const provider = canonicalPlatform(source.platform)
     const first =
-      // Two providers can have a mailbox of one address.
+      // Accounts of two providers can have the same address.
       ofAddress.find(({ platform }) => canonicalPlatform(platform) === provider) ??
       ofAddress[0] ??
       accounts.find(({ id }) => id === answer.data.defaultAccountId) ??
@@ -91,7 +91,7 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     onCreated()
   }
 
-  /** The calendar may not have been opened yet, and does not know then which of its parts are hidden. */
+  /** If the calendar has not been opened yet, it first has to load which of its calendars are hidden. */
   const showCalendarOf = async (event: CalendarEvent, isSameUser: () => boolean): Promise<void> => {
     const { useCalendar } = await import('#renderer/calendar/store/use-calendar.ts')
     if (!isSameUser()) return
@@ -111,7 +111,7 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     track('mail_action_calendar_oneclick_confirm_started', { ...reported, all_day: schedule.allDay })
     const fallbackTitle = t('agent.home.qa.oneClickUntitled')
     const event = { schedule, fallbackTitle, addOnlineMeeting }
-    // As the card would get it.
+    // The same text as the card would get, so that both use the same id.
     const content = buildStructuredScheduleQorcal({ ...event, account: source.accountEmail ?? '' })
     const id = draftId ?? suggestedDraftId(content, bareAddressOf(account))
     draftId = id
@@ -138,7 +138,7 @@ export const useOneClick = ({ schedule, source, suggestion }: Proposed, onCreate
     hasPicker,
     target,
     create,
-    /** For whoever goes on elsewhere, and tells there how that has ended. */
+    /** Called when the user continues in the card, which shows its own outcome. */
     withdrawFailure: () => dismissToast(failureToastId),
     toggleOnlineMeeting(): void {
       state.addOnlineMeeting = !state.addOnlineMeeting

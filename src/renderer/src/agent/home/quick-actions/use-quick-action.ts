@@ -1,5 +1,5 @@
-// What the dialog for a to-do's calendar actions shows. An event that is complete is created with one click; everything
-// else opens in the card for calendar actions.
+// Decides what the dialog for calendar actions shows. A complete event is created with a single click, and everything else
+// opens in the card for calendar actions.
 
 import { shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -15,10 +15,10 @@ import { type OneClick, useOneClick } from './use-one-click.ts'
 
 export type QuickActionRequest = Readonly<{
   action: 'schedule' | 'rsvp' | 'event'
-  /** Of the first two actions. */
+  /** For the actions "schedule" and "rsvp". */
   todo?: AgentTodo | undefined
   scheduleCalendar?: TodoScheduleData | undefined
-  /** Of the last one. */
+  /** For the action "event". */
   event?: QorcalAction | undefined
 }>
 
@@ -26,10 +26,10 @@ type QuickActionView =
   | Readonly<{ kind: 'preparing' }>
   | Readonly<{ kind: 'error'; text: string }>
   | Readonly<{ kind: 'oneClick'; oneClick: OneClick }>
-  /** On the text of a file, or on the event of the request. */
+  /** Opens the text of a file, or the event of the request if the text is empty. */
   | Readonly<{ kind: 'card'; content: string }>
 
-/** The request counts as it is now. */
+/** Later changes of the request have no effect. */
 export const useQuickAction = (
   { action, todo, scheduleCalendar: schedule, event }: QuickActionRequest,
   onCreated: () => void,
@@ -91,9 +91,9 @@ export const useQuickAction = (
 
   return {
     view,
-    /** What proposes a new event. */
+    /** Identifies the proposal of a new event. */
     suggestion: action === 'schedule' ? suggestion : undefined,
-    /** Of the event that one click would create. */
+    /** Opens the card with the event that a single click would create. */
     editDetails({ state, target, withdrawFailure }: OneClick): void {
       if (!todo) return
       withdrawFailure()
