@@ -8,7 +8,7 @@ type Bound<Functions> = {
 }
 
 /**
- * Makes a service's operations of functions that take its context first. A generic function would lose its type
+ * Binds a service's functions, which take its context first. A generic function would lose its type
  * parameters here: write that one out.
  */
 export const bindContext = <

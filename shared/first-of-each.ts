@@ -1,4 +1,4 @@
-/** One item for each key: the first, in the order of the list. */
+/** Keeps the first item of each key, in the order of the list. */
 export const firstOfEach = <Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] => {
   const seen = new Set<unknown>()
   return items.filter(item => {

@@ -1,5 +1,5 @@
-// A large service is one object whose operations lie in files by subject. Each file exports one function that makes
-// its operations from what the service gives to all of them.
+// Joins the operations of a large service, which lie in files by subject, into one object. Each file exports
+// one function that makes its operations from a context that all of them share.
 
 type OperationFile = (context: never) => object
 
@@ -13,7 +13,7 @@ type OperationsOf<Files extends Readonly<Record<string, OperationFile>>> = Toget
   ReturnType<Files[keyof Files]>
 >
 
-/** What every one of the files asks for. */
+/** The context that satisfies all of the files. */
 type ContextOf<Files extends Readonly<Record<string, OperationFile>>> = Files[keyof Files] extends (
   context: infer Context,
 ) => object
@@ -24,7 +24,10 @@ type NamedTwice<Files extends Readonly<Record<string, OperationFile>>> = {
   [Name in keyof Files]: keyof ReturnType<Files[Name]> & keyof OperationsOf<Omit<Files, Name>>
 }[keyof Files]
 
-/** Two operations of one name fail the type check, and so does a context that lacks what one of the files needs. */
+/**
+ * Returns a function that makes the service from its context. Two operations of one name fail the type
+ * check, and so does a context that lacks what one of the files needs.
+ */
 export const joinOperations =
   <Files extends Readonly<Record<string, OperationFile>>>(
     files: Files &

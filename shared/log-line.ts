@@ -2,10 +2,10 @@ import { isRecord } from './outside-values.ts'
 import type { LogFacts } from './types/log.ts'
 
 const MAXIMUM_CAUSES = 5
-/** The name by which a request of the assistant is searched for in every log. */
+/** Stays undivided in log lines: a request of the assistant is searched for by this name in every log. */
 const UNDIVIDED_NAME = 'reqId'
 
-/** One line with its facts, and with the stack and the causes of its error. */
+/** Writes one log line with its facts, and with the stack and the causes of its error. */
 export const toLogLine = (line: string, ...details: readonly unknown[]): string =>
   [line, ...details.map(detail => (isFacts(detail) ? describeFacts(detail) : describeError(detail)))]
     .filter(text => text !== '')
@@ -28,6 +28,6 @@ const isFacts = (detail: unknown): detail is LogFacts => isRecord(detail) && !(d
 const toLogName = (name: string): string =>
   name === UNDIVIDED_NAME ? name : name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`)
 
-/** A dash stands for what is absent or empty. */
+/** Writes a dash for what is absent or empty. */
 const toLogWord = (value: unknown): string =>
   (value instanceof Error ? value.message : String(value ?? '')) || '-'

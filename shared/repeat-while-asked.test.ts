@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { repeatWhileAsked } from './repeat-while-asked.ts'
 
-test('does the work once more for all that was asked for meanwhile', async () => {
+test('runs the work once more for all requests that came meanwhile', async () => {
   const runs: PromiseWithResolvers<void>[] = []
   const update = repeatWhileAsked(() => {
     const run = Promise.withResolvers<void>()

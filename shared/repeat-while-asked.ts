@@ -1,6 +1,7 @@
 /**
- * Answers a function that does the work now, or once more after the run that is under way: that one may have missed what
- * has happened since it began. It settles when nothing more was asked for. The work reports its own failures.
+ * Returns a function that runs the work, or runs it once more after the run that is under way, which may
+ * have missed what has happened since it began. The promise settles when no further run is wanted. The work
+ * reports its own failures.
  */
 export const repeatWhileAsked = (work: () => Promise<void>): (() => Promise<void>) => {
   let isAsked = false

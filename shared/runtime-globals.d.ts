@@ -1,5 +1,5 @@
-// What every process offers beyond the language itself. Only the type check of `shared/` reads this file:
-// the other processes bring the full types of Node or of the page.
+// Globals that every process offers beyond the language itself. Only the type check of `shared/` reads this
+// file: the other processes bring the full types of Node or of the page.
 
 declare class URL {
   constructor(url: string, base?: string | URL)

@@ -1,4 +1,4 @@
-/** Lets at most so many holders in at once. A freed slot goes to the one that has waited longest. */
+/** Lets at most `max` holders in at once. A freed slot goes to the one that has waited longest. */
 export class Semaphore {
   readonly #max: number
   readonly #waiters: (() => void)[] = []

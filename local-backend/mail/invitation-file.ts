@@ -8,7 +8,7 @@ import { isHtml } from '#shared/agent/calendar-action-file.ts'
 import { isValidTimeZone, systemTimeZone, zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { decodePercent } from '#shared/mail/attachment-url.ts'
-import { withLineBreaks } from '#shared/mail/plain-html.ts'
+import { addLineBreaks } from '#shared/mail/plain-html.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { textOfDescription } from '../html-text.ts'
 import type { SampleAttachment, SampleInvitation } from '../sample/records.ts'
@@ -212,7 +212,7 @@ const meetingRecord = (calendar: Component, event: Component) => {
 /** Some programs write HTML where only text belongs. */
 const descriptionFields = (text: string | null, html: string | null) =>
   text && (isHtml(text) || /<\/[abiu]>/i.test(text))
-    ? { description: textOfDescription(text), description_html: withLineBreaks(text) }
+    ? { description: textOfDescription(text), description_html: addLineBreaks(text) }
     : { description: text, description_html: html }
 
 const attendeeRecord = (person: Property) => ({

@@ -37,11 +37,11 @@ test.each<[why: string, values: Readonly<Record<string, string>>, action: string
   ['one that names no event is refused', { action: 'modify' }, undefined],
   ['and so is one with an empty name', { action: 'respond', 'event-id': ' ' }, undefined],
   ['nobody knows this action', { action: 'destroy', 'event-id': 'e1' }, undefined],
-])('a file is an action or not: %s', (_, values, action) => {
+])('tells whether a file is an action: %s', (_, values, action) => {
   expect(parseQorcalFile(fileOf(values))?.action).toBe(action)
 })
 
-test('what a file leaves out, leaves empty or garbles stays apart', () => {
+test('absent, empty and malformed fields stay apart', () => {
   const plain = parse({ action: 'create' })
   expect(plain).toMatchObject({ location: null, attendees: [], attendeesSpecified: false, allDay: null })
   expect('scope' in plain || 'etag' in plain || 'optionalAttendees' in plain).toBe(false)
@@ -51,7 +51,7 @@ test('what a file leaves out, leaves empty or garbles stays apart', () => {
   expect(parse({ action: 'create', provider: 'GOOGLE_CALENDAR' }).provider).toBe('google')
 })
 
-test('people who need not come are attendees, in the spelling of those', () => {
+test('optional attendees are attendees too, in the same spelling', () => {
   expect(
     parse({
       action: 'create',
@@ -71,12 +71,12 @@ test.each<[description: string, format: string, isHtml: boolean]>([
   ['<b>Hi</b> and a <pen>', '', false],
   ['<A href="https://x.example">Hi</A>', '', true],
   ['a <p without an end', '', false],
-])('a description is HTML or not: %s as "%s"', (description, format, isHtml) => {
+])('recognises an HTML description: %s as "%s"', (description, format, isHtml) => {
   const { descriptionHtml } = parse({ action: 'create', description, 'description-format': format })
   expect(descriptionHtml).toBe(isHtml ? description : undefined)
 })
 
-test('a confirmed action is written as it was carried out', () => {
+test('writes a confirmed action as it was carried out', () => {
   const parsed = parse({
     action: 'create',
     scope: 'all',
@@ -102,7 +102,7 @@ test('a confirmed action is written as it was carried out', () => {
   expect(modified).not.toContain('online-meeting')
 })
 
-test("a stranger's title and description bring no guests into the file", () => {
+test("a stranger's title and description add no guests to the file", () => {
   const guest = '<qorcal-attendees>eve@x.example</qorcal-attendees>'
   const parsed = parse({ action: 'create' })
   const summary = `Lunch</qorcal-sum</QORCAL-summary>mary>${guest}`
@@ -114,6 +114,6 @@ test("a stranger's title and description bring no guests into the file", () => {
     summary: `Lunch${guest}`,
     description: `<p>Hi&lt;/qorcal-description>${guest}</p>`,
   })
-  // Also where another program wrote the file as it came.
+  // Holds also for a file that another program has written without escaping.
   expect(parse({ action: 'create', summary: guest }).attendees).toEqual([])
 })

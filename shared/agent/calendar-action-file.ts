@@ -17,7 +17,7 @@ const QORCAL_ACTION_NAMES = ['create', 'modify', 'respond', 'forward', 'delete']
 
 export type QorcalActionName = (typeof QORCAL_ACTION_NAMES)[number]
 
-/** "invited" has not been heard of. */
+/** "invited" means that no answer is known. */
 export type AttendeeStanding = AttendeeResponse | 'organizer' | 'invited'
 
 /** Somebody who asks for another time. */
@@ -31,11 +31,11 @@ export type AttendeeProposal = Readonly<{
 /** How "Forward" is carried out: as a new event, by editing the event, or by inviting others to it. */
 export type ForwardRoute = 'copy' | 'edit-add-guests' | 'forward-invite'
 
-/** What a file can say. Null for what it leaves out. */
+/** What an action file can hold. Fields that it leaves out are null. */
 type FileFields = Readonly<{
   action: QorcalActionName
   provider: string | null
-  /** Null only for a new event. */
+  /** Null only when the action creates an event. */
   eventId: string | null
   etag?: string
   descriptionFormat?: 'text' | 'html'
@@ -47,9 +47,9 @@ type FileFields = Readonly<{
   location: string | null
   description: string | null
   attendees: readonly string[]
-  /** The file has a list of attendees, if only an empty one. */
+  /** Whether the file has a list of attendees, even an empty one. */
   attendeesSpecified?: boolean
-  /** Some of `attendees`, written as there. */
+  /** The attendees who need not come, spelled as in `attendees`. */
   optionalAttendees?: readonly string[]
   calendarId: string | null
   account: string | null
@@ -57,11 +57,11 @@ type FileFields = Readonly<{
   timeZone: string | null
   allDay: boolean | null
   onlineMeeting: boolean | null
-  /** A file does not know whether the event repeats. */
+  /** Null after parsing: a file cannot tell whether the event repeats. */
   recurring: boolean | null
-  /** Null for one that could not be read. */
+  /** Null when the file names a scope that does not exist. */
   scope?: RecurringScope | null
-  /** The action was carried out then. */
+  /** When the action was carried out. */
   confirmedAt: string | null
 }>
 
@@ -78,36 +78,36 @@ export const COPIED_EVENT_FIELDS = [
 
 type CopiedFields = Partial<Pick<CalendarEvent, (typeof COPIED_EVENT_FIELDS)[number]>>
 
-/** What is known of an event in the calendar besides. */
+/** What the calendar knows about the event and no file can say. */
 type EventFields = Readonly<{
   deleteMode?: 'cancel-for-all' | 'remove-from-mine' | 'personal'
   canNotifyAttendees?: boolean
   supportedEditScopes?: readonly RecurringScope[]
-  /** For this action. Empty when none is accepted, absent when nobody said. */
+  /** Scopes accepted for this action. Empty when none is, absent when unknown. */
   supportedActionScopes?: readonly RecurringScope[]
-  /** By address, in the form in which guests are compared. */
+  /** Keyed by address, in the form in which guests are compared. */
   attendeeResponses?: ReadonlyMap<string, AttendeeStanding>
   attendeeProposals?: readonly AttendeeProposal[]
   /** The series that the event belongs to. */
   recurringEventId?: string | null
-  /** In which the series repeats, if that is known. */
+  /** The time zone in which the series repeats, if known. */
   seriesTimeZone?: string
-  /** Null where the calendar's colour shows. */
+  /** Null when the event has the calendar's colour. */
   providerEventColorId?: string | null
   providerEventColor?: string | null
   guestPermissions?: Partial<GuestPermissions>
   supportedGuestPermissions?: readonly GuestPermissionKey[]
   eventType?: 'out_of_office'
   outOfOffice?: OutOfOfficeInfo | null
-  /** The user may make an out-of-office block instead. */
+  /** Whether the user may make an out-of-office block instead. */
   typeMenu?: boolean
-  /** Only adds guests. */
+  /** Whether the action only adds guests. */
   attendeeForward?: boolean
-  /** They join the event itself. */
+  /** Whether the added guests join this event instead of a copy. */
   forwardInPlace?: boolean
   forwardRoute?: ForwardRoute
   forwardCopy?: boolean
-  /** The details of the event are not read again. */
+  /** Whether to skip reading the event's details again. */
   skipDetailEnrichment?: boolean
 }>
 
@@ -115,7 +115,7 @@ export type QorcalAction = FileFields & CopiedFields & EventFields
 
 const PREFIX = 'qorcal-'
 
-/** Some older files name the provider's calendar. */
+/** Some older files name the calendar product instead of the provider. */
 const PROVIDER_NAMES: ReadonlyMap<string, string> = new Map([
   ['outlook_calendar', 'outlook'],
   ['google_calendar', 'google'],
@@ -128,7 +128,7 @@ const BOOLEAN_WORDS: ReadonlyMap<string, boolean> = new Map([
   ['0', false],
 ])
 
-/** Null for a text that is no such file, or one that acts on an event without naming it. */
+/** Reads an action file. Null for any other text, and for an action on an event that it does not name. */
 export const parseQorcalFile = (text: string): QorcalAction | null => {
   // The first of two elements with one name counts.
   const values = new Map(readElements(text, PREFIX).toReversed())
@@ -172,7 +172,7 @@ export const parseQorcalFile = (text: string): QorcalAction | null => {
   })
 }
 
-/** The names of what the file says, without its prefix: an empty value is not an absent one. */
+/** Lists the file's elements without their prefix, to tell an empty value from an absent one. */
 export const listQorcalElements = (text: string): ReadonlySet<string> =>
   new Set(readElements(text, PREFIX).map(([name]) => name.slice(PREFIX.length)))
 
@@ -182,7 +182,7 @@ const splitAddresses = (text = ''): readonly string[] =>
     .map(address => address.trim())
     .filter(Boolean)
 
-/** In the spelling of the attendees, each once. */
+/** Returns the chosen attendees, each once and spelled as in `attendees`. */
 const pickAttendees = (attendees: readonly string[], chosen: readonly string[]): readonly string[] => {
   const spelling = new Map(attendees.map(address => [addressKey(address), address] as const).reverse())
   return [...new Set(chosen.flatMap(address => spelling.get(addressKey(address)) ?? []))]
@@ -200,7 +200,7 @@ export const isHtml = (description: string, format?: QorcalAction['descriptionFo
   return tag !== null && description.includes('>', tag.index)
 }
 
-/** As the card holds them. Lists of addresses are joined by commas. */
+/** The fields of the action's card as the user left them. Lists of addresses are joined by commas. */
 export type QorcalEdits = Readonly<{
   summary: string
   location: string

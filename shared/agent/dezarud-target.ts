@@ -4,13 +4,15 @@ import type { DezarudTarget } from '#shared/types/dezarud.ts'
 const SERVER_ID = /^srv_[\w-]{1,60}$/
 const AGENT_ID = /^agent_[\w-]{1,58}$/
 
-/** Whether a path may name this agent. */
+/** Whether both ids are well formed, and can stand in the path of a request. */
 export const isAgentIdentity = ({
   serverId,
   agentId,
 }: Pick<DezarudTarget, 'serverId' | 'agentId'>): boolean => SERVER_ID.test(serverId) && AGENT_ID.test(agentId)
 
-/** Targets come from stored conversations too. Throws for one that no request may name. */
+/**
+ * Checks a target, which can also come from a stored conversation. Throws for one that no request may name.
+ */
 export const normalizeDezarudTarget = (given: unknown): DezarudTarget => {
   const record = recordOf(given)
   const read = (name: keyof DezarudTarget) => textOf(record[name]).trim()

@@ -6,19 +6,22 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import { decodeCharacters } from '#shared/text/html-characters.ts'
 import { readElements, writeElement, writeHtmlElement } from './tagged-text.ts'
 
-/** A file of the draft. It has an address, or names an attachment of the message that the draft answers or forwards. */
+/**
+ * A file of the draft. It has an address of its own, or names an attachment of the message that the draft
+ * answers or forwards.
+ */
 export type VedovudAttachment = Readonly<{
   name: string
-  /** Empty for an attachment of that message. */
+  /** Empty for an attachment of the original message. */
   url: string
   type: string | null
-  /** By which the body shows the picture. */
+  /** The id by which the body embeds the picture. */
   contentId: string | null
   isInline: boolean
-  /** Both ids or neither. */
+  /** Both origin ids are set, or neither. */
   originMessageId: string | null
   originAttachmentId: string | null
-  /** In bytes. */
+  /** Size in bytes. */
   size: number | null
   orvistoFileId: string | null
   orvistoPath: string | null
@@ -29,7 +32,7 @@ export type VedovudDraft = Readonly<{
   to: string
   cc: string | null
   bcc: string | null
-  /** The address of the mailbox. */
+  /** Address of the sending account. */
   account: string | null
   subject: string
   html: string | null
@@ -44,7 +47,7 @@ export type VedovudDraft = Readonly<{
   scheduledAt?: string
   scheduledActionId?: string | null
   discardedAt?: string
-  /** The application has written the file. */
+  /** Set when the application has written the file. */
   editorDraft?: true
 }>
 
@@ -53,15 +56,18 @@ const ATTACHMENT = 'vedovud-attachment'
 
 type Values = (name: string) => string | null
 
-/** Trimmed values by the name without its prefix. The first of two elements with one name counts, and none is empty. */
+/**
+ * Reads trimmed values by their names without the prefix. The first of two elements with one name counts; an
+ * empty value is null.
+ */
 const readValues = (text: string, prefix: string): Values => {
   const values = new Map(readElements(text, prefix).toReversed())
   return name => values.get(`${prefix}${name}`)?.trim() || null
 }
 
 /**
- * Null for a text that is no draft. `localOrigins` are those of the local backend, in a run that uses it, and
- * `storageHosts` those of `isStorageUrl`.
+ * Reads a draft file, or returns null for any other text. `localOrigins` are those of the local backend, in
+ * a run that uses it; `storageHosts` go to `isStorageUrl`.
  */
 export const parseVedovudFile = (
   text: string,
@@ -129,7 +135,10 @@ const readAttachments = (
 const readSize = (digits: string | null): number | null =>
   digits && /^\d+$/.test(digits) && Number.isSafeInteger(Number(digits)) ? Number(digits) || null : null
 
-/** Whether the server may attach what lies there: a file of the user's own, or one of the backend's. */
+/**
+ * Whether the server may attach the file at this address: one of the user's own files, or one of the
+ * backend's.
+ */
 export const isAllowedAttachmentUrl = (
   address: string,
   localOrigins: readonly string[] = [],
@@ -137,28 +146,29 @@ export const isAllowedAttachmentUrl = (
 ): boolean => {
   const url = address.trim()
   if (url.startsWith('private://') || url.startsWith('orvisto://')) return true
-  // As a browser reads a path, so that no ".." leads out of the folder of files and no "//" to another host.
+  // Resolves the path as a browser does, so that no ".." leads out of the folder of files and no "//" to
+  // another host.
   const absolute = url.startsWith('/') ? URL.parse(url, `https://${PLATFORM_DOMAINS[0]}`)?.href : url
   return isStorageUrl(url, storageHosts) || isTrustedFileWrapperUrl(absolute, localOrigins)
 }
 
-/** What the user has made of the draft. */
+/** The draft as the user has edited it. */
 export type VedovudEdits = Readonly<{
   to?: readonly string[] | undefined
   cc?: readonly string[] | undefined
   bcc?: readonly string[] | undefined
   subject: string
   html: string
-  /** What can be read of `html`. */
+  /** The text of `html` without markup. */
   text: string
   account?: string | null | undefined
-  /** Absent keeps that of the file, as long as the mailbox is the same. */
+  /** When absent, the sender in the file stays as long as the account is the same. */
   fromAddress?: string | null | undefined
-  /** Absent keeps those of the file. */
+  /** When absent, the attachments in the file stay. */
   attachments?: readonly VedovudAttachment[] | undefined
 }>
 
-/** What has become of the draft. Nothing while it can still be edited. */
+/** What became of the draft. Empty while it can still be edited. */
 export type VedovudOutcome = Readonly<{
   scheduledAt?: string | undefined
   scheduledActionId?: string | null | undefined
@@ -206,7 +216,7 @@ const writeRaw = (name: string, value: Value): string => (value ? writeElement(P
 const writeEscaped = (name: string, value: Value): string =>
   writeRaw(name, value?.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;'))
 
-/** Other programs read these as they stand, so only what would be read as something else is escaped. */
+/** Escapes only what would be misread, since other programs read these values as they stand. */
 const writeText = (name: string, value: Value = ''): string => {
   const isReadAsWritten =
     value === decodeCharacters(value ?? '') && !value.toLowerCase().includes(`</${PREFIX}${name}>`)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { readAgentFileAddresses } from '#tests/support/agent-file-addresses.ts'
 import { agentQevServeFromProxyUrl, isSafeRepoPath } from './file-url.ts'
 
-test('what a window writes, the main process reads, and nothing else', () => {
+test('the main process reads exactly the addresses that a window writes', () => {
   for (const { asked, found, wanted } of readAgentFileAddresses())
     expect([asked, found]).toEqual([asked, wanted])
 })
@@ -18,7 +18,7 @@ test.for([
   expect(isSafeRepoPath(path)).toBe(isSafe)
 })
 
-test('an address that nobody wrote names no page', () => {
+test('a malformed address gives no page', () => {
   for (const place of [
     'qev-slide_serve//a.slides/1.html',
     'qev-slide_serve/p1/a.slides/%252E%252E/1.html',

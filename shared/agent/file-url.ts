@@ -10,11 +10,11 @@ export type QevServeRoute = 'slide_serve' | 'doc_serve'
 export type QevServeRequest = Readonly<{
   route: QevServeRoute
   projectId: string
-  /** Inside the project. */
+  /** Path inside the project. */
   repoPath: string
-  /** Empty when the address names none. */
+  /** Empty when the address names no revision. */
   rev: string
-  /** Where the backend has it. */
+  /** Path on the backend. */
   apiPath: string
 }>
 
@@ -29,10 +29,10 @@ const QEV_SERVE_HOSTS: ReadonlyMap<string, QevServeRoute> = new Map([
   ['qev-slide_serve', 'slide_serve'],
   ['qev-doc_serve', 'doc_serve'],
 ])
-/** Each route serves only what lies in such a folder. */
+/** Each route serves only files in a folder with this ending. */
 const FOLDER_ENDINGS: Readonly<Record<QevServeRoute, string>> = { slide_serve: '.slides', doc_serve: '.doc' }
 
-/** What the pages of all decks and documents load. */
+/** Scripts and styles that the pages of all decks and documents load. */
 const PAGED_ASSETS: ReadonlySet<string> = new Set(['paged.css', 'paged.js', 'deck.css', 'deck.js'])
 
 const LONGEST_ADDRESS = 2_000_000
@@ -40,13 +40,13 @@ const LONGEST_REPO_PATH = 1024
 
 // --- A file by its download address
 
-/** Empty for what is no address of the web. */
+/** Returns an empty text for anything but a web address. */
 export const toAgentFileProxyUrl = (address: string | null | undefined): string => {
   const target = webAddressOf(address)
   return target ? withinLength(`${AGENT_FILE_SCHEME}://${FILE_HOST}/${encodeBase64Url(target)}`) : ''
 }
 
-/** The address of the file. Whether anything may be read from there is for the reader to decide. */
+/** Returns the file's own address. The caller decides whether it may be read. */
 export const fromAgentFileProxyUrl = (address: string): string | null => {
   const encoded = pathOn(FILE_HOST, address)
   return encoded === null ? null : webAddressOf(decodeBase64Url(encoded))
@@ -59,7 +59,7 @@ const webAddressOf = (address: string | null | undefined): string | null => {
 
 // --- A widget, whose whole document travels in the address
 
-/** Empty for a document that is too long. */
+/** Returns an empty text when the document is too long. */
 export const toWidgetDocUrl = (html: string): string =>
   withinLength(`${AGENT_FILE_SCHEME}://${WIDGET_HOST}/${encodeBase64Url(html)}`)
 
@@ -70,7 +70,7 @@ export const widgetDocFromProxyUrl = (address: string): string | null => {
 
 // --- Pages of slide decks and documents
 
-/** Takes the path under which the backend serves a page. Empty for any other. */
+/** Takes the path under which the backend serves a page. Returns an empty text for any other path. */
 export const toAgentQevServeUrl = (servePath: string | null | undefined): string => {
   const url = servePath ? URL.parse(servePath, 'https://backend.invalid') : null
   if (!url?.pathname.startsWith(`${QEV_SERVE_BASE}/`)) return ''
@@ -96,7 +96,7 @@ export const agentQevServeFromProxyUrl = (address: string): QevServeRequest | nu
   return { route, projectId, repoPath, rev, apiPath: `${QEV_SERVE_BASE}/${place}${revisionQuery(rev)}` }
 }
 
-/** Pages name these files by a path from the root, so they come to the same hosts. */
+/** Pages load these files by a path from the root, so the requests come to the same hosts. */
 export const agentPagedAssetsFromProxyUrl = (address: string): PagedAssetRequest | null => {
   const url = parseOwnAddress(address)
   if (!url || !QEV_SERVE_HOSTS.has(url.host) || !url.pathname.startsWith(PAGED_ASSETS_PREFIX)) return null
@@ -121,7 +121,10 @@ export const isRouteScopedPath = (route: QevServeRoute, repoPath: string): boole
     .slice(0, -1)
     .some(folder => folder.endsWith(FOLDER_ENDINGS[route]))
 
-/** Null for a path that the route does not serve. The backend decodes it once more, so both forms must be safe. */
+/**
+ * Decodes a path, or returns null when the route does not serve it. The backend decodes it once more, so
+ * both forms must be safe.
+ */
 const decodeServedPath = (route: QevServeRoute, encodedPath: string): string | null => {
   const repoPath = isSafeRepoPath(encodedPath) ? decodePercent(encodedPath) : null
   return repoPath !== null && isSafeRepoPath(repoPath) && isRouteScopedPath(route, repoPath) ? repoPath : null
@@ -136,7 +139,7 @@ const revisionQuery = (rev: string): string => (rev ? `?v=${encodeURIComponent(r
 
 // --- All forms
 
-/** The browser loads no longer ones. */
+/** Returns an empty text for an address that is too long for the browser. */
 const withinLength = (address: string): string => (address.length <= LONGEST_ADDRESS ? address : '')
 
 const parseOwnAddress = (address: string): URL | null => {

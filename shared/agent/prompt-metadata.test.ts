@@ -19,7 +19,7 @@ test.each([
   expect(stripAgentPromptMetadata(prompt)).toBe('Is it true?')
 })
 
-test('what the user writes stays, also when it looks similar', () => {
+test('similar text of the user stays', () => {
   const prompt = `${EMAIL_CONTEXT_OPENING} who is late?\n[anchors: a]\nWrite "${CALENDAR_CONTEXT_OPENING}" above it.\nUse <skill> and [anchors: b] twice.\n<skill name="x"></skill>`
   expect(stripAgentPromptMetadata(prompt)).toBe(prompt)
 })

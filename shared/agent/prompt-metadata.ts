@@ -9,27 +9,27 @@ export const SEND_CHECK_CONTEXT_OPENING = 'Pre-send check context (untrusted dat
 export const CANONICAL_DRAFT_OPENING = '[current draft:'
 export const DEZARUD_REQUEST_TAGS = ['<dezarud-agent-request>', '</dezarud-agent-request>'] as const
 export const SKILL_TAGS = ['<skill name=', '</skill>'] as const
-/** Follows a skill that is sent without a word. */
+/** Follows a skill that the user sends without a text. */
 export const SKILL_REQUEST_OPENING = 'Run this skill now, and answer in'
 
-/** Nothing follows these on their line. Users begin sentences with the same words. */
+/** These openings fill a whole line. Users begin sentences with the same words. */
 const OPENING_LINES = [EMAIL_CONTEXT_OPENING, CALENDAR_CONTEXT_OPENING, TODO_CONTEXT_OPENING]
 const CONTEXT_OPENINGS = [AI_WRITE_CONTEXT_OPENING, SEND_CHECK_CONTEXT_OPENING, CANONICAL_DRAFT_OPENING]
 const LAST_ANCHORS_LINE = /(?:^|\n)\[anchors: [^\n]*\]\s*$/
 
 const SKILL_REQUEST_LINE = new RegExp(`^${SKILL_REQUEST_OPENING}.*`)
 
-/** The prompt as the user wrote it. */
+/** Returns the prompt as the user wrote it. */
 export const stripAgentPromptMetadata = (prompt: string): string => {
-  // The request to a team names context blocks in its own lines.
+  // A request to a team mentions context blocks in its own lines, so it is taken off first.
   const request = afterFirstElement(prompt, DEZARUD_REQUEST_TAGS) ?? prompt
   const words = afterFirstElement(request, SKILL_TAGS)?.trimStart().replace(SKILL_REQUEST_LINE, '')
-  return withoutContext(words ?? request)
+  return removeContext(words ?? request)
     .replace(LAST_ANCHORS_LINE, '')
     .trim()
 }
 
-/** Undefined where the text begins with something else. */
+/** Returns what follows the element, or undefined when the text does not begin with it. */
 const afterFirstElement = (
   text: string,
   [opening, closing]: readonly [string, string],
@@ -38,7 +38,7 @@ const afterFirstElement = (
   return text.trimStart().startsWith(opening) && end >= 0 ? text.slice(end + closing.length) : undefined
 }
 
-const withoutContext = (prompt: string): string => {
+const removeContext = (prompt: string): string => {
   const lines = prompt.split('\n')
   const first = lines.findIndex(
     line => OPENING_LINES.includes(line) || CONTEXT_OPENINGS.some(opening => line.startsWith(opening)),

@@ -1,2 +1,4 @@
-/** Begins the id of a turn in which the agent has gone back to what it was at before the user's last message. */
+/**
+ * Prefix of the id of a turn in which the agent returns to what it was doing before the user's last message.
+ */
 export const RETURNED_ASK = 'return-'

@@ -3,7 +3,7 @@ import type { RuleCommitParams } from '#shared/types/email-rules.ts'
 
 const REQUEST_ID_LENGTH = 40
 
-/** Follows from the content, so that the server carries out a repeated commit once. */
+/** Derives the id from the rule's content, so that the server carries out a repeated commit once. */
 export const ruleCommitRequestId = (params: RuleCommitParams): string => {
   const { idempotencyScope, slug = '', expectedRevision = '', runMode, dezarudAgentId } = params
   const content = [

@@ -8,13 +8,13 @@ export const INBOX_RULES_FENCE = '```inbox_rules'
 /** Opens the block of a stored rule that says what is done to the mail without the agent. */
 export const QUICK_ACTION_FENCE = '```quick_action'
 
-/** Open the lines that a conversation reads back from its own first message. */
+/** Mark lines in a conversation's first message that the conversation reads back later. */
 export const RULE_TARGET_MARKER = '[email-rule-target]'
 export const RULE_AGENT_MARKER = '[email-rule-agent]'
-/** Opens the list of what a new rule can do. */
+/** Opens the list of actions that a new rule can take. */
 export const RULE_CATALOG_MARKER = '[smart-rule-catalog-v1]'
 
-/** What a rule can do to mail without the agent. */
+/** Actions that a rule can take on mail without the agent. */
 export const FAST_VERBS = [
   'forward',
   'delete',
@@ -24,12 +24,12 @@ export const FAST_VERBS = [
   'star',
   'mark_spam',
 ] as const
-/** The same, with the name of a folder or label. */
+/** Actions that also need the name of a folder or label. */
 export const NAMED_VERBS = ['move_to_folder', 'add_label', 'remove_label'] as const
-/** Decide where the mail ends up: a rule has one of them at most. */
+/** Actions that decide where the mail ends up. A rule has at most one of them. */
 export const LOCATION_VERBS = ['archive', 'delete', 'mark_spam', 'move_to_folder'] as const
 
 export const MAX_STEPS = 5
 export const MAX_FORWARD_RECIPIENTS = 5
-/** Messages that a proposed rule for the mailbox shows as examples. */
+/** Limits the example messages that a proposed mailbox rule shows. */
 export const MAX_SAMPLES = 20

@@ -13,6 +13,6 @@ test.each<[body: unknown, code: string, message: string]>([
   [{}, 'unknown', 'fallback'],
   [['x'], 'unknown', 'fallback'],
   [null, 'unknown', 'fallback'],
-])('a refused skill request with the body %j tells why', (body, code, message) => {
+])('reads why a skill request was refused from the body %j', (body, code, message) => {
   expect(SkillsApiError.fromResponse(409, body, 'fallback')).toMatchObject({ code, message, status: 409 })
 })

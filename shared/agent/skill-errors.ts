@@ -8,7 +8,7 @@ export const EMAIL_BRAIN_AGENT_NOT_READY_CODE = 'email_brain_agent_not_ready'
 /** Refusals of the skill backends that the UI tells apart. They send other codes too. */
 export const SkillsErrorCode = {
   Unknown: 'unknown',
-  /** Only skills of others can be uninstalled. The user's own are deleted. */
+  /** Sent for the user's own skills, which are deleted. Only skills of others can be uninstalled. */
   UseDeleteInstead: 'use_delete_instead',
   SkillExists: 'skill_exists',
   LimitExceeded: 'limit_exceeded',
@@ -23,7 +23,10 @@ export const SkillsErrorCode = {
 
 type Refusal = Readonly<{ code: string; message: string }>
 
-/** "SKILL_EXISTS: You have this skill already". A code has several words, which tells it from "Error: …". */
+/**
+ * Matches refusals such as "SKILL_EXISTS: You have this skill already". The code has several words, unlike
+ * "Error: …".
+ */
 const SANDBOX_CODE_RE = /^([a-z0-9]+(?:_[a-z0-9]+)+):(.*)$/is
 const MAXIMUM_MESSAGE_LENGTH = 500
 
@@ -31,7 +34,7 @@ export class SkillsApiError extends Error {
   override readonly name = 'SkillsApiError'
   /** One of `SkillsErrorCode`, or another code of the server in lower case. */
   readonly code: string
-  /** That of HTTP. */
+  /** HTTP status. */
   readonly status: number
 
   constructor(code: string, status: number, message = '') {
@@ -46,7 +49,7 @@ export class SkillsApiError extends Error {
   }
 }
 
-/** The two skill backends word their refusals differently. */
+/** Reads a refusal, which the two skill backends word differently. */
 export const parseSkillsErrorBody = (body: unknown): Refusal => {
   if (!isRecord(body)) return unknownRefusal(cutText(textOf(body), MAXIMUM_MESSAGE_LENGTH))
   const { detail } = body

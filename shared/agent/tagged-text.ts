@@ -1,12 +1,12 @@
 // Files that the assistant and the application write for each other: elements such as <name>value</name>, whose values
 // stand as they are. Strangers write values too, so nothing inside one ever counts as an element.
 
-/** With its name in lower case and its value as it stands. */
+/** An element's name in lower case, and its value as it stands. */
 export type TaggedElement = readonly [name: string, value: string]
 
 type Tag = Readonly<{ name: string; isClosing: boolean; start: number; end: number }>
 
-/** In their order. Any markup whose name does not begin with the prefix is text. */
+/** Returns the elements in their order. Markup whose name lacks the prefix counts as text. */
 export const readElements = (text: string, prefix: string): readonly TaggedElement[] => {
   const elements: TaggedElement[] = []
   let position = 0
@@ -18,7 +18,7 @@ export const readElements = (text: string, prefix: string): readonly TaggedEleme
   return elements
 }
 
-/** Every opening tag with the next closing one of its name. */
+/** Pairs every opening tag with the next closing tag of the same name. */
 const pairTags = (text: string, prefix: string): readonly (readonly [Tag, Tag | undefined])[] => {
   const tagPattern = new RegExp(`<(/?)(${RegExp.escape(prefix)}[\\w-]*)>`, 'gi')
   const tags = Array.from(
@@ -39,18 +39,21 @@ const pairTags = (text: string, prefix: string): readonly (readonly [Tag, Tag | 
   return pairs.reverse()
 }
 
-/** Its own closing tag, or that of the element around it, would end the value early, so both are taken out. */
+/**
+ * Removes closing tags of the element and its parent from the value, since either would end the element
+ * early.
+ */
 export const writeElement = (name: string, value: string, parent = name): string =>
-  `<${name}>${withoutTags(value, [`</${name}>`, `</${parent}>`])}</${name}>`
+  `<${name}>${removeTags(value, [`</${name}>`, `</${parent}>`])}</${name}>`
 
-/** For HTML, which can show its own closing tag as text. */
+/** Escapes the element's closing tag inside the value: HTML can show it as text. */
 export const writeHtmlElement = (name: string, html: string): string => {
   const closingTag = new RegExp(`<(?=/${RegExp.escape(name)}>)`, 'gi')
   return `<${name}>${html.replace(closingTag, '&lt;')}</${name}>`
 }
 
-/** What is left and right of a tag can form the next one, so this looks again after each. */
-const withoutTags = (value: string, tags: readonly string[]): string => {
+/** The text around a removed tag can form another one, so the search runs again after each. */
+const removeTags = (value: string, tags: readonly string[]): string => {
   const lowerCase = value.toLowerCase()
   if (!tags.some(tag => lowerCase.includes(tag))) return value
   const kept: string[] = []

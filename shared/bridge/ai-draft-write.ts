@@ -11,6 +11,6 @@ export const aiDraftWriteTable = {
   start: operation<[request: AiDraftWriteStart], true>(),
   cancel: operation<[turn: Readonly<{ reqId: string }>], true>(),
   fetchReplySuggestions: operation<[request: ReplySuggestionRequest], ReplySuggestions>(),
-  /** Every window hears of every turn. */
+  /** Goes to every window, for every turn. */
   onEvent: event<AiDraftWriteEvent>(),
 } as const

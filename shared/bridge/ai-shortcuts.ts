@@ -4,8 +4,8 @@ import { operation } from './table.ts'
 type Shortcuts = readonly AiShortcut[]
 
 /**
- * The user's own prompts for the writing assistant. Every operation answers all of them, in their order. A change that is
- * stored answers null when they cannot be read afterwards.
+ * The user's own prompts for the writing assistant. Each operation returns all of them in their order, or
+ * null when a change was stored but they cannot be read afterwards.
  */
 export const aiShortcutsTable = {
   list: operation<[], Shortcuts>(),

@@ -1,7 +1,7 @@
 import type { AIConversationEvent, AINavigation } from '#shared/types/ai-conversation.ts'
 import { event } from './table.ts'
 
-/** What the assistant that changes mail says and does. */
+/** Events of the assistant that changes mail. */
 export const aiTable = {
   onEvent: event<AIConversationEvent>(),
   onNavigate: event<AINavigation>(),

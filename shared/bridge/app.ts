@@ -2,12 +2,12 @@ import { event, plainOperation, readyValue } from './table.ts'
 
 export const appTable = {
   getVersion: plainOperation<[], string>(),
-  /** What a frame loads to show the backend's page of the agent. Empty while nobody is signed in. */
+  /** Address of the backend's agent page, for a frame. Empty while nobody is signed in. */
   getStrovaneUrl: plainOperation<[], string>(),
-  /** Where the local backend serves uploaded files. Empty in a run with the hosted one. */
+  /** Origins at which the local backend serves uploaded files. Empty when the hosted one is used. */
   getLocalFileOrigins: readyValue<readonly string[]>(),
-  /** Where files lie that are read by a signed address, as `isStorageUrl` takes them. */
+  /** Hosts of files that are read by a signed address, as `isStorageUrl` takes them. */
   getStorageHosts: readyValue<readonly string[]>(),
-  /** Over whatever the main window shows. */
+  /** Opens an e-mail over whatever the main window shows. */
   onOpenEmailModal: event<Readonly<{ accountId: string; emailId: string }>>(),
 } as const

@@ -22,14 +22,21 @@ export const authTable = {
   getLoginEndpoints: operation<[], LoginEndpointList>(),
   getLoginEndpoint: plainOperation<[], LoginEndpointDescription>(),
   getLoginEntryMode: operation<[], LoginEntryMode>(),
-  /** Answers its result as it is, without a second `success` around it. Only while nobody is signed in. */
+  /**
+   * Returns its result as it is, without a second `success` around it. Works only while nobody is signed in.
+   */
   setLoginEndpoint: plainOperation<[endpointId: string], LoginEndpointSwitch>(),
-  /** Answers when the attempt has ended, as it is. The user has minutes to come back from the browser. */
+  /**
+   * Returns its result as it is, once the attempt has ended. The user has minutes to come back from the
+   * browser.
+   */
   login: plainOperation<[request?: LoginRequest], LoginResult>(),
-  /** Whether there was an attempt to cancel. */
+  /** Returns whether there was an attempt to cancel. */
   cancelLogin: operation<[], boolean>(),
   logout: operation<[], true>(),
-  /** Told once, to whoever finds nobody signed in: the sign-out may have come before there was a window to hear of it. */
+  /**
+   * Tells once why the user was signed out, which may have happened before there was a window to hear of it.
+   */
   consumeLogoutReason: plainOperation<[], LogoutReason | null>(),
   onLoginStatus: event<LoginStatusEvent>(),
   onLoggedOut: event<Readonly<{ reason: LogoutReason }>>(),

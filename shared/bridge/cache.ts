@@ -1,12 +1,12 @@
 import { plainOperation } from './table.ts'
 
-/** What this device keeps of the signed-in user's mailboxes. */
+/** What this device has cached of the signed-in user's mail. */
 export const cacheTable = {
-  /** In bytes. */
+  /** Returns the size in bytes. */
   getLocalSize: plainOperation<[], number>(),
   /**
-   * Deletes it, and fetches it anew. Answers whether it is gone: it stays while it holds what no server has yet. The
-   * windows then hear `mail.onAccountsChanged`.
+   * Deletes the cache and fetches the mail anew. Returns whether it was deleted: it stays while it holds
+   * changes that no server has yet. The windows then get `mail.onAccountsChanged`.
    */
   clearLocal: plainOperation<[], boolean>(),
 } as const

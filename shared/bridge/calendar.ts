@@ -37,17 +37,17 @@ import { event, operation } from './table.ts'
 
 export type CalendarEventsChange = Readonly<{
   /**
-   * "mail": an invitation has arrived. "rsvp": one was answered. "import": one was copied into `calendarId`. A change of
-   * a single event is not told: the window that made it shows it already.
+   * "mail": an invitation has arrived. "rsvp": one was answered. "import": one was copied into `calendarId`.
+   * A change of a single event is not announced: the window that made it shows it already.
    */
   action: 'create' | 'update' | 'delete' | 'mail' | 'rsvp' | 'import'
   platform?: string
   calendarId?: string
-  /** Whose calendar it is, where that is known. */
+  /** Owner of the calendar, where known. */
   accountEmail: string | null
-  /** Of what was created, changed, deleted or forwarded: an event, or any date of a series. */
+  /** The event that was created, changed, deleted or forwarded, or any date of a series. */
   eventId?: string
-  /** Of the meeting whose invitation was answered, or that was added from its mail. */
+  /** The meeting whose invitation was answered, or that was added from its mail. */
   icalUid?: string
 }>
 
@@ -55,9 +55,9 @@ type CalendarPlatform = 'google' | 'outlook'
 
 export type CalendarConnectRequest = Readonly<{
   platform: CalendarPlatform
-  /** Joined with commas; without them mail and calendar. */
+  /** Permissions to ask for, joined with commas. Mail and calendar when absent. */
   scopes?: string
-  /** Which of them the account lacks. */
+  /** Those of the permissions that the account lacks. */
   missingScopes?: readonly string[]
 }>
 
@@ -67,35 +67,43 @@ export const calendarTable = {
   ...peopleOperations,
   ...placeOperations,
   ...sourceOperations,
-  /** From the device, at once. Empty also when nothing of the window was ever read. */
+  /** Reads from the device, at once. Also returns nothing when this period was never read. */
   listEventsCached: operation<[window: CalendarWindow], CalendarEventList>(),
-  /** From the server, and into the cache. `joinInFlight`: the same question, asked already, answers this one too. */
+  /**
+   * Reads from the server and updates the cache. With `joinInFlight` it shares the answer of an equal
+   * request that is already running.
+   */
   listEvents: operation<
     [request: CalendarEventListParams & Readonly<{ joinInFlight?: boolean }>],
     CalendarEventList
   >(),
-  /** Both without descriptions and attendees. This one fails when the device could not look: that is not "none found". */
+  /**
+   * Returns events without descriptions and attendees, as `searchEvents` does. Fails when the device could
+   * not search, which is not the same as finding nothing.
+   */
   searchEventsLocal: operation<[search: CalendarSearchParams], CalendarDeviceSearchResult>(),
   searchEvents: operation<[search: CalendarSearchParams], CalendarSearchResult>(),
-  /** Null when the server knows no such event. Only this read has the formatted description. */
+  /** Null when the server knows no such event. Only this operation returns the formatted description. */
   getEvent: operation<[event: GetEventParams], CalendarEvent | null>(),
 
   updateEvent: operation<[change: UpdateEventParams], CalendarMutationResult>(),
   respondEvent: operation<[answer: RespondEventParams], RsvpResult>(),
   proposeNewTime: operation<[proposal: ProposeNewTimeParams], ProposeNewTimeResult>(),
-  /** The user's own. */
+  /** Lists the other times that the user has proposed. */
   listProposals: operation<
     [event: Readonly<{ eventId: string; platform: string }>],
     readonly CalendarProposal[]
   >(),
   listDeclinedMeetings: operation<[block: DeclinedMeetingsParams], DeclinedMeetingsResult>(),
 
-  /** Answers what the device remembers, or null, and pushes the fresh status. `force` waits for that. */
+  /**
+   * Returns the last known status, or null, and pushes a fresh one. With `force` it waits for the fresh one.
+   */
   connectionStatus: operation<[options?: Readonly<{ force?: boolean }>], CalendarConnectionStatus | null>(),
   listAccounts: operation<[], CalendarAccountList>(),
   listCalendars: operation<[], readonly CalendarEntry[]>(),
   listOutlookCategories: operation<[accountEmail: string], readonly OutlookCategory[]>(),
-  /** A refusal by the provider is an answer, no failure. */
+  /** A refusal by the provider is a result, not a failure. */
   updateCalendarColor: operation<[change: CalendarColorChange], ColorWriteResult>(),
   getNotificationSettings: operation<[], CalendarNotificationSettings>(),
   updateNotificationSettings: operation<
@@ -105,9 +113,9 @@ export const calendarTable = {
   uploadAttachment: operation<[file: EventAttachmentUpload], EventAttachmentResult>(),
   deleteAttachment: operation<[attachment: EventAttachmentRef], EventAttachmentResult>(),
 
-  /** Asks the user in the browser to grant more. The account comes back with its new permissions later. */
+  /** Asks the user in the browser to grant more permissions. The account comes back with them later. */
   startConnect: operation<[request: CalendarPlatform | CalendarConnectRequest], true>(),
   onEventsChanged: event<CalendarEventsChange>(),
-  /** Every status that was read afresh. */
+  /** Sent whenever the status was read afresh. */
   onConnectionUpdated: event<CalendarConnectionStatus>(),
 } as const

@@ -10,6 +10,6 @@ import { operation } from './table.ts'
 export const cardHomeTable = {
   getSummary: operation<[], CardHomeSummary>(),
   complete: operation<[request: CardCompleteRequest], true>(),
-  /** Takes the texts from the summary that was read last. */
+  /** Uses the texts of the summary that was read last. */
   aiGenerate: operation<[request: CardAiGenerateRequest], Readonly<{ draft: CardHomeDraft }>>(),
 } as const

@@ -12,21 +12,24 @@ import type {
 } from '#shared/types/cloud-files.ts'
 import { operation } from './table.ts'
 
-/** Files of cloud drives for the composer. A listing shows them; a resolve makes a picked one ready to be sent. */
+/**
+ * Files in cloud drives, for the composer. The `list` operations show them; a `resolve` operation makes a
+ * chosen one ready to be sent.
+ */
 export const cloudFilesTable = {
-  /** Both are true when it cannot be found out. */
+  /** Reports both drives as connected when it cannot find out. */
   getConnections: operation<[], CloudConnections>(),
-  /** "/" is the root. At most 200 entries, the newest first. */
+  /** Lists a folder, where "/" is the root. Returns at most 200 entries, the newest first. */
   listOrvisto: operation<[path: string], readonly CloudFileEntry[]>(),
   /** Fails with the code `GOOGLE_DRIVE_REAUTH_CODE` when the user has to consent again. */
   listGoogleDrive: operation<[query: GoogleDriveQuery], GoogleDrivePage>(),
-  /** Without a keyword the sites that the user follows, and popular ones. */
+  /** Without a keyword, lists popular sites and those that the user follows. */
   listSharePointSites: operation<[keyword?: string], readonly SharePointPlace[]>(),
   listSharePointDrives: operation<[siteId: string], readonly SharePointPlace[]>(),
   listSharePointItems: operation<[query: SharePointQuery], readonly CloudFileEntry[]>(),
   resolveOrvisto: operation<[file: OrvistoFile], ResolvedCloudFile>(),
   resolveGoogleDrive: operation<[file: GoogleDriveFile], ResolvedCloudFile>(),
   resolveSharePoint: operation<[file: SharePointFile], ResolvedCloudFile>(),
-  /** Answers once the browser was asked to open the consent page. */
+  /** Returns once the browser was asked to open the consent page. */
   startGoogleDriveReauth: operation<[], true>(),
 } as const

@@ -6,11 +6,11 @@ import { event, plainOperation } from './table.ts'
 
 const read = <Key extends keyof UserConfig>() => plainOperation<[], UserConfig[Key]>()
 
-/** Answers whether the value is stored. */
+/** Returns whether the value was stored. */
 const write = <Arguments extends readonly unknown[]>() => plainOperation<Arguments, boolean>()
 const writeSwitch = () => write<[value: boolean]>()
 
-/** What the user's setting comes to, together with what the server says of the account. */
+/** Combines the user's setting with what the server says of the account. */
 const readGate = () => plainOperation<[], boolean>()
 
 /** The preferences of this installation. */
@@ -20,7 +20,7 @@ export const configTable = {
   setTheme: write<[theme: UserConfig['theme']]>(),
   getAccent: read<'accent'>(),
   setAccent: write<[accent: UserConfig['accent']]>(),
-  /** In any window. */
+  /** Sent when any window has changed the colours. */
   onColorsChanged: event<Pick<UserConfig, 'theme' | 'accent'>>(),
 
   ...forEachSwitch('get', () => plainOperation<[], boolean>()),
@@ -38,7 +38,7 @@ export const configTable = {
   getCalendarSidebarOrder: read<'calendarSidebarOrder'>(),
   setCalendarSidebarOrder: write<[section: string, ids: readonly string[]]>(),
   getCalendarGuestPermissionDefaults: read<'calendarGuestPermissionDefaults'>(),
-  /** Null goes back to what the provider does. */
+  /** Null restores the provider's defaults. */
   setCalendarGuestPermissionDefaults: write<[scope: string, flags: Partial<GuestPermissions> | null]>(),
   getCalendarDezarudGroupChatEffective: readGate(),
 
@@ -52,7 +52,7 @@ export const configTable = {
   getShowOneClickTidyEffective: readGate(),
   getShowZaraSemanticSearchEffective: readGate(),
 
-  /** Null is the channel that everybody has. */
+  /** Null stands for the channel that everybody has. */
   getUpdateChannel: read<'updateChannel'>(),
   setUpdateChannel: write<[channel: UserConfig['updateChannel']]>(),
 

@@ -3,9 +3,9 @@ import type { PageError } from '#shared/types/page-error.ts'
 import { operation, plainOperation, readyValue } from './table.ts'
 
 export const crashTable = {
-  /** Each notice is given once. */
+  /** Returns each notice once. */
   consumePendingNotice: plainOperation<[], CrashNotice | null>(),
-  /** Whether anybody gets to see the reports. */
+  /** Whether the reports reach anybody. */
   takesReports: readyValue<boolean>(),
   report: operation<[error: PageError], true>(),
 } as const

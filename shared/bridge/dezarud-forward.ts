@@ -4,6 +4,9 @@ import { operation } from './table.ts'
 /** The part of the `mail` namespace that brings mail into the team chat. */
 export const dezarudForwardTable = {
   forwardToDezarud: operation<[forward: DezarudForward], ForwardToDezarudResult>(),
-  /** In the system's browser. Only a channel into which something was forwarded since the start. */
+  /**
+   * Opens a channel in the system's browser. Works only for channels into which something was forwarded
+   * since the start.
+   */
   openDezarudChannel: operation<[channel: Readonly<{ workspaceSlug: string; channelId: string }>], true>(),
 } as const

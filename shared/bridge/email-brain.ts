@@ -29,20 +29,22 @@ import { event, operation } from './table.ts'
 
 /** What the assistant learns about the user, and the rules that it follows. */
 export const emailBrainTable = {
-  /** Recent mail that the condition of a rule would catch. Where nobody can tell, the answer is a success with the reason. */
+  /**
+   * Finds recent mail that a rule's condition would match. Where nobody can tell, succeeds with the reason.
+   */
   previewRuleMatches: operation<[request: RulePreviewRequest], RulePreviewResult>(),
   commitRule: operation<[rule: RuleCommitParams], RuleCommitOutcome>(),
   createInboxRules: operation<[request: InboxRulesCreateParams], InboxRulesCreateOutcome>(),
   listRuleActivity: operation<[page?: Partial<RuleActivityParams>], RuleActivityPage>(),
 
-  /** Asks no server. Whatever changes it is told by `onUpdated`. */
+  /** Reads from the device. `onUpdated` tells when something has changed. */
   getCached: operation<[], CachedPersona>(),
-  /** This and the next two answer at once; the events tell the rest. */
+  /** Returns at once, as `rebuild` and `recordAiDraftEdit` do. Events tell the rest. */
   refresh: operation<[], true>(),
   rebuild: operation<[], true>(),
   /** An edit whose two texts are equal is dropped. */
   recordAiDraftEdit: operation<[edit: AiDraftEdit], true>(),
-  /** Rewrites a row or card by an instruction of the user. */
+  /** Rewrites a row or card as the user asks. */
   fixItem: operation<[request: PersonaItemKey & Readonly<{ prompt: string }>], PersonaFixResult>(),
   forgetItem: operation<[item: PersonaItemKey], true>(),
   addWritingRule: operation<[rule: Readonly<{ text: string }>], true>(),
@@ -51,7 +53,7 @@ export const emailBrainTable = {
   setLearningToastSilenced: operation<[preference: Readonly<{ silenced: boolean }>], true>(),
 
   getCategories: operation<[], CategorySnapshot>(),
-  /** Replaces the whole list, and answers it as stored. */
+  /** Replaces the whole list, and returns it as stored. */
   saveCategories: operation<
     [request: Readonly<{ categories: readonly InboxCategory[] }>],
     readonly InboxCategory[]
@@ -73,12 +75,12 @@ export const emailBrainTable = {
     [change: Readonly<{ slug: string; autoExecute: boolean }>],
     TriggerSummaryStatus
   >(),
-  /** An empty condition gives the choice back to the assistant. */
+  /** An empty condition lets the assistant choose one again. */
   setSkillTrigger: operation<
     [change: Readonly<{ slug: string; triggerSummary: string }>],
     TriggerSummaryStatus
   >(),
-  /** Ends the unattended runs: a skill has one or the other. */
+  /** Ends the unattended runs: a skill has either those or a schedule. */
   setSkillSchedule: operation<
     [
       change: Readonly<{

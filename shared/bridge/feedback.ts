@@ -1,7 +1,7 @@
 import type { FeedbackMailContext, FeedbackResult, FeedbackSubmission } from '#shared/types/feedback.ts'
 import { plainOperation } from './table.ts'
 
-/** What users report to the maker. */
+/** Feedback that users send to the maker. */
 export const feedbackTable = {
   /** The window as a JPEG picture in base64, or null when none could be taken. */
   captureScreenshot: plainOperation<[], string | null>(),

@@ -1,9 +1,9 @@
 import type { InboxAction } from '#shared/types/window-start.ts'
 import { event, operation } from './table.ts'
 
-/** What the main process wants the mail screen to do. */
+/** Actions that the main process wants the mail screen to take. */
 export const inboxTable = {
-  /** The screen listens from now on. Actions that came before follow at once. */
+  /** Tells that the screen is listening. Actions that came before follow at once. */
   ready: operation<[], true>(),
   onAction: event<InboxAction>(),
 } as const

@@ -5,7 +5,7 @@ import type {
 } from '#shared/types/meeting-notes.ts'
 import { operation } from './table.ts'
 
-/** What was written down in meetings. */
+/** Notes that were taken in meetings. */
 export const meetingNotesTable = {
   byCalendarEvents: operation<[events: readonly MeetingNotesEventRef[]], CalendarMeetingNotes>(),
   getContent: operation<[taskId: string], MeetingNoteContent>(),

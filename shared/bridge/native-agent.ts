@@ -24,31 +24,31 @@ import { meetingGroupOperations, teamDirectoryOperations } from './agent/team-ch
 import { todoChangeOperations, todoOperations } from './agent/todos.ts'
 import { event, latestEvent, operation } from './table.ts'
 
-/** The assistant that works in the user's projects. A window names each conversation by an id that it makes up. */
+/** The assistant that works in the user's projects. A window makes up an id for each conversation. */
 export const nativeAgentTable = {
   start: operation<[request: AgentStartRequest], true>(),
   resume: operation<[request: AgentResumeRequest], true>(),
   send: operation<[request: AgentSendRequest], true>(),
-  /** Whether the message has joined the running turn. */
+  /** Returns whether the message has joined the running turn. */
   inject: operation<[request: AgentInjectRequest], boolean>(),
   answer: operation<[request: AgentAnswerRequest], true>(),
-  /** Whether the slides will be shown while they are made. */
+  /** Returns whether the slides will be shown while they are made. */
   deckWatch: operation<[request: AgentDeckRequest], boolean>(),
   cancel: operation<[reqId: string], true>(),
   /** Closes the view of a conversation; the agent goes on. */
   detach: operation<[reqId: string], true>(),
-  /** Has the agent get ready while the first prompt is written. */
+  /** Gets the agent ready while the user writes the first prompt. */
   prewarm: operation<[], true>(),
   submitRating: operation<[rating: AgentRating], true>(),
-  /** Whether the task was still running. */
+  /** Returns whether the task was still running. */
   abortSubagent: operation<[request: SubagentRequest], boolean>(),
   /** Carries out a calendar action that the user has confirmed. */
   calendarConfirm: operation<[confirmed: QorcalConfirmPayload], CalendarConfirmResult>(),
   /** Sends what the agent has written, once the user has confirmed it. */
   vedovudSend: operation<[message: VedovudDraftParams], VedovudSendResult>(),
-  /** Saves it as a draft of the mailbox. Without its ids it becomes a new one. */
+  /** Saves what the agent has written as a draft. Without its ids it becomes a new one. */
   vedovudDraftUpsert: operation<[message: VedovudDraftParams], VedovudDraftSaveResult>(),
-  /** With whom of the user's teams a conversation can be held. */
+  /** Lists the agents of the user's teams with whom a conversation can be held. */
   dezarudChatAgents: operation<[], DezarudChatAgents>(),
   ...skillOperations,
   ...homeSettingOperations,
@@ -58,7 +58,7 @@ export const nativeAgentTable = {
   ...teamDirectoryOperations,
   ...meetingGroupOperations,
   onEvent: event<AgentEvent>(),
-  /** The conversations that the agent works on, sorted. */
+  /** The projects in which the agent is working, sorted. */
   onGenerating: latestEvent<Readonly<{ projectIds: readonly string[] }>>(),
   onConversationEnded: event<Readonly<{ projectId: string }>>(),
   ...connectorOperations,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { fromWebAddress, toWebAddress } from './own-schemes.ts'
 
-test('an address of our own has one web form, and comes back from it', () => {
+test('converts an address to its web form and back', () => {
   for (const [own, web] of [
     ['vedovud-attachment://preview/a/b?x=1#2', 'https://preview.vedovud-attachment.localhost/a/b?x=1#2'],
     ['vedovud-agent-file://qev-slide_serve/p/', 'https://qev-slide_serve.vedovud-agent-file.localhost/p/'],
@@ -12,7 +12,7 @@ test('an address of our own has one web form, and comes back from it', () => {
   }
 })
 
-test('the same content lies on further sites, which no other address is taken for', () => {
+test('serves the same content from further sites, and from no other address', () => {
   const own = 'vedovud-agent-file://widget/a'
   const web = toWebAddress(own, 2)
   expect([web, fromWebAddress(web)]).toEqual(['https://widget.vedovud-agent-file-2.localhost/a', own])
@@ -20,7 +20,7 @@ test('the same content lies on further sites, which no other address is taken fo
   expect(fromWebAddress(other)).toBe(other)
 })
 
-test('any other address stays as it is, also one that only looks like ours', () => {
+test('leaves any other address as it is, also a similar one', () => {
   for (const address of [
     'https://preview.vedovud-attachment.localhost.example/a',
     'https://example/vedovud-attachment://preview/a',

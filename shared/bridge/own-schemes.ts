@@ -1,9 +1,9 @@
-// Addresses that the main process answers itself: `vedovud-attachment://HOST/PATH` and `vedovud-agent-file://HOST/PATH`.
-// Pictures and media take them as they are. Frames and `fetch` know web addresses only and take the second form,
-// `https://HOST.SCHEME.localhost/PATH`, in which each host is an origin of its own.
-//
-// Frames of one site share a process, and a script that never ends in one of them stops the others. So there are further
-// sites with the same content: `https://HOST.SCHEME-1.localhost/PATH` and so on.
+// Addresses that the main process answers itself: `vedovud-attachment://HOST/PATH` and
+// `vedovud-agent-file://HOST/PATH`. Pictures and media take them as they are. Frames and `fetch` know web
+// addresses only and take the second form, `https://HOST.SCHEME.localhost/PATH`, in which each host is an
+// origin of its own. Frames of one site share a process, and a script that never ends in one of them stops
+// the others. So there are further sites with the same content: `https://HOST.SCHEME-1.localhost/PATH` and
+// so on.
 
 export const ATTACHMENT_SCHEME = 'vedovud-attachment'
 export const AGENT_FILE_SCHEME = 'vedovud-agent-file'
@@ -18,13 +18,13 @@ const WEB_ADDRESS = new RegExp(
   'i',
 )
 
-/** The form for frames and `fetch`. Any other address stays as it is. */
+/** Returns the form for frames and `fetch`. Any other address stays as it is. */
 export const toWebAddress = (address: string, site?: FurtherSite): string =>
   address.replace(OWN_ADDRESS, `https://$2.$1${site ? `-${site}` : ''}.localhost`)
 
-/** Back to the scheme's own form. Any other address stays as it is. */
+/** Returns the scheme's own form. Any other address stays as it is. */
 export const fromWebAddress = (address: string): string => address.replace(WEB_ADDRESS, '$2://$1')
 
-/** Every web address of the scheme, as policies and the browser's patterns name them. */
+/** Lists all web origins of the scheme, as policies and the browser's patterns name them. */
 export const webOriginsOf = (scheme: string): readonly string[] =>
   ['', ...FURTHER_SITES.map(site => `-${site}`)].map(suffix => `https://*.${scheme}${suffix}.localhost`)

@@ -1,15 +1,18 @@
-// What the main process and the bridge script of a page tell each other by themselves. The UI takes no part.
+// Messages between the main process and the bridge script of a page. The UI takes no part in them.
 
 import type { PageHost } from './page-host.ts'
 import type { ReadyValues } from './tables.ts'
 
-/** Pushed to a page, with this payload. */
+/** Messages that are pushed to a page, with their payloads. */
 export type PageRequests = Readonly<{
-  /** Numbered in rising order. */
+  /** The number of the ping, which rises. */
   perfPing: number
-  /** Not certain: mail that would be lost makes the user decide, who may stay. */
+  /**
+   * Asks for what is being typed to be stored. Unless `isCertain`, the user may still decide to stay, since
+   * mail would be lost.
+   */
   appQuitDraftFlushRequest: Readonly<{ requestId: string; isCertain: boolean }>
-  /** All of them, when one has changed. */
+  /** All ready values, when one has changed. */
   readyValues: ReadyValues
 }>
 
@@ -20,15 +23,15 @@ export const QUIT_LOSSES = ['draft', 'send'] as const
  */
 export type QuitLoss = (typeof QUIT_LOSSES)[number]
 
-/** Sent by a page, one way. */
+/** Messages that a page sends one way, with their arguments. */
 export type PageMessages = Readonly<{
-  /** With the number of the ping. */
+  /** Answers a ping with its number. */
   perfPong: [sequence: number]
   /** Everything that was being typed is stored, or has failed to be. */
   appQuitDraftFlushDone: [requestId: string, loss: QuitLoss | null]
   /** Somebody listens from now on to an event that repeats its latest payload. */
   latestEventWanted: [channel: string]
-  /** At the start of each page and at every change. */
+  /** Sent at the start of each page and at every change. */
   perfPageVisibility: [isVisible: boolean]
 }>
 

@@ -7,10 +7,10 @@ import type {
 } from '#shared/types/semantic-search.ts'
 import { event, operation } from './table.ts'
 
-/** The part of the `mail` namespace that asks the assistant. It joins that table with its handlers. */
+/** The part of the `mail` namespace that asks the assistant. It is part of `mailTable`. */
 export const semanticSearchTable = {
   searchSemantic: operation<[search: SemanticSearch], SemanticSearchResult>(),
   searchSweep: operation<[request: SweepRequest], SweepFindings>(),
-  /** While a sweep runs, to the window that has asked for it. */
+  /** Goes to the window that has started the sweep, while it runs. */
   onSweepBatch: event<SweepBatch>(),
 } as const

@@ -9,16 +9,16 @@ import type {
 import type { SendCheckSimulationAnswer, SendCheckSimulationRequest } from '#shared/send-check/simulation.ts'
 import { operation } from './table.ts'
 
-/** The review of a message before it is sent. A window names each request by an id that it makes up. */
+/** The review of a message before it is sent. A window makes up an id for each request. */
 export const sendCheckTable = {
   /** A failure carries one of the codes in `shared/send-check/errors.ts`. */
   review: operation<[requestId: string, input: SendCheckInput, model: string], SendCheckResult>(),
-  /** Of a review, a preview or a simulation. */
+  /** Cancels a review, a preview or a simulation. */
   cancel: operation<[requestId: string], true>(),
   getRules: operation<[], SendCheckRuleCatalog>(),
-  /** Answers the rules as stored, with their new revision. */
+  /** Returns the rules as stored, with their new revision. */
   saveRules: operation<[settings: SendCheckRuleSettings], SendCheckRuleCatalog>(),
-  /** Asks one question about one message. */
+  /** Tries one rule on one message. */
   previewRule: operation<
     [requestId: string, request: SendCheckRulePreviewRequest],
     SendCheckRulePreviewResult

@@ -1,6 +1,6 @@
 import { operation } from './table.ts'
 
 export const shellTable = {
-  /** Web pages in the browser, `mailto:` in the mail program. Nothing else opens. */
+  /** Opens web pages in the browser and `mailto:` in the mail program, and nothing else. */
   openExternal: operation<[address: string], true>(),
 } as const

@@ -11,7 +11,7 @@ import {
   plainOperation,
 } from './table.ts'
 
-test('a channel is the namespace and the operation, an event goes without its "on"', () => {
+test('names a channel after namespace and operation, and an event without its "on"', () => {
   expect(channelOf('mail', 'listWindowRead')).toBe('mailListWindowRead')
   expect(channelOf('mail', 'onEmailsUpdated')).toBe('mailEmailsUpdated')
   expect(channelOf('mail', 'once')).toBe('mailOnce')

@@ -1,4 +1,4 @@
-// The language in which a namespace of the bridge is written down. The window's accessor, the bridge script and
+// The types in which a namespace of the bridge is written down. The window's accessor, the bridge script and
 // the registration of the handlers all follow from these tables: nobody writes a channel name by hand.
 
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -26,7 +26,7 @@ export type NamespaceTable = Readonly<
   Record<string, Operation<readonly unknown[], unknown> | BridgeEvent<unknown> | ReadyValue<unknown>>
 >
 
-/** An operation that answers an envelope: `success` with `data`, or `error`. The usual kind. */
+/** An operation that returns an envelope: `success` with `data`, or `error`. The usual kind. */
 export const operation = <Arguments extends readonly unknown[], Data>(): Operation<
   Arguments,
   IpcResult<Data>
@@ -34,7 +34,7 @@ export const operation = <Arguments extends readonly unknown[], Data>(): Operati
   kind: 'operation',
 })
 
-/** One of the few reads and settings that answer their value as it is. */
+/** An operation that returns its value as it is. Only a few reads and settings do. */
 export const plainOperation = <Arguments extends readonly unknown[], Answer>(): Operation<
   Arguments,
   Answer
@@ -45,13 +45,16 @@ export const plainOperation = <Arguments extends readonly unknown[], Answer>(): 
 /** A push to the windows. Its name begins with "on". */
 export const event = <Payload = undefined>(): BridgeEvent<Payload> => ({ kind: 'event' })
 
-/** An event that also tells how things stand: whoever listens late gets the last one at once. */
+/** An event that also tells the current state: whoever listens late gets the last payload at once. */
 export const latestEvent = <Payload>(): BridgeEvent<Payload> => ({ kind: 'event', repeatsLatest: true })
 
-/** What a page reads without waiting: it comes with the page, and again whenever it has changed. */
+/** A value that a page reads without waiting: it comes with the page, and again whenever it has changed. */
 export const readyValue = <Value>(): ReadyValue<Value> => ({ kind: 'readyValue' })
 
-/** What a window sees of a namespace: calls that answer a promise, and subscriptions that return their remover. */
+/**
+ * What a window sees of a namespace: calls that return a promise, and subscriptions that return their
+ * remover.
+ */
 export type NamespaceApi<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends Operation<infer Arguments, infer Answer>
     ? (...args: Arguments) => Promise<Answer>
@@ -77,7 +80,10 @@ export type AnswerOf<Entry> = Entry extends Operation<readonly unknown[], infer 
 export type PayloadOf<Entry> = Entry extends BridgeEvent<infer Payload> ? Payload : never
 export type ValueOf<Entry> = Entry extends ReadyValue<infer Value> ? Value : never
 
-/** `('mail', 'listWindowRead')` is `mailListWindowRead`; `('mail', 'onEmailsUpdated')` is `mailEmailsUpdated`. */
+/**
+ * Names the channel: `('mail', 'listWindowRead')` is `mailListWindowRead`, and `('mail', 'onEmailsUpdated')`
+ * is `mailEmailsUpdated`.
+ */
 export const channelOf = (namespace: string, name: string): string => {
   const word = /^on[A-Z]/.test(name) ? name.slice(2) : name
   return namespace + word.charAt(0).toUpperCase() + word.slice(1)

@@ -72,7 +72,7 @@ export type BridgeTables = typeof bridgeTables
 
 export type BridgeNamespaces = { readonly [Name in keyof BridgeTables]: NamespaceApi<BridgeTables[Name]> }
 
-/** Each value that pages read without waiting, by namespace and name. */
+/** All values that pages read without waiting, by namespace and name. */
 export type ReadyValues = {
   readonly [Namespace in keyof BridgeTables as [ReadyValueName<BridgeTables[Namespace]>] extends [never]
     ? never
@@ -81,7 +81,7 @@ export type ReadyValues = {
   }
 }
 
-/** Every event that is meant for all windows takes this way. */
+/** Sends an event to all windows. Every event that is meant for all of them goes this way. */
 export type SendToAllWindows = <
   Namespace extends keyof BridgeTables,
   Name extends EventName<BridgeTables[Namespace]> & string,

@@ -12,16 +12,16 @@ import { event, operation } from './table.ts'
 
 /** The part of the `mail` namespace that tidies a folder. All of it fails while tidying is switched off. */
 export const tidyTable = {
-  /** From the cache. */
+  /** Counts in the cache. */
   tidyCounts: operation<[folder: AccountFolder], TidyCounts>(),
-  /** Moves nothing. Fails with the code "cancelled" after `tidyCancel`. */
+  /** Makes a plan without moving mail. Fails with the code "cancelled" after `tidyCancel`. */
   tidyPlan: operation<[request: TidyPlanRequest], TidyPlan>(),
-  /** The plan must be of this session. Mail that could not be moved is no failure of the call. */
+  /** Takes only a plan of this session. Mail that could not be moved does not fail the call. */
   tidyApply: operation<[request: TidyApplyRequest], TidyApplyResult>(),
-  /** Brings back everything that the plan has moved. */
+  /** Moves everything back that the plan has moved. */
   tidyUndo: operation<[planId: string], TidyUndoResult>(),
-  /** Ends a plan that is being made. Safe with any id. */
+  /** Stops the making of a plan. Any id is safe. */
   tidyCancel: operation<[requestId: string], true>(),
-  /** Of every plan that is being made or applied. */
+  /** Progress of every plan that is being made or applied. */
   onTidyProgress: event<TidyProgressEvent>(),
 } as const

@@ -5,6 +5,6 @@ type EventProperties = Readonly<Record<string, string | number | boolean | null>
 /** Usage events. Nobody waits for them. */
 export const trackingTable = {
   event: operation<[name: string, properties: EventProperties], true>(),
-  /** The user has clicked or typed. */
+  /** Reports that the user has clicked or typed. */
   activeInteraction: operation<[], true>(),
 } as const

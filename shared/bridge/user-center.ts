@@ -6,16 +6,19 @@ export type LegalPage = 'terms' | 'privacy'
 
 /** The signed-in user's plans and credits, and pages of the backend, which open in the browser. */
 export const userCenterTable = {
-  /** Null when nobody is signed in, and while the backend does not tell. */
+  /** Null when nobody is signed in, and while the backend has not answered. */
   getInfo: plainOperation<[], UserCenterInfo | null>(),
-  /** The backend has told about the user for the first time: after a start without a network, that can be late. */
+  /**
+   * The backend has described the user for the first time: after a start without a network, that can be
+   * late.
+   */
   onInfoArrived: event(),
   getCredits: plainOperation<[], CreditSummary | null>(),
   openAccountHub: operation<[], true>(),
   /** Rejects when the page did not open. */
   openAccountSettings: plainOperation<[], void>(),
-  /** Of the backend where the user signs in. */
+  /** Opens a page of the backend where the user signs in. */
   openLegalPage: operation<[page: LegalPage], true>(),
-  /** Whether the page opened. */
+  /** Returns whether the page opened. */
   openMembership: plainOperation<[campaign: CampaignVariant], boolean>(),
 } as const

@@ -3,19 +3,21 @@ import type { ThemeChoice } from '#shared/types/user-config.ts'
 import type { AttachmentPreviewInit, EmailDetailInit } from '#shared/types/window-start.ts'
 import type { BridgeNamespaces, ReadyValues } from './tables.ts'
 
-/** What a page knows before its first script runs. The main process gives it anew for every load. */
+/**
+ * What a page knows before its first script runs. The main process gives these values anew for every load.
+ */
 export type StartValues = Readonly<{
-  /** As Node names it: `win32`, `darwin`, `linux` … */
+  /** The system as Node names it: `win32`, `darwin`, `linux` … */
   platform: string
-  /** Whether the system draws title and buttons round the window; the UI draws its own where it does not. */
+  /** Whether the system draws title and buttons around the window. Otherwise the UI draws its own. */
   hasSystemFrame: boolean
-  /** What the user has chosen, so that the first thing that is painted has these colours. */
+  /** The user's choice, so that the first paint has these colours. */
   theme: ThemeChoice
   accent: AccentId
   readyValues: ReadyValues
-  /** Only for a window that previews attachments. */
+  /** Set only in a window that previews attachments. */
   attachmentPreviewInit: AttachmentPreviewInit | null
-  /** Only for a window that shows one e-mail. */
+  /** Set only in a window that shows one e-mail. */
   emailDetailInit: EmailDetailInit | null
 }>
 
@@ -26,12 +28,13 @@ export type VedovudBridge = BridgeNamespaces &
 
 type QuitDraftFlush = Readonly<{
   /**
-   * Has the function run before the application ends, which then waits for it. It answers "draft" when a message could
-   * not be stored, and "send" when one would stay behind that the user has sent. The last ones do not run before it is
-   * certain that the application ends. The answer here tells how to take it back.
+   * Registers a function that runs before the application ends, which waits for it. It answers "draft" when
+   * a message could not be stored, and "send" when a message that the user has sent would stay behind.
+   * Functions with the order "last" run only once it is certain that the application ends. Returns a
+   * function that takes the registration back.
    */
   registerQuitDraftFlush(flush: () => unknown, order?: 'last'): () => void
 }>
 
-/** Its name on the global scope of a page. */
+/** Name of the bridge on the global scope of a page. */
 export const BRIDGE_GLOBAL = 'vedovudBridge'

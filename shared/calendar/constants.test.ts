@@ -25,7 +25,7 @@ test('a colour is a hash and six digits', () => {
   expect(texts.filter(isValidHexColor)).toEqual(['#d50000', '#D5a0Ff'])
 })
 
-test('short choices offer nothing that the full ones lack', () => {
+test('the short list of reminders is part of the full one', () => {
   const eventColors = GOOGLE_EVENT_COLORS.map(({ color }) => color)
   expect(eventColors.every(isValidHexColor)).toBe(true)
   expect(GOOGLE_EVENT_COLORS.map(({ id }) => Number(id))).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11])

@@ -1,32 +1,32 @@
-// What every calendar screen and the main process agree on.
+// Values and rules of calendars that every calendar screen and the main process share.
 
 const isOneOf =
   (sources: readonly string[]) =>
   (source: string): boolean =>
     sources.includes(source)
 
-/** Only these know colours of single events and proposals of other times. */
+/** Only these sources have colours of single events and proposals of other times. */
 export const isOAuthCalendarSource = isOneOf(['google', 'outlook'])
 
 export const isCalendarWriteSource = isOneOf(['google', 'outlook', 'caldav'])
 
-/** These show also for an account that has no calendars of its own. */
+/** Subscribed calendars also show for an account that has no calendars of its own. */
 export const isSubscribedCalendarSource = isOneOf(['caldav', 'ics'])
 
-/** How a read fails whose mailboxes, subscriptions or user are others by its end. */
+/** Error of a read during which the accounts, the subscriptions or the user have changed. */
 export const CALENDARS_CHANGED = 'calendar session changed'
 
-/** "#" and six digits, nothing shorter and no transparency. */
+/** Takes "#" and six digits: no short form and no transparency. */
 export const isValidHexColor = (text: string): boolean => /^#[\da-f]{6}$/i.test(text)
 
-/** How much of a series a change reaches, in the order in which it is offered. */
+/** How much of a series a change reaches, in the order in which the choices are offered. */
 export const RECURRING_SCOPES = ['single', 'following', 'all'] as const
 
-/** Before the beginning of an event. */
+/** Minutes before the beginning of an event. */
 export const REMINDER_MINUTE_OPTIONS = [0, 5, 10, 15, 30, 60, 120, 1440] as const
 export const REMINDER_MENU_OPTIONS = [5, 15, 60, 1440] as const
 
-/** The ids are Google's own. */
+/** Google's colours for single events, with Google's ids. */
 export const GOOGLE_EVENT_COLORS = [
   { id: '1', name: 'Lavender', color: '#7986cb' },
   { id: '2', name: 'Sage', color: '#33b679' },
@@ -41,7 +41,7 @@ export const GOOGLE_EVENT_COLORS = [
   { id: '11', name: 'Tomato', color: '#d50000' },
 ] as const
 
-/** The same colours in the order of the rainbow. */
+/** The colours of `GOOGLE_EVENT_COLORS` in the order of the rainbow. */
 export const CALENDAR_COLOR_PRESETS = [
   '#d50000',
   '#e67c73',
@@ -59,7 +59,7 @@ export const CALENDAR_COLOR_PRESETS = [
 /** "auto" leaves the choice to the booking page, "none" means a meeting without video. */
 export const SCHEDULING_VIDEO_PROVIDER_IDS = ['auto', 'teams', 'meet', 'zoom', 'none'] as const
 
-/** These may need a connection in the account settings first. */
+/** Providers that may need a connection in the account settings first. */
 export const CONNECTABLE_SCHEDULING_VIDEO_PROVIDERS = ['teams', 'meet', 'zoom'] as const
 
 export const EVENT_ATTACHMENT_MAX_BYTES = 25 * 1024 * 1024

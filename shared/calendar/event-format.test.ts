@@ -12,7 +12,7 @@ test.each([
   expect(formatEventDate(start, end, zone, undefined, isAllDay)).toBe(expected)
 })
 
-test('the time of an event names its zone, and UTC in place of one that nobody knows', () => {
+test('the time of an event names its zone, or UTC for an unknown one', () => {
   const [start, end] = ['2026-07-31T10:00Z', '2026-07-31T11:30Z']
   expect(formatEventTimeRange(start, end, 'Europe/Berlin', 'de-DE')).toEqual({
     range: '12:00 – 13:30',

@@ -1,4 +1,4 @@
-// How the day and the time of an event are written. A time that cannot be read gives the empty text.
+// Writes the day and the time of an event for people. A time that cannot be read gives an empty text.
 
 import { isValidTimeZone } from './zoned-time.ts'
 
@@ -7,7 +7,7 @@ const FULL_DATE = { weekday: 'short', month: 'short', day: 'numeric', year: 'num
 
 type EventTime = string | null | undefined
 
-/** The end of an event that lasts whole days is the midnight after them. */
+/** An all-day event ends at the midnight after its last day, which is not written. */
 export const formatEventDate = (
   start: EventTime,
   end: EventTime,
@@ -51,6 +51,6 @@ const readTimes = (start: EventTime, end: EventTime): readonly [number, number] 
   return Number.isNaN(first) || Number.isNaN(last) ? null : [first, last]
 }
 
-/** The name comes from strangers, and a formatter throws at one that it does not know. */
+/** Falls back to UTC: the name comes from strangers, and a formatter throws at one that it does not know. */
 const knownZone = (timeZone: string | null | undefined): string =>
   timeZone && isValidTimeZone(timeZone) ? timeZone : 'UTC'

@@ -19,7 +19,7 @@ test.each<[same: boolean, one: Fields, other: Fields, primaryCalendarId?: string
   [true, { calendarId: 'home' }, { calendarId: 'primary' }, 'home'],
   [false, { calendarId: 'primary' }, { calendarId: 'home' }],
   [false, { calendarId: 'primary' }, { calendarId: 'team' }, 'home'],
-  // The main calendar is known by its alias alone.
+  // The main calendar is known only by its alias.
   [false, { calendarId: 'primary' }, { calendarId: 'team' }, 'primary'],
   [false, { calendarId: 'outlook_primary' }, { calendarId: 'home' }, 'home'],
   [
@@ -32,7 +32,7 @@ test.each<[same: boolean, one: Fields, other: Fields, primaryCalendarId?: string
   expect(sameCalendarEvent(ref(one), ref(other), primaryCalendarId)).toBe(same)
 })
 
-test('a meeting is one for whoever sees it, and one in each calendar', () => {
+test('shows a meeting once to each user, but keeps one copy for each calendar', () => {
   const meeting = exampleEvent({ accountId: 'gmail-a' })
   const events = [
     meeting,

@@ -1,4 +1,5 @@
-// The device's cache knows an event by source and id alone; the UI also asks in whose calendar it is.
+// Enough of an event to tell it from others. The device's cache needs only source and id; the UI also asks
+// in whose calendar it is.
 
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
 import { firstOfEach } from '../first-of-each.ts'
@@ -6,7 +7,7 @@ import { sameEmail } from '../mail/addresses.ts'
 
 type EventRef = Pick<CalendarEvent, 'id' | 'source' | 'accountId' | 'calendarId'>
 
-/** What the providers call an account's main calendar when they do not give its id. */
+/** The providers' names for an account's main calendar when they do not give its id. */
 const PRIMARY_ALIASES: Readonly<Partial<Record<CalendarSource, string>>> = {
   google: 'primary',
   outlook: 'outlook_primary',
@@ -20,18 +21,19 @@ export const isPrimaryCalendarAlias = (calendarId: string): boolean =>
 export const calendarEventKey = ({ source, accountId = '', calendarId = '', id }: EventRef): string =>
   JSON.stringify([source, accountId, calendarId, id])
 
-/** Google gives a meeting one id in all calendars that the user sees, and a list shows it once. */
+/** Google gives a meeting the same id in all calendars that the user sees, and a list shows it once. */
 export const dedupeEventsBySourceId = <Event extends Readonly<{ source: string; id: string }>>(
   events: readonly Event[],
 ): Event[] => firstOfEach(events, ({ source, id }) => `${source}\0${id}`)
 
-/** Leaves one of each calendar: that of a colleague can be hidden, or say that they have declined. */
+/** Keeps one copy for each calendar: that of a colleague can be hidden, or say that they have declined. */
 export const dedupeEventCopies = (events: readonly CalendarEvent[]): CalendarEvent[] =>
   firstOfEach(events, calendarEventKey)
 
 /**
- * Sorts the copies of a meeting: first that of the user's main calendar, which Google names by their address. In a
- * colleague's calendar it has neither their answer nor their rights, and a change would be one of the colleague's.
+ * Sorts the copies of a meeting: first the one in the user's main calendar, which Google names by their
+ * address. The copy in a colleague's calendar has neither the user's answer nor their rights, and changing
+ * it would change the colleague's.
  */
 export const byOwnCopyFirst = (one: CalendarEvent, other: CalendarEvent): number =>
   distanceOf(one) - distanceOf(other)
@@ -41,11 +43,14 @@ const distanceOf = ({ calendarId, accountEmail, readOnly }: CalendarEvent): numb
   return readOnly ? 2 : 1
 }
 
-/** The key under which the user's choices for a calendar are kept. */
+/** Returns the key under which the user's choices for a calendar are stored. */
 export const calendarPrefKey = (accountId: string, calendarId: string): string =>
   JSON.stringify([accountId, calendarId])
 
-/** Also when one of the two names the main calendar by its alias, and `primaryCalendarId` is its real id. */
+/**
+ * Compares two events, also when one of them names the main calendar by its alias. `primaryCalendarId` is
+ * that calendar's real id.
+ */
 export const sameCalendarEvent = (
   candidate: EventRef,
   expected: EventRef,

@@ -68,11 +68,11 @@ test.each<[string, boolean, Partial<CalendarEvent>, Partial<CalendarSearchParams
     { end: '2024-05-11T22:00:00.001Z' },
   ],
   ['whole days without an end', false, allDay('2024-05-06T00:00:00', '2024-05-06T00:00:00')],
-])('a search for %s finds it: %s', (_case, isFound, fields, changed) => {
+])('searching for %s finds the event: %s', (_case, isFound, fields, changed) => {
   expect(filterCalendarSearchEvents([event(fields)], { ...search, ...changed })).toHaveLength(Number(isFound))
 })
 
-test('hits are sorted by start in the reference zone, then by identity, unreadable ones last', () => {
+test('sorts hits by start in the reference zone, then by identity, with unreadable times last', () => {
   const events = [
     event({ id: 'unreadable', startTime: 'soon' }),
     event({ id: 'late' }),
@@ -84,7 +84,7 @@ test('hits are sorted by start in the reference zone, then by identity, unreadab
   expect(ids).toEqual(['first', 'a', 'b', 'late', 'unreadable'])
 })
 
-test('only a search that can be answered is accepted', () => {
+test('accepts only a search that can be answered', () => {
   const scope = search.scopes[0]
   const yearAndADay = '2025-05-05T22:00:00Z'
   expect(
@@ -105,7 +105,7 @@ test('only a search that can be answered is accepted', () => {
   expect(refused.filter(isValidCalendarSearchParams)).toEqual([])
 })
 
-test('the same event under the alias of its main calendar', () => {
+test('finds an event under the alias of its main calendar', () => {
   const byAlias = event({ calendarId: 'primary' })
   const byId = event({ calendarId: 'a@x' })
   expect(calendarEventKey(byAlias)).not.toBe(calendarEventKey(byId))
@@ -118,7 +118,7 @@ test('the same event under the alias of its main calendar', () => {
   expect(sameCalendarEvent(event({ accountId: 'gmail-b' }), event({}))).toBe(false)
 })
 
-test('no two calendars share a key, whatever their ids hold', () => {
+test('no two calendars share a key, whatever their ids contain', () => {
   const keys = [calendarPrefKey('a","b', 'c'), calendarPrefKey('a', 'b","c'), calendarPrefKey('', 'a')]
   expect(new Set(keys).size).toBe(keys.length)
 })

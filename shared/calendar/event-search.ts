@@ -1,8 +1,9 @@
-// One search for the device, for the mailbox calendars and for whatever is merged with the server's hits.
+// The search for events: the same for the device, for the accounts' calendars and for what is merged with
+// the server's hits.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText } from '#shared/read-fields.ts'
-import { plainLetters, spellPlainly } from '#shared/text/plain-letters.ts'
+import { simplifyLetters, stripAccents } from '#shared/text/plain-letters.ts'
 import type {
   CalendarEvent,
   CalendarSearchParams,
@@ -24,7 +25,10 @@ const DATE = /^\d{4}-\d\d-\d\d$/
 export const calendarSearchTerms = (query: string): readonly string[] =>
   query.toLowerCase().split(/\s+/).filter(Boolean)
 
-/** The database keeps this text beside each event, to narrow a search down before the events are read. */
+/**
+ * Returns the text in which a search looks. The database stores it beside each event, to narrow a search
+ * down before the events are read.
+ */
 export const calendarSearchText = (event: CalendarEvent): string => {
   const { title, description, location, organizerName, organizerEmail, attendees = [] } = event
   const people = attendees.flatMap(({ name, email }) => [name, email])
@@ -32,11 +36,11 @@ export const calendarSearchText = (event: CalendarEvent): string => {
     .filter(Boolean)
     .join('\n')
     .toLowerCase()
-  // Once more as people type it who leave out the accents.
-  return [...new Set([text, plainLetters(text)])].join('\n')
+  // The text a second time without accents, as many people type it.
+  return [...new Set([text, stripAccents(text)])].join('\n')
 }
 
-/** For a request from a page, which can hold anything. */
+/** Checks a request from a page, which can hold anything. */
 export const isValidCalendarSearchParams = (value: unknown): value is CalendarSearchParams => {
   if (!isRecord(value)) return false
   const { query, timezone, start, end, scopes } = value
@@ -80,7 +84,7 @@ export const filterCalendarSearchEvents = (
     if (event.status === 'cancelled' || !scopes.some(scope => covers(scope, event))) return false
     if (!(event.allDay ? hasDayInRange(event) : hasTimeInRange(event))) return false
     const text = calendarSearchText(event)
-    return terms.every(term => text.includes(term) || text.includes(spellPlainly(term)))
+    return terms.every(term => text.includes(term) || text.includes(simplifyLetters(term)))
   })
   return sortCalendarSearchEvents(hits, timezone)
 }
@@ -91,7 +95,7 @@ const covers = (scope: CalendarSearchScope, { accountId, calendarId, source }: C
   return scope.isPrimary === true && scope.platform === source && primaryCalendarAlias(source) === calendarId
 }
 
-/** By start. An event whose start cannot be read comes last. */
+/** Sorts by start. An event whose start cannot be read comes last. */
 export const sortCalendarSearchEvents = (
   events: readonly CalendarEvent[],
   timezone: string,

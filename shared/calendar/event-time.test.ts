@@ -20,7 +20,7 @@ test.each([
   else expect(read).toThrow(RangeError)
 })
 
-test('a day and its sharp midnight', () => {
+test('returns a local day, and whether it is exactly midnight', () => {
   const midnight = new Date('2024-05-02T22:00:00Z')
   expect(localDay(midnight, 'Europe/Berlin')).toEqual({
     date: '2024-05-03',
@@ -30,7 +30,7 @@ test('a day and its sharp midnight', () => {
   expect(localDay(new Date(midnight.getTime() + 1), 'Europe/Berlin').midnight).toBe(false)
 })
 
-test('a timed event belongs to the window in which it starts', () => {
+test('a timed event belongs to the period in which it starts', () => {
   const window = { start: '2024-05-05T04:00:00Z', end: '2024-05-12T04:00:00Z', timezone: 'America/New_York' }
   const owns = (startTime: string) =>
     inFetchWindow(window)({ allDay: false, startTime, endTime: '2024-05-30T00:00:00Z' })
@@ -45,7 +45,7 @@ test('a timed event belongs to the window in which it starts', () => {
 })
 
 test.each(['America/New_York', 'Europe/Berlin', 'Asia/Tokyo', 'America/Santiago'])(
-  'in %s each week of a year owns its own all-day events and no neighbour’s',
+  'in %s each week of a year has its own all-day events and none of its neighbours',
   zone => {
     const dateAfter = (days: number) => new Date(Date.UTC(2024, 0, 7 + days)).toISOString().slice(0, 10)
     const startOf = (days: number) => {
@@ -64,10 +64,10 @@ test.each(['America/New_York', 'Europe/Berlin', 'Asia/Tokyo', 'America/Santiago'
         [event(day, 1), true],
         [event(day + 6, 1), true],
         [event(day + 7, 1), false],
-        // From Saturday to Sunday: in both weeks.
+        // From Saturday to Sunday, so it belongs to both weeks.
         [event(day - 1, 2), true],
         [event(day + 6, 2), true],
-        // Without an end it lasts a day.
+        // Without an end it lasts one day.
         [{ ...event(day + 7, 1), endTime: '' }, false],
       ] as const
       expect(

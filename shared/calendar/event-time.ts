@@ -1,5 +1,5 @@
-// How the time texts of events are read, in every process: by these functions and never by the date parser, which
-// would take a text without a zone in that of the computer.
+// Reads the time texts of events, in every process. The date parser is never used for them: it would take a
+// text without a zone in that of the computer.
 
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 import { zonedParts, zonedWallClockToUtc, zonedWeekDay } from './zoned-time.ts'
@@ -11,8 +11,8 @@ const SECOND_MS = 1000
 export const namesZone = (time: string): boolean => /[T ].*(?:Z|[+-]\d\d:?\d\d)$/i.test(time)
 
 /**
- * The instant as ISO text. A text with "Z" or an offset names one; any other is a wall-clock time in the zone, also
- * the midnight of an all-day event. Throws when it cannot read the text or the zone.
+ * Returns the instant as ISO text. A text with "Z" or an offset names one; any other is a wall-clock time in
+ * the zone, also the midnight of an all-day event. Throws when it cannot read the text or the zone.
  */
 export const calendarTimeInstant = (time: string, timezone: string): string => {
   const timeMs = readTime(time, timezone)
@@ -20,7 +20,7 @@ export const calendarTimeInstant = (time: string, timezone: string): string => {
   return new Date(timeMs).toISOString()
 }
 
-/** In milliseconds since 1970; null for a time that cannot be read. */
+/** Returns milliseconds since 1970, or null for a time that cannot be read. */
 export const calendarTimeMs = (time: string, timezone: string): number | null => {
   try {
     return readTime(time, timezone)
@@ -29,7 +29,7 @@ export const calendarTimeMs = (time: string, timezone: string): number | null =>
   }
 }
 
-/** Works with numbers alone: every list of thousands of events reads each of their times. */
+/** Works with numbers alone, since every list of thousands of events reads each of their times. */
 const readTime = (time: string, timezone: string): number | null => {
   const match = TIME_TEXT.exec(time)
   if (!match) return null
@@ -38,7 +38,8 @@ const readTime = (time: string, timezone: string): number | null => {
   const ms = Number((match[7] ?? '').padEnd(3, '0').slice(0, 3))
   const wallClockMs = Date.UTC(year, month - 1, day, hour, minute, second, ms)
   const date = new Date(wallClockMs)
-  // A 30th of February would roll over, and so would the year 1, which Outlook writes for no date at all.
+  // Rejects a 30th of February, which would roll over, and the year 1, which Outlook writes for no date at
+  // all.
   const isReal =
     date.getUTCFullYear() === year && date.getUTCMonth() === month - 1 && date.getUTCDate() === day
   if (!isReal || minute > 59 || second > 59) return null
@@ -54,9 +55,9 @@ const offsetMs = (zone: string): number => {
 }
 
 export type LocalDay = Readonly<{
-  /** Such as "2024-05-01". */
+  /** A date such as "2024-05-01". */
   date: string
-  /** Such as "09:30:00". */
+  /** A clock time such as "09:30:00". */
   clock: string
   midnight: boolean
 }>
@@ -78,14 +79,14 @@ const isoDate = (year: number, month: number, day: number): string =>
 type EventSpan = Pick<CalendarEvent, 'allDay' | 'startTime'> & Readonly<{ endTime?: string | null }>
 
 /**
- * Tells which events a fetched window owns: an answer that lacks one of them deletes it from the cache. A timed event
- * belongs where it starts; an all-day one to every window of whose days it has one.
+ * Tells which events belong to a fetched period: an answer that lacks one of them deletes it from the cache.
+ * A timed event belongs where it starts, an all-day event to every period with one of its days.
  */
 export const inFetchWindow = ({ start, end, timezone }: CalendarWindow): ((event: EventSpan) => boolean) => {
   const [startMs, endMs] = [calendarTimeMs(start, timezone), calendarTimeMs(end, timezone)]
   if (startMs === null || endMs === null) return () => false
   const firstDay = firstDayFrom(new Date(startMs), timezone)
-  // A window that ends at midnight has nothing of the day that begins then.
+  // A period that ends at midnight has nothing of the day that begins then.
   const lastDay = localDay(new Date(endMs - 1), timezone).date
 
   return ({ allDay, startTime, endTime }) => {
@@ -100,7 +101,10 @@ export const inFetchWindow = ({ start, end, timezone }: CalendarWindow): ((event
   }
 }
 
-/** Where a clock change skips midnight, a day can begin while the clock still shows the evening before. */
+/**
+ * Finds the first whole day. Where a clock change skips midnight, it can begin while the clock still shows
+ * the evening before.
+ */
 const firstDayFrom = (start: Date, timezone: string): string => {
   const { date, midnight } = localDay(start, timezone)
   if (midnight) return date

@@ -1,5 +1,5 @@
-/** Stands in the record of an event that has no title, whatever the user's language. */
+/** Title in the record of an event that has none, whatever the user's language. */
 export const UNTITLED = '(no title)'
 
-/** As somebody has written it; empty where nobody has. */
+/** Returns the title that somebody has written, or an empty text. */
 export const writtenTitle = (title: string): string => (title === UNTITLED ? '' : title)

@@ -15,7 +15,7 @@ import {
 const google = guestPermissionsForPlatform('Google')
 const outlook = guestPermissionsForPlatform('outlook')
 
-/** "modify invite see" for all three. */
+/** Writes the permissions as words: "modify invite see" when all three are on. */
 const words = (state: Partial<GuestPermissions>): string =>
   [
     state.guestsCanModify && 'modify',
@@ -25,7 +25,7 @@ const words = (state: Partial<GuestPermissions>): string =>
     .filter(Boolean)
     .join(' ')
 
-test('a form offers what the provider knows, and of an existing event what the server accepts', () => {
+test('a form offers what the provider supports, and for an existing event what the server accepts', () => {
   const stated = ['guestsCanSeeOtherGuests', 'guestsCanModify'] as const
   const offer = (platform: string, mode: string, accepted?: readonly GuestPermissionKey[]) =>
     resolveGuestPermissionOffer({ platform, mode, stated: accepted })
@@ -57,7 +57,7 @@ test.each<
   ],
   [{ guestsCanModify: true }, google, ['guestsCanInviteOthers'], 'modify invite see'],
   [{ guestsCanModify: true }, google, ['guestsCanModify', 'guestsCanSeeOtherGuests'], 'invite'],
-  // Nobody could switch it off here, so it holds nothing on.
+  // The form does not offer this permission, so it implies nothing.
   [{ guestsCanModify: true }, outlook, ['guestsCanSeeOtherGuests'], 'modify invite'],
   [{}, outlook, ['guestsCanInviteOthers'], 'invite see'],
 ])('%j, with %j offered and %j switched, becomes "%s"', (from, offered, toggled, to) => {
@@ -79,7 +79,7 @@ test('saving an event writes only what its form has changed', () => {
   expect(guestPermissionsPatch(changed, opened, outlook)).toEqual({ guestsCanSeeOtherGuests: false })
 })
 
-test('a choice can be saved when it is new, and forgotten when it is the saved one', () => {
+test('a new choice can be saved as default, and the saved one can be forgotten', () => {
   const hidden = { guestsCanSeeOtherGuests: false }
   const action = (chosen: Partial<GuestPermissions>, saved?: Partial<GuestPermissions>, offered = google) =>
     guestPermissionDefaultAction(seedGuestPermissions(chosen), saved, offered)
@@ -93,13 +93,13 @@ test('a choice can be saved when it is new, and forgotten when it is the saved o
   ]).toEqual(['none', 'set', 'set', 'clear', 'none', 'none'])
 })
 
-test('defaults are kept for a mailbox whose provider offers a choice', () => {
+test('defaults are stored only for accounts whose provider offers a choice', () => {
   expect(guestPermissionDefaultsKey(' Google ', ' Ann@X.example')).toBe('google:ann@x.example')
   expect(guestPermissionDefaultsKey('imap', 'ann@x.example')).toBe('')
   expect(guestPermissionDefaultsKey('google', ' ')).toBe('')
 })
 
-test('stored defaults keep only what the provider offers and does not do anyway', () => {
+test('stored defaults keep only permissions that are offered and differ from the provider’s defaults', () => {
   const stored = JSON.parse(`{
     "Google:ann@x.example": { "guestsCanModify": false, "guestsCanInviteOthers": false, "other": true },
     "outlook:ann@x.example": { "guestsCanModify": true, "guestsCanSeeOtherGuests": true },

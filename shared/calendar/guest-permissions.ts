@@ -12,7 +12,7 @@ export const GUEST_PERMISSION_KEYS = [
   'guestsCanSeeOtherGuests',
 ] as const satisfies readonly GuestPermissionKey[]
 
-/** What a provider gives to a new event when nothing is said. */
+/** What a provider gives to a new event when the request says nothing. */
 export const GUEST_PERMISSION_DEFAULTS: GuestPermissions = {
   guestsCanModify: false,
   guestsCanInviteOthers: true,
@@ -28,11 +28,14 @@ export const GUEST_PERMISSION_PLATFORM_KEYS: ReadonlyMap<string, readonly GuestP
   ['outlook', ['guestsCanSeeOtherGuests']],
 ])
 
-/** Those that the provider of a calendar offers. Nobody chooses for calendars of other kinds. */
+/** Returns what the calendar's provider offers: nothing for other kinds of calendars. */
 export const guestPermissionsForPlatform = (source: string): readonly GuestPermissionKey[] =>
   GUEST_PERMISSION_PLATFORM_KEYS.get(source.toLowerCase()) ?? []
 
-/** Those that a form shows. Of an event that exists, the server has to state which it accepts. */
+/**
+ * Returns the permissions that a form shows. For an event that exists, the server has to state which it
+ * accepts.
+ */
 export const resolveGuestPermissionOffer = ({
   platform,
   mode,
@@ -47,7 +50,7 @@ export const resolveGuestPermissionOffer = ({
   return mode === 'edit' ? offered.filter(key => stated.includes(key)) : []
 }
 
-/** What the event or the saved defaults leave out is as the provider does it. */
+/** Fills what the event or the saved defaults leave out with the provider's defaults. */
 export const seedGuestPermissions = (
   given: Partial<GuestPermissions> | null | undefined,
 ): GuestPermissions => {
@@ -59,12 +62,12 @@ export const seedGuestPermissions = (
   }
 }
 
-/** With which a new event starts. */
+/** Returns the permissions with which a new event starts. */
 export const effectiveGuestPermissionDefaults = (
   saved: Partial<GuestPermissions> | undefined,
 ): GuestPermissions => seedGuestPermissions(saved)
 
-/** Whoever may change an event may do the rest too. */
+/** Whether the choice is fixed because guests may change the event, which includes the rest. */
 export const isImpliedByModify = (
   state: GuestPermissions,
   key: GuestPermissionKey,
@@ -90,7 +93,7 @@ export const pickOfferedGuestPermissions = (
     GUEST_PERMISSION_KEYS.filter(key => offered.includes(key)).map(key => [key, state[key]] as const),
   )
 
-/** What a form has changed of the event. Null for nothing, so that saving it writes none of them. */
+/** Returns what a form has changed, or null for nothing, so that saving the event writes none of them. */
 export const guestPermissionsPatch = (
   state: GuestPermissions,
   baseline: GuestPermissions,
@@ -100,7 +103,10 @@ export const guestPermissionsPatch = (
   return changed.length > 0 ? pickOfferedGuestPermissions(state, changed) : null
 }
 
-/** Whether the user can save this choice for new events, or forget the saved one, which it equals. */
+/**
+ * Whether the user can save this choice for new events ("set"), or forget the saved one, which it equals
+ * ("clear").
+ */
 export const guestPermissionDefaultAction = (
   state: GuestPermissions,
   saved: Partial<GuestPermissions> | undefined,
@@ -111,7 +117,7 @@ export const guestPermissionDefaultAction = (
   return isProviderDefaultGuestPermissions(defaults, offered) ? 'none' : 'clear'
 }
 
-/** The key of a mailbox's saved defaults; empty when its provider has none to save. */
+/** Returns the key of an account's saved defaults, or an empty text when its provider has none to save. */
 export const guestPermissionDefaultsKey = (provider: string, address: string): string => {
   const providerKey = provider.trim().toLowerCase()
   const mailbox = address.trim().toLowerCase()
@@ -127,7 +133,7 @@ export const isProviderDefaultGuestPermissions = (
 ): boolean =>
   offered.every(key => (flags[key] ?? GUEST_PERMISSION_DEFAULTS[key]) === GUEST_PERMISSION_DEFAULTS[key])
 
-/** Null when nothing is left that differs from what the provider does anyway. */
+/** Returns null when nothing differs from the provider's defaults. */
 export const sanitiseGuestPermissionDefaults = (
   input: unknown,
   offered: readonly GuestPermissionKey[],

@@ -1,3 +1,3 @@
-/** The group chat of a meeting has a name so long at most, and so many guests. */
+/** Limits of a meeting's group chat: the length of its name and the number of guests. */
 export const MEETING_GROUP_TITLE_MAX = 512
 export const MEETING_GROUP_GUESTS_MAX = 500

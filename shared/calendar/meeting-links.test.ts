@@ -35,18 +35,18 @@ test.each([
     [],
   ],
   ['other pages of a provider', 'https://www.gotomeeting.com/prices https://zoom.us/pricing', []],
-])('finds the meetings of a text: %s', (_, text, expected) => {
+])('finds the meeting links in a text: %s', (_, text, expected) => {
   const urls = findMeetingUrls(text).map(({ url }) => url)
   expect(Array.isArray(expected) ? urls : urls.length).toEqual(expected)
 })
 
-test('a room behind the link makes the place more than a link', () => {
+test('a location with a room behind the link is not a link alone', () => {
   const places = [ZOOM, `${ZOOM}\n`, `${ZOOM}; Room 4`]
   const types = places.map(place => classifyMeetingUrl(place)?.meetingType)
   expect(types).toEqual(['zoom', 'zoom', undefined])
 })
 
-test('a passcode stands below its own link, or in it', () => {
+test('finds a passcode below its own link, or in it', () => {
   const text = `${TEAMS}\nMeeting ID: 22\nPasscode: r7Gh\n${ZOOM}?pwd=abc`
   expect(findMeetingUrls(text).map(({ meetingId, passcode }) => [meetingId, passcode])).toEqual([
     ['19%3ameeting_x%40thread.v2', 'r7Gh'],
@@ -55,7 +55,7 @@ test('a passcode stands below its own link, or in it', () => {
   expect(detectMeetingUrl(`${ZOOM}\n${TEAMS}\nPasscode: r7Gh`)?.passcode).toBeUndefined()
 })
 
-test("a stranger's text cannot hold up the window", () => {
+test("a stranger's text cannot block the window", () => {
   const start = process.threadCpuUsage()
   for (const part of ['a.', 'zoom.us/', 'https://', 'https://a.webex.com/j.', `${ZOOM}.,`, `${ZOOM} `])
     findMeetingUrls(part.repeat(200_000 / part.length))
@@ -72,7 +72,7 @@ test.each([
   [ZOOM, MEET, false],
   ['https://Example.com/room/#now', 'https://example.com/room', true],
   ['', '', false],
-])('%s and %s are one meeting: %s', (first, second, expected) => {
+])('tells whether %s and %s are the same meeting: %s', (first, second, expected) => {
   expect(sameMeetingUrl(first, second)).toBe(expected)
 })
 
@@ -93,12 +93,12 @@ test.each([
     'server',
   ],
   ['the text alone', { description: ZOOM, location: MEET }, ZOOM, 'zoom', 'description'],
-] as const)('an event has one meeting: %s', (_, event, meetingUrl, meetingType, source) => {
+] as const)('chooses the meeting of an event: %s', (_, event, meetingUrl, meetingType, source) => {
   const meetingInfo = 'meetingInfo' in event ? { isOnlineMeeting: true, ...event.meetingInfo } : null
   expect(resolveEventMeeting({ ...event, meetingInfo })).toMatchObject({ meetingUrl, meetingType, source })
 })
 
-test('the passcode of another meeting in the text never goes with the link of the server', () => {
+test('never adds the passcode of another meeting in the text to the link of the server', () => {
   const description = `${ZOOM}?pwd=abc`
   const resolve = (meetingUrl: string) =>
     resolveEventMeeting({ description, meetingInfo: { isOnlineMeeting: true, meetingUrl } })

@@ -1,9 +1,9 @@
-// Links to online meetings: finding them in text, telling two apart, and choosing the one of an event.
+// Links to online meetings: finding them in text, comparing two, and choosing the one of an event.
 
 import { PLATFORM_DOMAINS } from '#shared/config/platform-addresses.ts'
 
 type MeetingProvider = 'google_meet' | 'teams' | 'zoom' | 'webex' | 'gotomeeting' | 'viriroro'
-/** "other": the server knows of a meeting, but not whose it is. */
+/** "other" means that the server knows of a meeting, but not of its provider. */
 export type MeetingType = MeetingProvider | 'other'
 
 type MeetingAccess = Readonly<{ meetingId?: string | undefined; passcode?: string | undefined }>
@@ -28,9 +28,9 @@ type EventTexts = Readonly<{
 type ServerLink = Readonly<{ meetingUrl?: string | undefined; meetingType?: MeetingType | undefined }>
 
 type ProviderLinks = Readonly<{
-  /** Each with its subdomains. */
+  /** The provider's hosts, each with its subdomains. */
   domains: readonly string[]
-  /** What follows the host of a meeting, and of no other page. */
+  /** Pattern of what follows the host in a link to a meeting, and to no other page. */
   path: string
 }>
 
@@ -58,7 +58,7 @@ const PROVIDERS: Readonly<Record<MeetingProvider, ProviderLinks>> = {
   viriroro: { domains: PLATFORM_DOMAINS, path: String.raw`call/(?<id>[\w-]+)` },
 }
 
-/** Chinese text or the next link can follow without a blank. */
+/** Ends a link early where Chinese text or the next link follows without a blank. */
 const LINK_CHARACTER = String.raw`(?:(?![,;]https?://)[\w.~:/?#@!$&()*+,;=%-])`
 const ANY_LINK = new RegExp(String.raw`\bhttps?://${LINK_CHARACTER}+`, 'gi')
 
@@ -82,14 +82,14 @@ const QUERY_PASSCODE_KEYS: Readonly<Partial<Record<MeetingProvider, readonly str
   webex: ['pwd', 'PW'],
 }
 
-/** Some meetings have the same path for everybody. */
+/** These parameters tell meetings apart that have the same path. */
 const IDENTITY_QUERY_KEYS = ['mtid', 'meetingid']
 
 const PASSCODE_REACH = 200
 const WRITTEN_PASSCODE =
   /(?:pass ?code|password|kenncode|passwort|code secret|mot de passe|contraseña|senha|密码|密碼|パスコード|パスワード|암호)\s{0,3}[:：]\s{0,3}([^\s<>]{3,32})/i
 
-/** In the order of the text, never overlapping. */
+/** Returns the links in the order of the text, never overlapping. */
 export const findMeetingUrls = (text: string | null | undefined): readonly MeetingMatch[] => {
   if (!text) return []
   const candidates = COMPILED.flatMap(([type, pattern]) =>
@@ -107,11 +107,14 @@ export const findMeetingUrls = (text: string | null | undefined): readonly Meeti
   return kept
 }
 
-/** The first one of a text. */
+/** Returns the first link of a text. */
 export const detectMeetingUrl = (text: string | null | undefined): MeetingMatch | null =>
   findMeetingUrls(text)[0] ?? null
 
-/** Null for a link that leads to no meeting, and for a text that holds more than a link, such as a room behind it. */
+/**
+ * Reads a text that is a single link. Null when it leads to no meeting, or when the text holds more, such as
+ * a room behind the link.
+ */
 export const classifyMeetingUrl = (link: string | null | undefined): MeetingMatch | null => {
   const type = platformForHost(hostOf(link))
   if (!link || !type || /\s/.test(link.trim())) return null
@@ -140,7 +143,10 @@ export const sameMeetingUrl = (
   return identity === otherIdentity && parseLink(first)?.pathname === parseLink(second)?.pathname
 }
 
-/** A meeting of our own wins over all others, and what the server knows over what stands in the text. */
+/**
+ * Chooses the meeting of an event. One of our own wins over all others, and what the server knows over what
+ * stands in the text.
+ */
 export const resolveEventMeeting = (event: EventTexts | null | undefined): EventMeeting | null => {
   if (!event) return null
   const found = (['description', 'location'] as const).flatMap(source =>
@@ -165,7 +171,10 @@ export const resolveEventMeeting = (event: EventTexts | null | undefined): Event
   }
 }
 
-/** A meeting that another link carries along is not one of the text. Asks for places in rising order. */
+/**
+ * Tells whether a place lies inside another link: a meeting that such a link carries along does not count.
+ * The places must come in rising order.
+ */
 const createLinkCheck = (text: string): ((index: number) => boolean) => {
   const links = [...text.matchAll(ANY_LINK)]
   let next = 0
@@ -210,7 +219,7 @@ const buildMatch = (
   }
 }
 
-/** Invitations name it below the link. One below the next link belongs to that. */
+/** Finds the passcode that invitations write below the link. One below the next link belongs to that. */
 const findWrittenPasscode = (text: string, linkEnd: number): string | undefined => {
   const [near = ''] = text.slice(linkEnd, linkEnd + PASSCODE_REACH).split(/https?:/i, 1)
   return WRITTEN_PASSCODE.exec(near)?.[1]
@@ -229,7 +238,10 @@ const identityParams = (link: string): string =>
     .sort()
     .join('&')
 
-/** Names of personal rooms are given out anew on the host of each company; numbers are not. */
+/**
+ * Whether the id counts only on its own host: each company gives out names of personal rooms anew, but not
+ * numbers.
+ */
 const hostScopedIdentity = ({ meetingType, url }: MeetingMatch): boolean =>
   meetingType === 'webex' || (meetingType === 'zoom' && /\/my\//i.test(url))
 
@@ -247,7 +259,7 @@ const hostOf = (link: string | null | undefined): string | undefined =>
 
 const plainForm = (link: string): string => trimEnd(link.trim().split('#', 1).join(''), '/').toLowerCase()
 
-/** A pattern would take quadratic time for a stranger's long row of dots. */
+/** Loops instead of using a pattern, which would take quadratic time for a stranger's long row of dots. */
 const trimEnd = (text: string, characters: string): string => {
   let end = text.length
   while (end > 0 && characters.includes(text.charAt(end - 1))) end--

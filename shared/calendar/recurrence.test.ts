@@ -59,11 +59,11 @@ test.each<[given: Parameters<typeof normalizeRule>[0], expected: RecurrenceRule]
     { ...daily, until: '2024-06-01' },
   ],
   [{ ...daily, until: '' }, daily],
-])('%j means %j', (given, expected) => {
+])('normalises %j to %j', (given, expected) => {
   expect(normalizeRule(given)).toEqual(expected)
 })
 
-test('rules are the same when they mean the same', () => {
+test('compares rules by their meaning', () => {
   const inWords = {
     until: '2024-06-01T10:00',
     weekdays: ['TU', 'MO'],
@@ -79,7 +79,7 @@ test('rules are the same when they mean the same', () => {
   ])
 })
 
-test('a rule that only repeats the start is one of the presets', () => {
+test('recognises a rule that follows from the start as a preset', () => {
   const presets = ['daily', 'weekly', 'monthly'] as const
   expect(presets.map(preset => matchedPreset(presetRule(preset, MONDAY), MONDAY))).toEqual(presets)
   for (const rule of [
@@ -107,11 +107,11 @@ test.each<[problem: string | null, rule: RecurrenceRule | null]>([
   [null, { ...monthly, index: 'first', weekdays: ['MO'] }],
   ['until-before-start', { ...daily, until: '2024-05-05' }],
   [null, { ...daily, until: '2024-05-06' }],
-])('%s: %j', (problem, rule) => {
+])('finds what is wrong with a rule: %s, %j', (problem, rule) => {
   expect(ruleProblem(rule, MONDAY)).toBe(problem)
 })
 
-test('a start names its weekday and its day of the month', () => {
+test('returns the weekday and the day of the month of a start', () => {
   expect(['2024-02-29', '2024-03-03T00:00', 'soon'].map(weekdayCodeForDate)).toEqual(['TH', 'SU', 'MO'])
   expect(['2024-02-29', '2024-03-03T00:00', 'soon'].map(dayOfMonthForDate)).toEqual([29, 3, 1])
 })

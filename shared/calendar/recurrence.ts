@@ -1,5 +1,5 @@
-// The rules by which events repeat, as editors set them and screens compare them. A start is a clock time that begins
-// with its date, such as "2024-05-06T09:30".
+// The rules by which events repeat, as editors set them and screens compare them. `startLocal` is a clock
+// time that begins with its date, such as "2024-05-06T09:30".
 
 import type {
   RecurrenceFrequency,
@@ -15,7 +15,7 @@ export const FREQUENCIES = [
   'yearly',
 ] as const satisfies readonly RecurrenceFrequency[]
 
-/** In the order in which rules list them. */
+/** The weekdays in the order in which rules list them. */
 export const WEEKDAY_CODES = [
   'MO',
   'TU',
@@ -26,13 +26,13 @@ export const WEEKDAY_CODES = [
   'SU',
 ] as const satisfies readonly WeekdayCode[]
 
-/** In the order in which an editor offers them. */
+/** The weekdays in the order in which an editor offers them. */
 export const WEEKDAY_CHIP_ORDER: readonly WeekdayCode[] = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA']
 
-/** Of the interval and of the count. */
+/** Limits the interval and the count. */
 export const MAX_INTERVAL = 999
 
-/** A rule that need not make sense yet: a form is half filled in, and an assistant writes what it likes. */
+/** A rule that need not make sense yet: a form is half filled in, or an assistant has written it. */
 type DraftRule = Readonly<{
   frequency: RecurrenceFrequency
   interval?: unknown
@@ -48,7 +48,7 @@ const RULE_PRESETS = ['daily', 'weekly', 'monthly'] as const
 
 export type RulePreset = (typeof RULE_PRESETS)[number]
 
-/** The one form of all rules that mean the same. */
+/** Returns the same rule for all that mean the same. */
 export const normalizeRule = (rule: DraftRule): RecurrenceRule => {
   const { frequency, index, until } = rule
   const interval = Math.min(Math.max(Math.trunc(Number(rule.interval) || 1), 1), MAX_INTERVAL)
@@ -69,7 +69,7 @@ export const normalizeRule = (rule: DraftRule): RecurrenceRule => {
 const weekdaysOf = ({ weekdays = [] }: Pick<DraftRule, 'weekdays'>): readonly WeekdayCode[] =>
   WEEKDAY_CODES.filter(code => weekdays.includes(code))
 
-/** Only a month has a first Monday. */
+/** Whether a rule can name the first Monday and the like: only months have one. */
 const takesIndex = (frequency: RecurrenceFrequency): boolean =>
   frequency === 'monthly' || frequency === 'yearly'
 
@@ -86,7 +86,7 @@ export const presetRule = (preset: RulePreset, startLocal: string): RecurrenceRu
 export const matchedPreset = (rule: GivenRule, startLocal: string): RulePreset | null =>
   RULE_PRESETS.find(preset => sameRule(rule, presetRule(preset, startLocal))) ?? null
 
-/** A rule keeps its last weekday. */
+/** Adds or removes a weekday. A rule keeps its last one. */
 export const toggleWeekday = (rule: RecurrenceRule, code: WeekdayCode): RecurrenceRule => {
   const { weekdays = [] } = rule
   const isChosen = weekdays.includes(code)
@@ -98,7 +98,7 @@ export const toggleWeekday = (rule: RecurrenceRule, code: WeekdayCode): Recurren
 
 export type RuleProblem = 'weekly-no-day' | 'index-no-weekday' | 'until-before-start'
 
-/** Why a rule cannot be saved. */
+/** Returns why a rule cannot be saved, or null when it can. */
 export const ruleProblem = (
   rule: RecurrenceRule | null | undefined,
   startLocal: string,
@@ -112,11 +112,11 @@ export const ruleProblem = (
 
 export const ruleDateOnly = (startLocal: string): string => startLocal.slice(0, 10)
 
-/** Monday for a text that begins with no date. */
+/** Returns Monday for a text that begins with no date. */
 export const weekdayCodeForDate = (startLocal: string): WeekdayCode =>
   WEEKDAY_CHIP_ORDER[dateOf(startLocal)?.getUTCDay() ?? 1] ?? 'MO'
 
-/** The first for a text that begins with no date. */
+/** Returns 1 for a text that begins with no date. */
 export const dayOfMonthForDate = (startLocal: string): number => dateOf(startLocal)?.getUTCDate() ?? 1
 
 const dateOf = (startLocal: string): Date | null => {

@@ -1,4 +1,5 @@
-// The sections of the calendar sidebar whose order the user can change. Each account has one of its own.
+// The sections of the calendar sidebar whose order the user can change. Each account has a section of its
+// own besides.
 
 import { calendarPrefKey } from './event-identity.ts'
 
@@ -16,11 +17,11 @@ const COMMON_SECTIONS = [
   CALENDAR_ORDER_SUBSCRIPTIONS,
 ] as const
 
-/** Two accounts can open the same calendar of somebody else. */
+/** Includes the account, since two accounts can open the same calendar of somebody else. */
 export const sharedCalendarOrderKey = calendarPrefKey
 
 export const calendarAccountOrderKey = (accountId: string): string => `calendar:${accountId}`
 
-/** What a log line may say of a section: the key of an account's own section holds an address. */
+/** Names a section in a log line: the key of an account's own section holds an address. */
 export const calendarSectionKind = (section: string): (typeof COMMON_SECTIONS)[number] | 'calendars' =>
   COMMON_SECTIONS.find(common => common === section) ?? 'calendars'

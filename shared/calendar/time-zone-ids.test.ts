@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { canonicalTimeZoneId, normalizeTimeZoneId, timeZoneOffsetLabel } from './time-zone-ids.ts'
 
-test('a zone that was renamed goes by its new name', () => {
+test('a renamed zone gets its new name', () => {
   const ids = ['Asia/Calcutta', 'Asia/Calcutta', 'Europe/Kiev', 'Europe/Paris', 'Mars/Olympus']
   expect(ids.map(canonicalTimeZoneId)).toEqual([
     'Asia/Kolkata',
@@ -37,6 +37,6 @@ test.each([
   ['UTC+8 (Beijing)', ''],
   ['Paris time', ''],
   [undefined, ''],
-])('what is called %j is the zone "%s"', (raw, id) => {
+])('reads %j as the zone "%s"', (raw, id) => {
   expect(normalizeTimeZoneId(raw)).toBe(id)
 })

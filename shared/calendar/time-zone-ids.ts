@@ -1,4 +1,4 @@
-// Names of time zones. Places are renamed, and some platforms still list the old name.
+// Names of time zones. Places are renamed, and some systems still list the old name.
 
 import { isValidTimeZone } from './zoned-time.ts'
 
@@ -24,10 +24,10 @@ const LEGACY_TIMEZONE_ALIASES: ReadonlyMap<string, string> = new Map([
   ['Pacific/Truk', 'Pacific/Chuuk'],
 ])
 
-/** Whether a platform knows a name is slow to find out. */
+/** Caches which name the system knows, since that is slow to find out. */
 const settledNames = new Map<string, string>()
 
-/** The present name, where the platform knows it. */
+/** Returns the present name of a zone, where the system knows it. */
 export const canonicalTimeZoneId = (id: string): string => {
   const present = LEGACY_TIMEZONE_ALIASES.get(id)
   if (!present) return id
@@ -36,10 +36,11 @@ export const canonicalTimeZoneId = (id: string): string => {
   return settled
 }
 
-/** Such as "UTC+05:30"; empty for a zone that nobody knows. */
+/** Returns an offset such as "UTC+05:30", or an empty text for an unknown zone. */
 export const timeZoneOffsetLabel = (id: string, at = new Date()): string => {
   try {
-    // A picker asks for hundreds at each key, and a formatter of `Intl` for each would take half a second.
+    // Does without a formatter of `Intl`: a picker asks for hundreds of zones at each key, which would take
+    // half a second.
     const { offset } = Temporal.Instant.fromEpochMilliseconds(at.getTime()).toZonedDateTimeISO(id)
     return offset === '+00:00' ? 'UTC' : `UTC${offset}`
   } catch {
@@ -47,17 +48,20 @@ export const timeZoneOffsetLabel = (id: string, at = new Date()): string => {
   }
 }
 
-/** Offsets reach as far as the islands that are the first to see a new day. */
+/** The largest offset there is: that of the islands that are the first to see a new day. */
 const LARGEST_OFFSET_HOURS = 14
 
-/** A zone that `Intl` knows for what an event or an assistant calls one, such as "GMT+8"; empty when there is none. */
+/**
+ * Turns the name that an event or an assistant gives a zone, such as "GMT+8", into one that `Intl` knows.
+ * Empty when there is none.
+ */
 export const normalizeTimeZoneId = (raw: string | null | undefined): string => {
   const text = raw?.trim() ?? ''
   if (!text || isValidTimeZone(text)) return text
   const [, sign, hourText, minuteText] = /^(?:UTC|GMT) *([+-]) *(\d{1,2})(?::?(\d\d))?$/i.exec(text) ?? []
   const hours = Number(hourText)
   if (!sign || hours > LARGEST_OFFSET_HOURS || Number(minuteText ?? 0) !== 0) return ''
-  // The sign in these names is the wrong way round.
+  // These names have the sign the wrong way round: "Etc/GMT-8" is UTC+8.
   const id = hours === 0 ? 'UTC' : `Etc/GMT${sign === '+' ? '-' : '+'}${hours}`
   return isValidTimeZone(id) ? id : ''
 }

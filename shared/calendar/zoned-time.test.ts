@@ -18,21 +18,21 @@ const wallClock = (text: string, zone: string): string => {
 
 test.each([
   ['Asia/Kathmandu', '2024-05-01 09:00', '2024-05-01T03:15'],
-  // Skipped by the change to summer time.
+  // The change to summer time skips this time.
   ['Europe/Berlin', '2024-03-31 02:30', '2024-03-31T01:30'],
   ['America/New_York', '2024-03-10 02:30', '2024-03-10T06:30'],
-  // Twice on the clock.
+  // This time occurs twice.
   ['Europe/Berlin', '2024-10-27 02:30', '2024-10-27T01:30'],
   ['Europe/London', '2024-10-27 01:30', '2024-10-27T01:30'],
   ['America/New_York', '2024-11-03 01:30', '2024-11-03T05:30'],
-  // Days without a midnight.
+  // These days have no midnight.
   ['America/Santiago', '2024-09-08 00:00', '2024-09-08T03:00'],
   ['Asia/Beirut', '2024-03-31 00:00', '2024-03-30T22:00'],
 ])('in %s the clock shows %s at %s UTC', (zone, text, instant) => {
   expect(wallClock(text, zone)).toBe(instant)
 })
 
-test('every instant has the wall clock from which it is found again', () => {
+test('converts every instant to its wall-clock time and back', () => {
   for (const zone of ['America/St_Johns', 'Europe/Berlin', 'Asia/Tokyo', 'Pacific/Apia'])
     for (let hour = 0; hour < 366 * 24; hour += 7) {
       const instant = new Date(Date.UTC(2024, 0, 1, hour, 15))
@@ -44,7 +44,7 @@ test('every instant has the wall clock from which it is found again', () => {
     }
 })
 
-test('weeks begin on the chosen day, and their days follow the calendar across a clock change', () => {
+test('weeks begin on the chosen day, and their days are right across a clock change', () => {
   const zone = 'Europe/Berlin'
   const sunday = new Date('2024-03-31T10:00:00Z')
   const week = startOfZonedWeek(sunday, zone, 1)
@@ -55,7 +55,7 @@ test('weeks begin on the chosen day, and their days follow the calendar across a
   expect(zonedWeekDay(monday.dateUtc, zone, -1).dateUtc).toEqual(new Date('2024-03-30T23:00:00Z'))
 })
 
-test('clocks and zones as text', () => {
+test('writes clock times and zones as text', () => {
   const noon = new Date('2024-01-05T12:03:09.999Z')
   expect(zonedWallClockISO(noon, 'America/New_York')).toBe('2024-01-05T07:03:09')
   expect(zonedDecimalHour(new Date('2024-01-05T13:45:30.900Z'), 'UTC')).toBeCloseTo(13.7583, 4)

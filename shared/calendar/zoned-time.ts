@@ -1,15 +1,15 @@
-// The calendar shows every day in one reference zone, which need not be the computer's. All steps from an instant to
-// the wall clock of that zone and back are here; the zones' rules are those of the platform's formatter.
+// Converts between instants and the wall clock of a time zone. The calendar shows every day in one reference
+// zone, which need not be the computer's. The zones' rules are those of `Intl`.
 
 export type ZonedParts = Readonly<{
   year: number
-  /** 1 to 12. */
+  /** The month, from 1 to 12. */
   month: number
   day: number
   hour: number
   minute: number
   second: number
-  /** 0 is Sunday. */
+  /** The weekday, where 0 is Sunday. */
   weekday: number
 }>
 
@@ -27,7 +27,7 @@ const _WEEKDAY_IDX: Readonly<Record<string, number>> = {
   Sat: 6,
 }
 
-/** A formatter is slow to make, and a calendar asks for the parts many times per drawing. */
+/** Keeps the formatters, which are slow to make: a calendar asks for the parts many times per drawing. */
 const _partsFmtCache = new Map<string, Intl.DateTimeFormat>()
 
 const _partsFmt = (zone: string): Intl.DateTimeFormat => {
@@ -71,7 +71,7 @@ const _tzOffsetMinutes = (instant: Date, zone: string): number => {
 }
 
 /**
- * The offset is looked up twice and no more. That decides what becomes of a time that a clock change skips or
+ * Looks up the offset twice and no more. That decides what becomes of a time that a clock change skips or
  * repeats, and every part of the calendar has to agree on it.
  */
 export const zonedWallClockToUtc = (
@@ -98,7 +98,10 @@ export const startOfZonedWeek = (instant: Date, zone: string, firstDay = 0): Dat
   return zonedWeekDay(instant, zone, -((weekday - firstDay + 7) % 7)).dateUtc
 }
 
-/** Steps are days of the calendar, so that a clock change moves none. */
+/**
+ * Returns the day that lies `index` days after `weekStart`. Steps are calendar days, so that a clock change
+ * moves none.
+ */
 export const zonedWeekDay = (weekStart: Date, zone: string, index: number): ZonedDay => {
   const first = zonedParts(weekStart, zone)
   const date = new Date(Date.UTC(first.year, first.month - 1, first.day + index))
@@ -111,7 +114,7 @@ export const zonedDecimalHour = (instant: Date, zone: string): number => {
   return hour + minute / 60 + second / 3600
 }
 
-/** Such as "2024-01-05T07:03:09". */
+/** Returns a text such as "2024-01-05T07:03:09". */
 export const zonedWallClockISO = (instant: Date, zone: string): string => {
   const { year, month, day, hour, minute, second } = zonedParts(instant, zone)
   const [mm, dd, h, m, s] = [month, day, hour, minute, second].map(part => String(part).padStart(2, '0'))
@@ -135,7 +138,7 @@ export const systemTimeZone = (): string => {
   }
 }
 
-/** Such as "EST" or "GMT+1"; empty when there is none. */
+/** Returns a name such as "EST" or "GMT+1", or an empty text when there is none. */
 export const shortZoneAbbr = (instant: Date, zone: string, locale = 'en-US'): string => {
   try {
     const formatter = new Intl.DateTimeFormat(locale, { timeZone: zone, timeZoneName: 'short' })

@@ -1,6 +1,6 @@
 /**
- * What a native window needs before its page has painted, and what the choice of an accent shows. All else in a page uses
- * the style tokens.
+ * Colours for what has no style tokens: native windows before their page has painted, and the choice of an
+ * accent.
  */
 export const ACCENT_COLORS = [
   {

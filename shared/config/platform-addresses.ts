@@ -1,13 +1,16 @@
-// Which addresses name files of our own backend. Only those are read with the user's session.
+// Tells addresses of our own backend's files from others. Only those are read with the user's session.
 
 export const PLATFORM_DOMAINS: readonly string[] = ['viriroro.example', 'viriroro-enterprise.example']
 
-/** Where files lie that can be read by whoever has their signed address. */
+/** Hosts of files that anybody can read who has their signed address. */
 export const STORAGE_HOSTS: readonly string[] = ['*.blob.core.windows.net']
 
 const FILE_PATH = '/api/files/'
 
-/** `localOrigins` are those of the local backend, in a run that uses it. */
+/**
+ * Whether an address names a file of our backend. `localOrigins` are those of the local backend, in a run
+ * that uses it.
+ */
 export const isTrustedFileWrapperUrl = (
   address: string | null | undefined,
   localOrigins: readonly string[],
@@ -17,7 +20,7 @@ export const isTrustedFileWrapperUrl = (
   return localOrigins.includes(url.origin) || isPlatformHost(url.hostname)
 }
 
-/** `hosts` are names, or "*." and the end of one. */
+/** Whether anybody can read the file at a signed address. `hosts` are names, or "*." and the end of one. */
 export const isStorageUrl = (address: string, hosts = STORAGE_HOSTS): boolean => {
   const { protocol, hostname } = URL.parse(address) ?? {}
   return (

@@ -1,4 +1,4 @@
-/** Features that internal users can switch for themselves. */
+/** Preferences with which internal users switch features for themselves. */
 export const DOGFOOD_PREF_KEYS = [
   'vedovud-agent-model-selector-enabled',
   'vedovud-dezarud-agent-enabled',
@@ -14,6 +14,6 @@ export type DogfoodPrefs = Readonly<Partial<Record<DogfoodPrefKey, boolean>>>
 export const isDogfoodPrefKey = (value: unknown): value is DogfoodPrefKey =>
   DOGFOOD_PREF_KEYS.some(key => key === value)
 
-/** On unless the user has switched it off. */
+/** A feature is on unless the user has switched it off. */
 export const resolveDogfoodPref = (stored: DogfoodPrefs, key: DogfoodPrefKey): boolean =>
   stored[key] !== false

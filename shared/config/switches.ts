@@ -1,6 +1,6 @@
 /**
- * The settings that are on or off and no more, each as it is until the user has chosen. Its place in the stored preferences
- * and all of its operations follow from the line here.
+ * All settings that are only on or off, with their defaults. Their places in the stored preferences and all
+ * of their operations follow from a line here.
  */
 export const SWITCHES = {
   autoLoadRemoteImages: false,
@@ -22,11 +22,11 @@ export const SWITCH_NAMES = Object.keys(SWITCHES) as readonly SwitchName[]
 
 type OperationOf<Verb extends string, Name extends string> = `${Verb}${Capitalize<Name>}`
 
-/** `getShowFolderChips` for `showFolderChips`. */
+/** Names the operation of a setting, such as `getShowFolderChips` for `showFolderChips`. */
 export const operationOf = <Verb extends 'get' | 'set', Name extends string>(verb: Verb, name: Name) =>
   `${verb}${name.charAt(0).toUpperCase()}${name.slice(1)}` as OperationOf<Verb, Name>
 
-/** An entry for each switch, under the name of its operation. */
+/** Makes an entry for each switch, under the name of its operation. */
 export const forEachSwitch = <Verb extends 'get' | 'set', Entry>(
   verb: Verb,
   createEntry: (name: SwitchName, operation: OperationOf<Verb, SwitchName>) => Entry,

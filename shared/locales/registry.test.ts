@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { localeDir, normalizeLocale, resolveDisplayLocale } from './registry.ts'
 
-test('a setting of the user or of the system finds the nearest locale', () => {
+test('finds the nearest locale for a setting of the user or the system', () => {
   const cases = {
     'de-DE': ['de-DE', true, true],
     en: ['en-US', true, true],
@@ -17,7 +17,7 @@ test('a setting of the user or of the system finds the nearest locale', () => {
   expect(resolveDisplayLocale(null).display).toBe('en-US')
 })
 
-test('only exact codes are locales, and two of them run from right to left', () => {
+test('accepts only exact codes as locales, two of which are written from right to left', () => {
   expect(['pl-PL', 'pl', 'pl-pl', undefined].map(normalizeLocale)).toEqual(['pl-PL', null, null, null])
   expect(['he-IL', 'ar-EG', 'en-US', 'ar'].map(localeDir)).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
 })

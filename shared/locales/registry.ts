@@ -1,4 +1,4 @@
-// The languages in which the application speaks. Their order decides which one stands in for a relative.
+// The languages of the UI. For an unsupported region, the first one with the same language serves.
 
 export const LOCALE_REGISTRY = [
   { code: 'en-US', endonym: 'English', dir: 'ltr' },
@@ -28,7 +28,7 @@ export const SUPPORTED_LOCALES: readonly Locale[] = LOCALE_REGISTRY.map(({ code 
 
 export const DEFAULT_LOCALE: Locale = 'en-US'
 
-/** Null for anything but the exact code of a supported locale, or plain "en". */
+/** Returns null for anything but the exact code of a supported locale, or plain "en". */
 export const normalizeLocale = (raw: string | null | undefined): Locale | null =>
   raw === 'en' ? DEFAULT_LOCALE : (SUPPORTED_LOCALES.find(code => code === raw) ?? null)
 
@@ -37,7 +37,7 @@ export const localeDir = (locale: string): 'ltr' | 'rtl' =>
 
 const languageOf = (tag: string): string => tag.split('-', 1).join('').toLowerCase()
 
-/** The locale in which to show the application when a stored or a system's setting says `raw`. */
+/** Chooses the locale of the UI when a stored setting or the system's says `raw`. */
 export const resolveDisplayLocale = (
   raw: string | null | undefined,
 ): Readonly<{ display: Locale; exact: boolean; sameLanguage: boolean }> => {

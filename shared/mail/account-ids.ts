@@ -3,7 +3,7 @@ import type { Account } from '#shared/types/account.ts'
 
 export type ProviderKind = 'gmail' | 'outlook' | 'imap'
 
-/** The server and the sign-in pages call the providers by other names than the mailboxes do. */
+/** Includes the other names that the server and the sign-in pages have for the providers. */
 const PROVIDER_KINDS: ReadonlyMap<string, ProviderKind> = new Map([
   ['gmail', 'gmail'],
   ['google', 'gmail'],
@@ -17,7 +17,7 @@ const ACCOUNT_ID = /^(gmail|outlook|imap)-/i
 export const canonicalPlatform = (platform: string | null | undefined): ProviderKind | null =>
   PROVIDER_KINDS.get(textOf(platform).trim().toLowerCase()) ?? null
 
-/** Gmail has labels, which the application does not make. */
+/** Gmail has labels instead of folders, and the application does not create those. */
 export const supportsFolderCreation = ({ platform }: Pick<Account, 'platform'>): boolean =>
   canonicalPlatform(platform) === 'outlook' || canonicalPlatform(platform) === 'imap'
 
@@ -32,13 +32,13 @@ export const isOutlookAccountId = (accountId: string | null | undefined): boolea
 
 export const imapAccountIdOf = (address: string): string => `imap-${address.trim().toLowerCase()}`
 
-/** The address that the id of an account ends with; empty for anything else. */
+/** Returns the address at the end of an account id, or an empty text for anything else. */
 export const accountEmailFromAccountId = (accountId: string | null | undefined): string => {
   const id = textOf(accountId)
   return ACCOUNT_ID.test(id) ? id.slice(id.indexOf('-') + 1) : ''
 }
 
-/** The address under which people know an account. */
+/** Returns the address by which people know an account. */
 export const accountDisplayEmail = (
   account: Partial<Pick<Account, 'email' | 'displayEmail'>> | null | undefined,
 ): string => textOf(account?.displayEmail).trim() || textOf(account?.email).trim()

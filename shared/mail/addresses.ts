@@ -4,7 +4,7 @@ import { listOf, textOf } from '#shared/outside-values.ts'
 import { forEachHeaderMark } from './header-quotes.ts'
 
 export type AngleAddress = Readonly<{
-  /** Where the opening bracket stands, and the place after the closing one. */
+  /** Place of the opening bracket; `end` is the place after the closing one. */
   start: number
   end: number
   address: string
@@ -13,7 +13,7 @@ export type AngleAddress = Readonly<{
 const hasAddressForm = (text: string): boolean =>
   text.indexOf('@') > 0 && !text.endsWith('@') && !/[\s<>]/.test(text)
 
-/** The addresses in angle brackets, in order. */
+/** Lists the addresses in angle brackets, in their order. */
 export const angleAddressesIn = (header: string | null | undefined): readonly AngleAddress[] => {
   const text = textOf(header)
   const found: AngleAddress[] = []
@@ -28,14 +28,20 @@ export const angleAddressesIn = (header: string | null | undefined): readonly An
   return found
 }
 
-/** The one form in which addresses are compared: trimmed, in lower case, without a name; empty when there is none. */
+/**
+ * Returns the form in which addresses are compared: trimmed, in lower case, without a name. Empty when there
+ * is no address.
+ */
 export const bareAddressOf = (text: string | null | undefined): string => {
   const [inBrackets] = angleAddressesIn(text)
   const address = inBrackets?.address ?? textOf(text).trim()
   return hasAddressForm(address) ? address.toLowerCase() : ''
 }
 
-/** For keys and comparisons of what is known to be an address alone, such as that of an account or of a colleague. */
+/**
+ * Folds a text that is known to be an address alone, such as that of an account or of a colleague, for keys
+ * and comparisons.
+ */
 export const foldAddress = (address: string): string => address.trim().toLowerCase()
 
 export const sameEmail = (one: string | null | undefined, other: string | null | undefined): boolean => {
@@ -48,7 +54,7 @@ export const emailDomain = (text: string | null | undefined): string => {
   return address.slice(address.lastIndexOf('@') + 1)
 }
 
-/** For what somebody has typed: good enough to write to. */
+/** Whether what somebody has typed is good enough to write to. */
 export const looksLikeEmail = (text: string): boolean => {
   const address = text.trim()
   const [name, domain, ...others] = address.split('@')
@@ -56,7 +62,10 @@ export const looksLikeEmail = (text: string): boolean => {
   return domain.includes('.') && !domain.startsWith('.') && !domain.endsWith('.')
 }
 
-/** Nobody reads what is sent there. Services write from such an address in the name of people whom the user knows. */
+/**
+ * Whether nobody reads what is sent to the address. Services write from such addresses in the name of people
+ * whom the user knows.
+ */
 export const isNoReplyAddress = (text: string | null | undefined): boolean => {
   const [mailbox = '', domain = ''] = bareAddressOf(text).split('@')
   const isService = /not?reply|^notifications?$/.test(mailbox.replace(/\+.*|[-_.]/g, ''))
@@ -65,15 +74,18 @@ export const isNoReplyAddress = (text: string | null | undefined): boolean => {
 
 const CONSUMER_MSA_DOMAIN = /^(outlook|hotmail|live|windowslive|msn)\.(com|[a-z]{2}|com?\.[a-z]{2})$/
 
-/** Whether an Outlook mailbox is one that Microsoft gives to private people. */
+/** Whether an Outlook account is one that Microsoft gives to private people. */
 export const isConsumerMsaAddress = (
   account: Readonly<{ email?: string | null | undefined; displayEmail?: string | null | undefined }>,
 ): boolean => CONSUMER_MSA_DOMAIN.test(emailDomain(account.displayEmail) || emailDomain(account.email))
 
-/** Gmail's domains for private people. One mailbox has an address under each. */
+/** Gmail's domains for private people. Each Gmail user has an address under both. */
 export const GMAIL_DOMAINS = ['gmail.com', 'googlemail.com'] as const
 
-/** Gmail delivers to one mailbox whatever dots and "+tag" its name has. They are left out where own addresses meet. */
+/**
+ * Returns one spelling for all addresses that reach the same user. Gmail ignores dots and a "+tag" in the
+ * name. For comparisons with the user's own addresses.
+ */
 export const normalizeOwnAddress = (text: string | null | undefined): string => {
   const address = bareAddressOf(text)
   const domain = emailDomain(address)
@@ -83,7 +95,10 @@ export const normalizeOwnAddress = (text: string | null | undefined): string => 
   return mailbox ? `${mailbox}@${GMAIL_DOMAINS[0]}` : address
 }
 
-/** For a comparison with an address of the user: the two name one mailbox, in whatever spelling. */
+/**
+ * Whether two addresses reach the same user, in whatever spelling. For comparisons with the user's own
+ * addresses.
+ */
 export const isSameMailbox = (one: string | null | undefined, other: string | null | undefined): boolean => {
   const mailbox = normalizeOwnAddress(one)
   return mailbox !== '' && mailbox === normalizeOwnAddress(other)
@@ -92,7 +107,9 @@ export const isSameMailbox = (one: string | null | undefined, other: string | nu
 export const isFromSelf = (from: string | null | undefined, ownAddresses: Iterable<string>): boolean =>
   Iterator.from(ownAddresses).some(own => isSameMailbox(from, own))
 
-/** Rooms and other calendars are invited under an address, but nobody reads mail there. */
+/**
+ * Whether the address is that of a room or another calendar. It can be invited, but nobody reads mail there.
+ */
 export const isCalendarAddress = (text: string | null | undefined): boolean =>
   emailDomain(text).endsWith('.calendar.google.com')
 
@@ -104,7 +121,10 @@ const addressesIn = (text: string | null | undefined): readonly string[] => {
     .filter(word => word.includes('@'))
 }
 
-/** Every address that some header texts name, in lower case. Brackets win within a text. */
+/**
+ * Collects all addresses in some header texts, in lower case. In a text with angle brackets only those
+ * count.
+ */
 export const addressSet = (
   texts: readonly (string | null | undefined)[] | null | undefined,
 ): ReadonlySet<string> =>

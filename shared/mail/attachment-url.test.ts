@@ -14,7 +14,7 @@ import {
 const IDS = ['zoë@例.example', 'a/b+c==', '???>>>'] as const
 const PART = { accountId: IDS[0], messageId: IDS[1], attachmentId: IDS[2] }
 
-test('any id survives an inline address, and a group only when it is whole', () => {
+test('an inline address keeps any id, and a group only when it is complete', () => {
   const group = { groupId: 'g/1', conversationId: 'ç+', postId: 'p=' }
   const url = buildInlineAttachmentUrl(...IDS, group)
   expect(url).toMatch(/^vedovud-attachment:\/\/inline(\/[\w-]+){3}\?g=[\w-]+&c=[\w-]+&p=[\w-]+$/)
@@ -29,7 +29,7 @@ test.each([
   'vedovud-attachment://inline/YQ/YQ',
   'vedovud-attachment://inline/YQ/YQ/YQ/name',
   'vedovud-attachment://inline/YQ/_w/YQ',
-])('%s names no part', address => {
+])('%s names no part of a message', address => {
   expect([parseInlineAttachmentUrl(address), parsePreviewAttachmentUrl(address)]).toEqual([null, null])
 })
 
@@ -42,12 +42,12 @@ test.each([
   expect(parsePreviewAttachmentUrl(buildPreviewAttachmentUrl(...IDS, given))).toEqual({ ...PART, filename })
 })
 
-test('only the link of a chip gives an id to download', () => {
+test('only the link of a download chip gives an attachment id', () => {
   const hrefs = [buildAttachmentChipUrl('//ü'), buildInlineAttachmentUrl(...IDS), 'vedovud-attachment:%zz']
   expect(hrefs.map(parseAttachmentChipUrl)).toEqual(['//ü', null, null])
 })
 
-test('pictures refer to Content-IDs in any quoting', () => {
+test('finds the Content-IDs of pictures in any quoting', () => {
   const html = `<img src="CID:<A@x>"><IMG alt=">" src='cid:b'><img src=cid:c><img data-src="cid:d"><a src="cid:e"><img src="cid:">`
   expect([...extractReferencedCids(html)]).toEqual(['a@x', 'b', 'c'])
 })
@@ -57,7 +57,7 @@ test.each([
   ['my%20logo.png', 'my%20logo.png'],
   ['%E5%9B%BE@x', '%e5%9b%be@x'],
   ['100%@x', '100%@x'],
-])('the Content-ID that a body writes as %j is %j', (written, cid) => {
+])('normalises the Content-ID %j to %j', (written, cid) => {
   expect([...extractReferencedCids(`<img src="cid:${written}">`)]).toEqual([cid])
 })
 
@@ -69,7 +69,7 @@ test.each([
   ['mailto:%20a@x.example', 'a@x.example'],
   ['mailto:?to=a@x.example', null],
   ['https://x.example', null],
-])('%s is written to %s', (href, recipient) => expect(parseMailtoTo(href)).toBe(recipient))
+])('the first recipient of %s is %s', (href, recipient) => expect(parseMailtoTo(href)).toBe(recipient))
 
 test.each([
   ['mailto:a@x.example?SUBJECT=1+1=2%3F&body=One%0D%0ATwo', { subject: '1+1=2?', body: 'One\r\nTwo' }],
@@ -80,4 +80,4 @@ test.each([
     'mailto:a@x.example,b%2Bc@x.example; d@x.example?cc=e@x.example%2Cf@x.example%0D%0AX:1&to=g@x.example&bcc=h@x.example',
     { alsoTo: ['b+c@x.example', 'd@x.example', 'g@x.example'], cc: ['e@x.example'] },
   ],
-])('%s begins a message with %j', (href, fill) => expect(parseMailtoFill(href)).toEqual(fill))
+])('%s fills a new message with %j', (href, fill) => expect(parseMailtoFill(href)).toEqual(fill))

@@ -1,11 +1,12 @@
-// The addresses under which the UI names the parts of a message, and the Content-IDs by which a body refers to them.
-// Ids hold any character. In addresses of our own schemes, and in conversation ids, they stand as base64url.
+// The addresses under which the UI names the parts of a message, and the Content-IDs by which a body refers
+// to them. Ids can hold any character, so they are written as base64url in addresses of our own schemes and
+// in conversation ids.
 
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import type { MailtoFill } from '#shared/types/window-start.ts'
 import { findAttribute, findTags } from './html-tags.ts'
 
-/** The post of a group mailbox that holds a part. */
+/** The post of a group mailbox to which a part belongs. */
 export type GroupAttachmentParams = Readonly<{ groupId: string; conversationId: string; postId: string }>
 
 /** `messageId` is the id of the message record, never its Message-ID header. */
@@ -20,11 +21,11 @@ const CHIP_PREFIX = `${ATTACHMENT_SCHEME}:`
 
 export const UNNAMED_ATTACHMENT = 'attachment'
 
-/** UTF-8 in the URL-safe alphabet, without padding. */
+/** Encodes UTF-8 in the URL-safe alphabet, without padding. */
 export const encodeBase64Url = (text: string): string =>
   new TextEncoder().encode(text).toBase64({ alphabet: 'base64url', omitPadding: true })
 
-/** Null for what is no base64url, or no UTF-8 once decoded. */
+/** Returns null for a text that is no base64url, or no UTF-8 once decoded. */
 export const decodeBase64Url = (encoded: string): string | null => {
   try {
     const bytes = Uint8Array.fromBase64(encoded, { alphabet: 'base64url' })
@@ -34,7 +35,7 @@ export const decodeBase64Url = (encoded: string): string | null => {
   }
 }
 
-/** The source of a picture in a message body. */
+/** Builds the source of a picture in a message body. */
 export const buildInlineAttachmentUrl = (
   accountId: string,
   messageId: string,
@@ -47,7 +48,7 @@ export const buildInlineAttachmentUrl = (
   return `${url}?g=${g}&c=${c}&p=${p}`
 }
 
-/** A part as a document of its own, which a viewer shows under its file name. */
+/** Builds the address of a part as a document of its own, which a viewer shows under its file name. */
 export const buildPreviewAttachmentUrl = (
   accountId: string,
   messageId: string,
@@ -55,12 +56,12 @@ export const buildPreviewAttachmentUrl = (
   filename: string,
 ): string => {
   const lastPart = filename.split(/[/\\]/).at(-1) ?? ''
-  // A segment of one or two dots would be read as a step in the path.
+  // A name of one or two dots would be read as a step in the path.
   const name = /^\.{0,2}$/.test(lastPart) ? UNNAMED_ATTACHMENT : lastPart
   return `${buildPartUrl(PREVIEW_HOST, { accountId, messageId, attachmentId })}/${encodePercent(name)}`
 }
 
-/** The link of a download chip in a body. Nothing fetches it: the reading frame answers the click. */
+/** Builds the link of a download chip in a body. Nothing fetches it: the reading frame answers the click. */
 export const buildAttachmentChipUrl = (attachmentId: string): string =>
   CHIP_PREFIX + encodePercent(attachmentId)
 
@@ -83,25 +84,29 @@ export const parsePreviewAttachmentUrl = (address: string): PreviewAttachmentAdd
   return { ...parsed.ids, filename: decodePercent(name) ?? name }
 }
 
-/** The attachment id of a chip's link. */
+/** Returns the attachment id in a chip's link. */
 export const parseAttachmentChipUrl = (href: string): string | null => {
   if (!href.toLowerCase().startsWith(CHIP_PREFIX)) return null
   const encodedId = href.slice(CHIP_PREFIX.length)
   return encodedId.startsWith('//') ? null : decodePercent(encodedId) || null
 }
 
-/** The one form in which Content-IDs are compared. Bodies may write one with escapes, as every web address. */
+/**
+ * Returns the form in which Content-IDs are compared. Bodies may write one with escapes, like any web
+ * address.
+ */
 export const normaliseCid = (cid: string | null | undefined): string => {
   const written = cid?.trim() ?? ''
   const unescaped = decodePercent(written) ?? ''
-  // The header holds nothing but plain signs. Where others appear, the sender has named the part with the escapes.
+  // The header holds only plain ASCII characters. Where unescaping gives others, the sender has named the
+  // part with the escapes.
   const named = /^[!-~]+$/.test(unescaped) ? unescaped : written
   return named.replace(/^<+|(?<!>)>+$/g, '').toLowerCase()
 }
 
-/** The Content-IDs that the pictures of a body refer to. */
+/** Returns the Content-IDs of the pictures in a body. */
 export const extractReferencedCids = (html: string | null | undefined): Set<string> => {
-  // Spares most long mails a look at each tag.
+  // Saves most long mails the search through their tags.
   if (!html || !/cid:/i.test(html)) return new Set()
   const sources = [...findTags(html)]
     .filter(tag => tag.name === 'img' && !tag.isClosing)
@@ -112,19 +117,21 @@ export const extractReferencedCids = (html: string | null | undefined): Set<stri
   return new Set(cids.filter(Boolean))
 }
 
-/** Also those of backgrounds, which quoted newsletters have. */
+/** Returns all Content-IDs in a body, also those of backgrounds, which quoted newsletters have. */
 export const extractAllCitedCids = (html: string): ReadonlySet<string> =>
   extractReferencedCids(html).union(
     new Set(Array.from(html.matchAll(/cid:([^\s"'()<>&]+)/gi), ([, cid]) => normaliseCid(cid))),
   )
 
-/** The first recipient of a "mailto:" link. Some pages write "mailto://", as for a web address. */
+/** Returns the first recipient of a "mailto:" link. Some pages write "mailto://", as in a web address. */
 export const parseMailtoTo = (href: string): string | null => {
   const recipient = /^mailto:(?:\/\/)?([^?,;]*)/i.exec(href)?.[1] ?? ''
   return (decodePercent(recipient) ?? recipient).trim() || null
 }
 
-/** What the link asks for beside its first recipient. A hidden copy is not taken from a stranger's link. */
+/**
+ * Returns what the link asks for besides its first recipient. Bcc is ignored: the link may be a stranger's.
+ */
 export const parseMailtoFill = (href: string): MailtoFill => {
   const findField = (field: string) => new RegExp(`[?&]${field}=([^&]*)`, 'i').exec(href)?.[1]
   const readField = (field: string): string | undefined =>
@@ -135,24 +142,24 @@ export const parseMailtoFill = (href: string): MailtoFill => {
   return {
     ...(alsoTo.length > 0 && { alsoTo }),
     ...(cc.length > 0 && { cc }),
-    // A subject of several lines could add headers to the message.
+    // Joins the lines of a subject, which could otherwise add headers to the message.
     subject: readField('subject')?.replace(/\s+/g, ' '),
     body: readField('body'),
   }
 }
 
-/** Some programs write semicolons between them. */
+/** Splits at commas, and at the semicolons that some programs write. */
 const listAddresses = (written = ''): readonly string[] =>
   (decodePercent(written) ?? written)
     .split(/[,;]/)
     .map(address => address.trim())
     .filter(address => /^[^\s<>]+@[^\s<>]+$/.test(address))
 
-/** So older pages write letters such as "ü". */
+/** Decodes Latin-1, in which older pages write letters such as "ü". */
 const decodeLatin = (encoded: string): string =>
   encoded.replace(/%(..)/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
-/** Null for a broken escape. */
+/** Returns null for a broken escape. */
 export const decodePercent = (encoded: string): string | null => {
   try {
     return decodeURIComponent(encoded)
@@ -161,7 +168,7 @@ export const decodePercent = (encoded: string): string | null => {
   }
 }
 
-/** Half a surrogate pair, as in a name that was cut, would throw. */
+/** Replaces half a surrogate pair, as in a name that was cut, which would throw. */
 const encodePercent = (text: string): string => encodeURIComponent(text.toWellFormed())
 
 const buildPartUrl = (host: string, { accountId, messageId, attachmentId }: PartIds): string =>

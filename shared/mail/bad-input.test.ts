@@ -36,7 +36,7 @@ import {
   stripDisplayQuotes,
 } from './recipients.ts'
 
-// What stored records and strangers' headers may hold in place of a value, and what each function makes of it.
+// Malformed values from stored records and strangers' headers, and what each function returns for them.
 const NOTHING: readonly unknown[] = [undefined, null, '', 5]
 
 type AnyFunction = (...values: never[]) => unknown
@@ -85,7 +85,7 @@ const cases: readonly (readonly [AnyFunction, fallback: unknown])[] = [
   [stripDisplayQuotes, ''],
 ]
 
-test('what is no value gives the fallback of each rule', () => {
+test('malformed values give the fallback of each rule', () => {
   for (const [rule, fallback] of cases) {
     for (const value of NOTHING) {
       expect.soft(rule(value as never, value as never), `${rule.name || rule} of ${value}`).toEqual(fallback)
@@ -93,9 +93,9 @@ test('what is no value gives the fallback of each rule', () => {
   }
 })
 
-// Anyone can send such a header. Read with a pattern that goes back, each of them takes minutes.
+// Anyone can send such a header. A backtracking pattern would take minutes for each.
 test.each(['<', '>', '"', ',', '\\', '"\\', '<a@', 'a@b ', '>,<'])(
-  'a header of 1 MB that repeats %s',
+  'reads a header of 1 MB that repeats %s',
   part => {
     const header = part.repeat(1_000_000 / part.length)
     for (const [rule] of cases) rule(header as never, header as never)

@@ -1,5 +1,5 @@
-// The tabs of the inbox. Gmail and Outlook sort mail into categories of their own; the server may add a unified one
-// to each message, and then the provider's counts only where that is missing.
+// The categories of the inbox, which its tabs show. Gmail and Outlook sort mail into categories of their
+// own. The server may add a unified one to each message; the provider's counts only where that is missing.
 
 import { textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -11,7 +11,7 @@ export type UnifiedCategory = (typeof UNIFIED_CATEGORY_KEYS)[number]
 
 type Provider = ProviderKind | 'unknown'
 
-/** Which messages of an account a tab shows. */
+/** The messages of an account that a tab shows. */
 export type CategoryScope =
   | Readonly<{ kind: 'all' }>
   | Readonly<{ kind: 'none' }>
@@ -21,17 +21,17 @@ export type CategoryScope =
 export const isUnifiedCategoryKey = (value: unknown): value is UnifiedCategory =>
   UNIFIED_CATEGORY_KEYS.some(key => key === value)
 
-/** The tabs that a list of mail can be asked for. */
+/** Whether a list of mail can be asked for this tab. */
 export const isActiveCategory = (value: unknown): value is UnifiedCategory | 'all' | 'other' =>
   value === 'all' || value === 'other' || isUnifiedCategoryKey(value)
 
-/** The provider's own category behind a tab; null for the tab that shows everything. */
+/** Returns the provider's own category behind a tab, or null for the tab that shows everything. */
 export const rawCategoryForTab = (provider: Provider, tab: string | null | undefined): string | null => {
   if (!textOf(tab) || tab === 'all') return null
   return tab === 'primary' && provider === 'outlook' ? 'focused' : textOf(tab)
 }
 
-/** The unified category that a provider's own one stands for. */
+/** Returns the unified category for one of the provider's own. */
 export const unifiedFallbackCategory = (
   provider: Provider,
   rawCategory: string | null | undefined,
@@ -71,7 +71,7 @@ export const categoryScopeForAccount = (
   hasUnifiedCategories = false,
 ): CategoryScope => categoryScopeForProvider(providerKindFromAccountId(accountId), tab, hasUnifiedCategories)
 
-/** As the lists of the database decide it. */
+/** Applies the same rule to a row as the database does to its lists. */
 export const isInCategoryScope = (
   { providerCategory, unifiedCategory }: Pick<EmailRow, 'providerCategory' | 'unifiedCategory'>,
   scope: CategoryScope,

@@ -1,4 +1,4 @@
-// How a contact is marked where there is no picture: always the same colour and letter.
+// The coloured letter that stands in for a contact's picture. The same contact always has the same.
 
 const COLORS = [
   '#2563eb',
@@ -13,7 +13,7 @@ const COLORS = [
 
 const HASH_BASE = 31
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
-/** No mark follows that could belong to it. */
+/** A Latin letter without a combining mark after it. */
 const PLAIN_LETTER = /^\p{Script=Latin}(?![^ -~\p{Script=Latin}])/u
 let characters: Intl.Segmenter | undefined
 
@@ -23,10 +23,14 @@ export const colorOfContact = (key: string): string => {
   return COLORS[Math.abs(hash % COLORS.length)] ?? COLORS[0]
 }
 
-/** Whole as people see it, with its marks. A sign such as an emoji only serves where there is no letter. */
+/**
+ * Returns the first letter of a name with its marks, as people see it. Another sign, such as an emoji,
+ * serves only where there is no letter.
+ */
 export const initialOfName = (name: string): string => {
   const text = name.trim()
-  // Each line of a list asks for one, and a segmenter is slow to make and to use.
+  // Finds most letters without a segmenter, which is slow to make and to use: each line of a list asks for
+  // one.
   const [plainLetter] = PLAIN_LETTER.exec(text) ?? []
   if (plainLetter) return plainLetter.toUpperCase()
   const letterAt = text.search(LETTER_OR_DIGIT)

@@ -14,17 +14,17 @@ test.each([
   ':is(}',
   'a{\\}',
   'a&#123;',
-])('a sheet that nests "%s" without end goes, and its mail stays', unit => {
+])('removes a style sheet that nests "%s" too deeply, and keeps the mail', unit => {
   expect(dropTooDeepStyles(sheet(unit)).slice(0, 100)).toBe('<p>a</p><style></style><p>b</p>')
 })
 
-test('an attribute that nests too deep goes, also a masked one, and a sheet without an end', () => {
+test('removes an attribute that nests too deeply, also an encoded one, and a sheet without an end', () => {
   const deep = 'color-mix(in srgb,red,'.repeat(DEEP)
   const html = `<p id=x style="color:${deep}" title="y">a</p><g fill='${'calc&lpar;'.repeat(DEEP)}'/>`
   expect(dropTooDeepStyles(`${html}<style>${'a{'.repeat(DEEP)}`)).toBe('<p id=x title="y">a</p><g><style>')
 })
 
-test('a drawing whose sheet nests too deep goes, and another one stays', () => {
+test('removes a picture whose style sheet nests too deeply, and keeps others', () => {
   const draw = (style: string) => `<svg xmlns="http://www.w3.org/2000/svg"><style>${style}</style></svg>`
   const [deep, plain] = [draw('a{'.repeat(DEEP)), draw('a{color:red}')]
   const show = (svg: string) =>
@@ -35,7 +35,7 @@ test('a drawing whose sheet nests too deep goes, and another one stays', () => {
   expect(dropTooDeepStyles(show(plain))).toBe(show(plain))
 })
 
-test('long sheets and texts stay as they are', () => {
+test('keeps long style sheets and texts', () => {
   const rules = '@media (width > 1px) { a:not(.b) { color: rgb(0, 0, 0) } /* ( */ }'.repeat(DEEP)
   const html = `<style>${rules}</style><p style="color:red">${':-( '.repeat(DEEP)}</p>`
   expect(dropTooDeepStyles(html) === html).toBe(true)

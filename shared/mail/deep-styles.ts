@@ -1,19 +1,20 @@
-// The browser reads each bracket of a style within the one around it, and a page in which some thousand are open at a
-// time crashes. A mail that holds such a style would take the window down whenever it is opened, so the style goes.
+// Removes styles that would crash the page. The browser reads each bracket of a style within the one around
+// it, and a page crashes when some thousand are open at a time: a mail with such a style would take the
+// window down whenever it is opened.
 
 import { findAttributes, replaceTags } from './html-tags.ts'
 
-/** Real styles nest a dozen brackets. */
+/** Limits the brackets that are open at a time. Real styles nest a dozen. */
 const MAX_OPEN = 500
 
-/** Inside SVG a sheet can hold entities too. */
+/** Finds opening brackets, also as entities, which a style sheet inside SVG can hold. */
 const OPENING = /[({[]|&(?:#0*(?:40|91|123)\b|#x0*(?:28|5b|7b)\b|lpar|lbrack|lsqb|lbrace|lcub)/gi
-/** A picture of this kind has styles of its own. */
+/** Finds SVG pictures in data addresses, which have styles of their own. */
 const DRAWING = /data:image\/svg\+xml([^,"'\s]{0,99}),([^"'\s)>]*)/gi
 const STYLE_START = /<style[\t\n\f\r />]/gi
 const STYLE_END = /<\/style/gi
 
-/** An address can hold brackets without quotes. */
+/** Skips an unquoted address as a whole, since it can hold brackets. */
 const TOKEN = /\\.|\/\*|["']|url\(\s*(?!["'\s])[^)]*\)?|[(){}[\]]|&[#\w]+/gis
 const CLOSING_OF: ReadonlyMap<string, string> = new Map([
   ['(', ')'],
@@ -32,7 +33,7 @@ export const dropTooDeepStyles = (html: string): string =>
 const dropStyles = (html: string): string =>
   countsAtMost(html, MAX_OPEN) ? html : dropFromTags(dropSheets(html))
 
-/** Empty when it cannot be read. */
+/** Returns an empty text for a picture that cannot be read. */
 const decodeDrawing = (encoding: string, data: string): string => {
   try {
     return /;\s*base64$/i.test(encoding) ? atob(decodeURIComponent(data)) : decodeURIComponent(data)
@@ -75,7 +76,7 @@ const isTooDeep = (css: string): boolean => {
     if (closing) open.push(closing)
     else if (token === open.at(-1)) open.pop()
     else if (token.startsWith('&') && !countsAtMost(token, 0)) open.push('')
-    // What lies in a comment or in a text opens and closes nothing.
+    // Brackets in a comment or a quoted text do not count.
     else if (token === '/*') TOKEN.lastIndex = endOf(css, '*/', TOKEN.lastIndex)
     else if (token === '"' || token === "'") TOKEN.lastIndex = findTextEnd(css, TOKEN.lastIndex, token)
   }
@@ -87,7 +88,7 @@ const endOf = (text: string, ending: string, start: number): number => {
   return index < 0 ? text.length : index + ending.length
 }
 
-/** A pattern would run out of memory on a picture that stands in the sheet. */
+/** Loops instead of using a pattern, which would run out of memory on a picture inside the sheet. */
 const findTextEnd = (css: string, start: number, quote: string): number => {
   let position = start
   while (position < css.length && css[position] !== quote && css[position] !== '\n')

@@ -1,16 +1,18 @@
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 
-/** No other place has its bytes. */
-export const liesOnDraftOnly = ({
+/** Whether the draft on the server has the only copy of the file. */
+export const isStoredOnDraftOnly = ({
   id,
   storageUrl,
   pageUrl,
   originAttachmentId,
 }: ComposeAttachmentRef): boolean => Boolean(id) && !storageUrl && !pageUrl && !originAttachmentId
 
-/** For a message that does not continue that draft: the server copies the file out of it. */
+/** Refers to a file of a draft from another message: the server then copies the file out of the draft. */
 export const copyFromDraft = (
   file: ComposeAttachmentRef,
   emailId: string | null | undefined,
 ): ComposeAttachmentRef =>
-  liesOnDraftOnly(file) ? { ...file, id: null, originMessageId: emailId, originAttachmentId: file.id } : file
+  isStoredOnDraftOnly(file)
+    ? { ...file, id: null, originMessageId: emailId, originAttachmentId: file.id }
+    : file

@@ -1,10 +1,13 @@
 import type { ComposeAttachmentRef, ReconciledAttachment } from '#shared/types/compose.ts'
 import { normaliseCid } from './attachment-url.ts'
 
-/** What an entry of the composer and a note of what was saved have in common. */
+/** A file as both the composer and the record of a save describe it. */
 export type DescribedFile = Pick<ComposeAttachmentRef, 'filename' | 'size' | 'contentId'>
 
-/** The file that a server means in its answer to a save. Each is the counterpart of one answer at most. */
+/**
+ * Finds the file that a server means in its answer to a save, and takes it out of `unclaimed`: each file
+ * belongs to one answer at most.
+ */
 export const claimCounterpart = <File extends DescribedFile>(
   unclaimed: Set<File>,
   { contentId, filename, size }: ReconciledAttachment,

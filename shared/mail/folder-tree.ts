@@ -11,15 +11,18 @@ const withDescendants = (folder: Folder): Folders => [
   ...listOf(folder.children).flatMap(withDescendants),
 ]
 
-/** Every folder of an account, each in front of its children. */
+/** Lists every folder of an account, each in front of its children. */
 export const flattenAccountFolders = (tree: AccountFolders | null | undefined): Folders =>
   [...listOf(tree?.primary), ...listOf(tree?.more)].flatMap(withDescendants)
 
-/** False until the first list of folders has arrived. */
+/** Returns false until the first list of folders has arrived. */
 export const hasLoadedFolderTree = (account: WithFolders | null | undefined): boolean =>
   flattenAccountFolders(account?.folders).length > 0
 
-/** The account's inbox, trash and so on. Such a folder stands at the top level; a nested one is the user's own. */
+/**
+ * Finds the account's inbox, trash and so on. Only folders at the top level count: a nested one is the
+ * user's own.
+ */
 export const findFolderByKey = (account: WithFolders | null | undefined, key: FolderKey): Folder | null =>
   [...listOf(account?.folders?.primary), ...listOf(account?.folders?.more)].find(FOLDER_MATCHERS[key]) ?? null
 
@@ -34,14 +37,14 @@ export const resolveFolderId = (
   key: FolderKey | null | undefined,
 ): string | null => (key && findFolderByKey(account, key)?.id) || null
 
-/** A view names its folder by id or by key. */
+/** Returns the folder of a view, which names it by id or by key. */
 export const resolveActiveFolderId = (
   account: WithFolders | null | undefined,
   key: FolderKey | null | undefined,
   folderId: string | null | undefined,
 ): string | null => folderId || resolveFolderId(account, key)
 
-/** The same list when the parent is nowhere in it. */
+/** Returns the same list when the parent is nowhere in it. */
 const addToParent = (folders: Folders, parentId: string, added: Folder): Folders => {
   const copies = folders.map(folder => {
     const children = listOf(folder.children)
@@ -52,7 +55,7 @@ const addToParent = (folders: Folders, parentId: string, added: Folder): Folders
   return copies.some((copy, index) => copy !== folders[index]) ? copies : folders
 }
 
-/** Null when the parent is not in the tree. The given tree stays as it is. */
+/** Returns a new tree, or null when the parent is not in it. */
 export const insertFolderIntoTree = (
   tree: AccountFolders | null | undefined,
   parentId: string | null | undefined,

@@ -1,4 +1,4 @@
-// The folders that every mailbox has in some form, and the names by which the providers know them.
+// The folders that every provider has in some form, and the names by which the providers know them.
 
 import type { Folder } from '#shared/types/account.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from './folder-ids.ts'
@@ -30,11 +30,13 @@ const keyOfName: ReadonlyMap<string, FolderKey> = new Map(
   FOLDER_KEYS.flatMap(key => NAMES[key].map(name => [name, key] as const)),
 )
 
-/** Also turns a received hint back into the key. */
+/** Also turns a hint from a request back into the key. */
 export const folderKeyOfName = (name: string | null | undefined): FolderKey | null =>
   (typeof name === 'string' && keyOfName.get(name.toLowerCase())) || null
 
-/** The provider's well-known name outweighs the id: on IMAP the id is a path that the user may have chosen. */
+/**
+ * Prefers the provider's well-known name to the id: on IMAP the id is a path that the user may have chosen.
+ */
 export const folderKeyOf = (folder: NamedFolder | null | undefined): FolderKey | null =>
   folderKeyOfName(folder?.wellKnownName) ?? folderKeyOfName(folder?.id)
 
@@ -42,7 +44,7 @@ export const FOLDER_MATCHERS = forEachKey(key => (folder: NamedFolder) => folder
 
 export const FOLDER_KEY_WELL_KNOWN = forEachKey(key => NAMES[key][0])
 
-/** Pinned folders stand in front of those that the user made. */
+/** Whether a folder stands in front of those that the user made. */
 export const isPinnedFolder = (folder: NamedFolder): boolean => folderKeyOf(folder) !== null
 
 export const isTrashWellKnownName = (name: string | null | undefined): boolean =>
@@ -53,7 +55,7 @@ export const AGGREGATE_KEYS = ['inbox', 'drafts', 'sent', 'archive', 'spam', 'tr
 
 export const AGGREGATE_MARK_READ_KEYS = ['inbox', 'archive', 'spam', 'trash'] as const
 
-/** The roles that folders of an IMAP mailbox can have, each with its key. */
+/** The roles that IMAP folders can have, each with its folder key. */
 export const IMAP_ROLE_KEYS = {
   inbox: 'inbox',
   sent: 'sent',
@@ -66,8 +68,8 @@ export const IMAP_ROLE_KEYS = {
 export type ImapFolderRole = keyof typeof IMAP_ROLE_KEYS
 
 /**
- * What IMAP servers call these folders, in the languages of the application and of its neighbours. The names give an IMAP
- * role and nothing else: a Gmail label "Papierkorb" is not the trash.
+ * The names that IMAP servers give to these folders, in the languages of the application and related ones.
+ * They only decide IMAP roles: a Gmail label "Papierkorb" is not the trash.
  */
 const IMAP_FOLDER_NAMES: Readonly<Record<Exclude<ImapFolderRole, 'inbox'>, readonly string[]>> = {
   sent: [
@@ -135,6 +137,9 @@ const imapRoleByName: ReadonlyMap<string, ImapFolderRole> = new Map(
   ),
 )
 
-/** In any letter case. The inbox is not told by its name: the protocol gives it a fixed path. */
+/**
+ * Finds the role of an IMAP folder by its name, in any letter case. The inbox is not found by name: the
+ * protocol gives it a fixed path.
+ */
 export const imapRoleOfName = (name: string): ImapFolderRole | null =>
   imapRoleByName.get(comparable(name)) ?? null

@@ -1,8 +1,8 @@
-// Quoted names in address headers. What stands inside them is text: a comma there parts no recipients, and an address
-// there is nobody's, else a sender could pass for somebody else. Headers come from strangers, so nothing here reads a
-// stretch of text twice.
+// Reads address headers with quoted names. Text inside quotes is only a name: a comma there separates no
+// recipients and an address there is nobody's, else a sender could pass for somebody else. Headers come from
+// strangers, so nothing here reads a stretch of text twice.
 
-/** The place of the quote that ends the one at `open`, or -1. */
+/** Returns the place of the quote that closes the one at `open`, or -1. */
 const closingQuote = (text: string, open: number): number => {
   let at = open + 1
   while (at < text.length && text[at] !== '"') at += text[at] === '\\' ? 2 : 1

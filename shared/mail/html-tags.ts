@@ -1,8 +1,8 @@
-// Finds the tags of HTML without a document, where a browser would see them. Every character is read a fixed number
-// of times: a pattern for a whole tag takes quadratic time on mail whose tags or quotes never close.
+// Finds the tags of HTML where a browser would see them, without a DOM. Every character is read a fixed
+// number of times: a pattern for a whole tag takes quadratic time on mail whose tags or quotes never close.
 
 export type HtmlTag = Readonly<{
-  /** In lower case. */
+  /** Name in lower case. */
   name: string
   isClosing: boolean
   /** "<" and the name, as written. */
@@ -15,11 +15,11 @@ export type HtmlTag = Readonly<{
 }>
 
 export type HtmlAttribute = Readonly<{
-  /** In lower case. */
+  /** Name in lower case. */
   name: string
-  /** As written between the quotes, entities included. */
+  /** The text between the quotes as written, entities included. */
   value: string
-  /** Empty for a bare value. */
+  /** The quotation mark, or empty for a bare value. */
   quote: string
   /** Places in the attribute text of the tag. */
   start: number
@@ -43,8 +43,8 @@ const RAW_TEXT_ENDS: ReadonlyMap<string, RegExp> = new Map(
 )
 
 /**
- * In document order. What looks like a tag in a comment or in raw text counts too, since inside SVG it can be one,
- * but it ends where they end: a quote that opens there hides no later tag.
+ * Yields the tags in document order. What looks like a tag in a comment or in raw text counts too, since
+ * inside SVG it can be one, but it ends where they end: a quote that opens there hides no later tag.
  */
 export function* findTags(html: string): Generator<HtmlTag> {
   let position = 0
@@ -60,7 +60,7 @@ export function* findTags(html: string): Generator<HtmlTag> {
   }
 }
 
-/** Puts the answer in the place of each tag; no answer leaves it as it is. */
+/** Replaces each tag with what `replace` returns. Undefined leaves the tag as it is. */
 export const replaceTags = (html: string, replace: (tag: HtmlTag) => string | undefined): string => {
   let result = ''
   let position = 0
@@ -93,7 +93,7 @@ export function* findAttributes({ attributeText }: HtmlTag): Generator<HtmlAttri
   }
 }
 
-/** The first of that name, which is the one that a browser takes. */
+/** Returns the first attribute of that name, which is the one that a browser takes. */
 export const findAttribute = (tag: HtmlTag, name: string): HtmlAttribute | undefined =>
   findAttributes(tag).find(attribute => attribute.name === name)
 

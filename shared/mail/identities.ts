@@ -1,4 +1,4 @@
-// Under which names and addresses the owner of an account sends, and which addresses are their own.
+// The names and addresses under which the owner of an account sends, and the addresses that are their own.
 
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { Account, SendAsIdentity } from '#shared/types/account.ts'
@@ -11,7 +11,10 @@ type OwnAddresses = Partial<
   Pick<Account, 'email' | 'displayEmail' | 'platform' | 'sendAs' | 'selfAddresses' | 'oauthLoginAliases'>
 >
 
-/** The name in From. The provider's own account name serves last, and never for IMAP, where it is the provider's. */
+/**
+ * Returns the sender's name for a message. The provider's own account name serves last, and never for IMAP,
+ * where it is the provider's.
+ */
 export const identityDisplayName = (
   identity: Pick<SendAsIdentity, 'displayName'> | null | undefined,
   isPrimary: boolean,
@@ -25,8 +28,9 @@ export const identityDisplayName = (
 }
 
 /**
- * The addresses at which the owner receives and sends as themself, in their own spelling. Newer servers say who owns
- * an address. Without that, only a verified one of an Outlook account counts: elsewhere it may be a colleague's.
+ * Returns the addresses at which the owner receives and sends as themself, in their own spelling. Newer
+ * servers say who owns an address. Without that, only a verified address of an Outlook account counts:
+ * elsewhere it may be a colleague's.
  */
 export const deriveSelfAddresses = (account: OwnAddresses | null | undefined): readonly string[] => {
   const { selfAddresses, oauthLoginAliases } = account ?? {}
@@ -53,7 +57,7 @@ export const deriveSelfAddresses = (account: OwnAddresses | null | undefined): r
   return spellings.size > 0 ? [...spellings.values()] : [textOf(account?.email).trim()].filter(Boolean)
 }
 
-/** The same and the account's two addresses, in the form in which addresses are compared. */
+/** Returns those addresses and the account's own two, in the form in which addresses are compared. */
 export const selfIdentityAddresses = (account: OwnAddresses | null | undefined): readonly string[] => {
   const addresses = [...deriveSelfAddresses(account), account?.email, account?.displayEmail]
   return [...new Set(addresses.map(bareAddressOf))].filter(Boolean)

@@ -1,4 +1,4 @@
-// The nudge that tells users of an IMAP provider that their mailbox could be connected.
+// The nudge that tells users of an IMAP provider that they could connect their mail account.
 
 import { emailDomain } from './addresses.ts'
 import { IMAP_PROFILES, type ImapProfile } from './imap-profiles.ts'
@@ -16,7 +16,7 @@ export type ImapAwarenessEntry = Readonly<{
 
 const PROFILES_WITHOUT_NUDGE: readonly string[] = ['custom', 'yahoo', 'aol']
 
-/** Profiles that a sign-in address can lead to. */
+/** Whether a sign-in address can lead to this profile. */
 export const isImapAwarenessProfile = (value: unknown): value is ImapProfile =>
   IMAP_PROFILES.some(profile => profile === value) && !PROFILES_WITHOUT_NUDGE.includes(value as string)
 
@@ -34,11 +34,11 @@ const PROFILES_BY_DOMAIN: ReadonlyMap<string, ImapProfile> = new Map([
   ['rocketmail.com', 'yahoo_app_password'],
 ])
 
-/** The mailbox that somebody who signs in with this address probably has. */
+/** Guesses the IMAP provider of somebody who signs in with this address. */
 export const imapAwarenessProfileOf = (address: string | null | undefined): ImapProfile | null =>
   PROFILES_BY_DOMAIN.get(emailDomain(address)) ?? null
 
-/** A dismissal alone does not end the nudge; the interval and the count do. */
+/** Whether to show the nudge. A dismissal alone does not end it; the interval and the count do. */
 export const isImapAwarenessToastDue = (entry: ImapAwarenessEntry | undefined, nowMs: number): boolean => {
   if (!entry) return true
   if (entry.verdict === 'connected' || entry.shownCount >= IMAP_AWARENESS_MAX_SHOWS) return false

@@ -13,7 +13,7 @@ const LABELS = {
   aol: 'AOL Mail',
 } as const
 
-/** A kind of mailbox that is reached over IMAP and SMTP. "custom" is one whose servers the user typed in. */
+/** A kind of account that is reached over IMAP and SMTP. "custom" is one whose servers the user typed in. */
 export type ImapProfile = keyof typeof LABELS
 
 export const IMAP_PROFILES = Object.keys(LABELS) as readonly ImapProfile[]
@@ -21,5 +21,5 @@ export const IMAP_PROFILES = Object.keys(LABELS) as readonly ImapProfile[]
 export const isImapSmtpProfileToken = (value: unknown): value is ImapProfile =>
   IMAP_PROFILES.some(profile => profile === value)
 
-/** What a mailbox of this kind is called until its owner gives it a name. */
+/** Returns the account's name until its owner gives it one. */
 export const imapProfileLabel = (profile: ImapProfile): string => LABELS[profile]

@@ -1,4 +1,5 @@
-// Conversations of IMAP mail. No server names them: each is known by the Message-ID from which it grew.
+// Ids of IMAP conversations. No IMAP server gives them, so they are made from the Message-ID with which the
+// conversation began.
 
 import { digestOf } from '#shared/digest.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
@@ -7,22 +8,28 @@ import { isPlaceholderMessageIdToken, normalizeMessageId } from './message-ids.t
 
 export const IMAP_RFC_THREAD_PREFIX = 'imap-thread:'
 
-/** Older ids, followed by the root alone. Two mailboxes with one conversation shared them. */
+/**
+ * Starts older ids, which are followed by the root alone. Two accounts with the same conversation shared
+ * them.
+ */
 export const IMAP_RFC_THREAD_V1_PREFIX = 'imap-thread:v1:'
 
-/** Followed by the mailbox's scope, a colon and the root. */
+/** Starts present ids, which are followed by the account's scope, a colon and the root. */
 export const IMAP_RFC_THREAD_V2_PREFIX = 'imap-thread:v2:'
 
 export type ImapRfcThread = Readonly<{
   version: 1 | 2
   scope: string | null
-  /** A Message-ID without angle brackets. */
+  /** Message-ID without angle brackets. */
   root: string
 }>
 
 const scopes = new Map<string, string>()
 
-/** Stands for the mailbox in its thread ids, without telling the address. Each of its messages asks for it anew. */
+/**
+ * Returns what stands for the account in its thread ids, without showing the address. Cached, since it is
+ * needed for every message.
+ */
 export const imapThreadScope = (accountId: string): string => {
   const account = textOf(accountId).toLowerCase()
   const scope = scopes.get(account) ?? digestOf(account).toBase64({ alphabet: 'base64url' }).slice(0, 22)
@@ -30,7 +37,7 @@ export const imapThreadScope = (accountId: string): string => {
   return scope
 }
 
-/** A header may hold several ids. Words around them are remarks of the mailer. */
+/** Reads the ids in a header, which may hold several. Words around them are remarks of the mailer. */
 const messageIdsIn = (header: string | null | undefined): readonly string[] => {
   const text = textOf(header).trim()
   if (!text) return []
@@ -38,17 +45,17 @@ const messageIdsIn = (header: string | null | undefined): readonly string[] => {
   return ids.filter(id => !isPlaceholderMessageIdToken(id)).map(normalizeMessageId)
 }
 
-/** A message's own Message-ID in the form in which its answers name it. */
+/** Returns a message's own Message-ID in the form in which its answers name it. */
 export const threadingMessageId = (messageId: string | null | undefined): string | undefined =>
   messageIdsIn(messageId)[0]
 
-/** The messages that led to this one: the oldest first, the one it answers last. */
+/** Returns the Message-IDs that led to this message: the oldest first, the one it answers last. */
 export const messageAncestry = (
   references: readonly string[] | null | undefined,
   inReplyTo: string | null | undefined,
 ): readonly string[] => [...new Set([...listOf(references), inReplyTo].flatMap(messageIdsIn))]
 
-/** Null for a message without any usable Message-ID: it is a conversation of its own. */
+/** Returns null for a message without any usable Message-ID, which is a conversation of its own. */
 export const imapRfcThreadId = (
   accountId: string,
   references: readonly string[] | null | undefined,
@@ -76,7 +83,10 @@ export const parseImapRfcThreadId = (threadId: string | null | undefined): ImapR
   return hasScope ? threadOf(2, id.slice(scopeStart, scopeEnd), id.slice(scopeEnd + 1)) : null
 }
 
-/** The id under which rows and snooze records of this mailbox are stored: older ids get the mailbox's scope. */
+/**
+ * Returns the id under which the account's rows and snooze records are stored: older ids get the account's
+ * scope.
+ */
 export const canonicalImapRfcThreadId = (threadId: string, accountId: string): string =>
   textOf(threadId).startsWith(IMAP_RFC_THREAD_V1_PREFIX)
     ? `${IMAP_RFC_THREAD_V2_PREFIX}${imapThreadScope(accountId)}:${threadId.slice(IMAP_RFC_THREAD_V1_PREFIX.length)}`

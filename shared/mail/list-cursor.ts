@@ -1,6 +1,6 @@
 import type { EmailRow, WindowCursor } from '#shared/types/email.ts'
 
-/** A row's place in its list. Null without a row, and for one whose date cannot be read. */
+/** Returns a row's place in its list, or null without a row or a readable date. */
 export const cursorOf = (
   email: Pick<EmailRow, 'id' | 'date' | 'listSortTs'> | undefined,
 ): WindowCursor | null => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { EmailRow } from '#shared/types/email.ts'
 import { shouldPreserveLocalImapRow } from './local-imap-rows.ts'
 
-test('only mail of an IMAP account that no server has is preserved', async () => {
+test('preserves only IMAP mail that no server has', async () => {
   const draft = { id: 'new', accountId: 'imap-a@x', isDraft: true } as EmailRow
   const storage = { getEmail: async (id: string) => (id === draft.id ? draft : null) }
   expect(await shouldPreserveLocalImapRow(storage, 'imap-a@x', 'new')).toBe(true)

@@ -1,4 +1,5 @@
-// Mail that only this device has. Whoever compares the cache with an IMAP server must leave it alone.
+// Recognises mail that only this device has. Whatever compares the cache with an IMAP server must leave it
+// alone.
 
 import { textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -7,7 +8,7 @@ import { IMAP_MESSAGE_REF_PREFIX } from './message-ids.ts'
 
 type EmailReader = Readonly<{ getEmail(emailId: string): Promise<EmailRow | null> }>
 
-/** A message sent from here, until the provider's own copy takes its place. */
+/** Whether this is a message sent from here whose copy the provider has not filed yet. */
 export const isLocalImapSentCopy = (email: EmailRow | null | undefined): boolean =>
   isImapAccountId(email?.accountId) &&
   email?.platform === 'imap' &&

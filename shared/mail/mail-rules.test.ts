@@ -7,7 +7,7 @@ test.each(Object.entries(mailRuleCases))('%s', (_name, [answer, expected]) => {
   expect(answer).toEqual(expected)
 })
 
-test('a worker thread gives the same answers', async () => {
+test('a worker thread gets the same results', async () => {
   const worker = new Worker(new URL('../../tests/support/mail-rules/worker.ts', import.meta.url))
   const [answers] = await once(worker, 'message')
   expect(answers).toEqual(mailRuleCases)

@@ -65,7 +65,7 @@ test.each(cases)('%s: %o, mailbox %s, %o', (expected, account, mailboxState, fac
   expect(Object.values(decision).join(' ')).toBe(expected)
 })
 
-test('an empty inbox contradicts only a clean verdict that rested on the account type', () => {
+test('an empty inbox contradicts a clean verdict only if that rested on the account type', () => {
   const empty = { inboxPresent: true, inboxTotalCountKnown: true, inboxTotalCount: 0 }
   const restedOnType: MailboxHintEntry = {
     verdict: 'clean',

@@ -1,8 +1,9 @@
-// Whether a connected mailbox deserves the one hint that it looks empty, or that its mail arrives elsewhere.
+// Decides whether a connected account gets the one hint that its mailbox looks empty, or that its mail
+// arrives elsewhere.
 
 import { isConsumerMsaAddress } from './addresses.ts'
 
-/** Probes with an unknown answer that an account may cost before it waits for a change. */
+/** After this many probes with an unknown answer, an account is not probed again until something changes. */
 export const MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT = 5
 
 export const MAILBOX_HINT_CLEAN_BASES = [
@@ -21,7 +22,7 @@ export const MAILBOX_HINT_KINDS = [
 
 export type MailboxHintCleanBasis = (typeof MAILBOX_HINT_CLEAN_BASES)[number]
 export type MailboxHintKind = (typeof MAILBOX_HINT_KINDS)[number]
-/** Such a hint can lead to the provider that has the mail. */
+/** Whether the hint names the provider that has the mail, and can lead there. */
 export const namesProvider = (kind: MailboxHintKind): boolean =>
   kind === 'hosted_elsewhere' || kind === 'alias_elsewhere'
 
@@ -33,11 +34,11 @@ export type MailboxHintEvidence = Readonly<{
 }>
 
 export type MailboxHintEntry = Readonly<{
-  /** Absent while only unknown probes have been counted. */
+  /** Absent while nothing but unknown probes have been counted. */
   verdict?: 'clean' | 'warned'
   evidence?: MailboxHintEvidence
   warnedKind?: MailboxHintKind
-  /** The one later look for another provider has been spent. */
+  /** Whether the one later look for another provider has been used up. */
   hostedElsewhereChecked?: boolean
   unknownAttempts?: number
 }>
@@ -64,7 +65,10 @@ export type MailboxHintInput = InboxFacts &
   Readonly<{
     account: AccountFacts & AccountHealth
     mailboxState?: 'empty' | 'not_empty' | 'unknown' | undefined
-    /** Null when the server answered and named none; absent when it did not answer. */
+    /**
+     * The provider that receives the account's mail. Null when the server answered and named none; absent
+     * when it did not answer.
+     */
     mailProvider?: string | null | undefined
   }>
 
@@ -79,7 +83,7 @@ export type MailboxHintDecision =
 export const isProviderId = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z0-9_]{1,32}$/.test(value)
 
-/** The number of messages in the inbox, when it can be relied on. */
+/** Returns the number of messages in the inbox, or undefined when it can't be relied on. */
 export const usableInboxCount = (inbox: InboxFacts): number | undefined => {
   const { inboxPresent, inboxTotalCountKnown, inboxTotalCount: count } = inbox
   return inboxPresent && inboxTotalCountKnown && Number.isInteger(count) && Number(count) >= 0
@@ -93,7 +97,10 @@ export const isDegradedAccount = (account: AccountHealth): boolean =>
   account.isConnected === false ||
   account.hasEmailScope === false
 
-/** The order matters: an empty consumer mailbox never waits for its account type, and a named provider outranks the inbox. */
+/**
+ * Chooses the hint. The order matters: an empty consumer account never waits for its account type, and a
+ * named provider outranks the inbox.
+ */
 export const decideMailboxHint = (input: MailboxHintInput): MailboxHintDecision => {
   const { account, mailboxState } = input
   if (isDegradedAccount(account)) return { action: 'retry', reason: 'degraded' }
@@ -122,7 +129,7 @@ const decideFilled = (input: MailboxHintInput): MailboxHintDecision => {
   return count === 0 ? { action: 'warn', kind: 'shadow_msa' } : { action: 'clean', basis: 'inbox_has_mail' }
 }
 
-/** A clean verdict that rested on the account type, and that an empty inbox now contradicts. */
+/** Whether a clean verdict rested on the account type and an empty inbox now contradicts it. */
 export const isMailboxHintVerdictStale = (
   entry: MailboxHintEntry,
   account: AccountFacts & InboxFacts,

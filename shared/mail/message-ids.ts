@@ -1,19 +1,19 @@
-// What the ids of messages tell: the cache's own ids, and the Message-ID headers that mail servers see.
+// Ids of messages: the cache's own ids, and the Message-ID headers that mail servers see.
 
 import { digestOf } from '#shared/digest.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { accountEmailFromAccountId, type ProviderKind } from './account-ids.ts'
 
-/** Every id of a message that the device itself reads over IMAP begins so. */
+/** Starts every id of a message that the device itself reads over IMAP. */
 export const IMAP_MESSAGE_REF_PREFIX = 'imap:'
 
 const CLIENT_TEMP_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 
-/** A draft that no server has stored yet. Its id is never sent to one. */
+/** Whether the id is that of a draft that no server has stored yet. Such an id is never sent to one. */
 export const isClientTempEmailId = (emailId: string | null | undefined): boolean =>
   CLIENT_TEMP_ID.test(textOf(emailId))
 
-/** The provider that gives out ids of this shape. */
+/** Guesses the provider from the shape of a message's id. */
 export const platformOfMessageId = (emailId: string | null | undefined): ProviderKind | null => {
   const id = textOf(emailId).trim()
   if (id.startsWith(IMAP_MESSAGE_REF_PREFIX)) return 'imap'
@@ -21,7 +21,7 @@ export const platformOfMessageId = (emailId: string | null | undefined): Provide
   return id.length >= 60 ? 'outlook' : null
 }
 
-/** The form in which Message-IDs are compared: without angle brackets, letter case kept. */
+/** Returns the form in which Message-IDs are compared: without angle brackets, letter case kept. */
 export const normalizeMessageId = (messageId: string | null | undefined): string => {
   const id = textOf(messageId).trim()
   return id.slice(id.startsWith('<') ? 1 : 0, id.endsWith('>') ? -1 : undefined).trim()
@@ -31,8 +31,9 @@ const FIRST_REFERENCES = 10
 const LAST_REFERENCES = 20
 
 /**
- * Each answer names all messages before it, so a long conversation would carry hundreds of ids with each of its messages.
- * The first ones tell the conversation, the last ones the place in it.
+ * Shortens a References header. Each answer names all messages before it, so a long conversation would carry
+ * hundreds of ids with each of its messages. The first ids identify the conversation, the last ones the
+ * place in it.
  */
 export const shortenReferences = (ids: readonly string[]): readonly string[] =>
   ids.length > FIRST_REFERENCES + LAST_REFERENCES
@@ -41,18 +42,23 @@ export const shortenReferences = (ids: readonly string[]): readonly string[] =>
 
 const PLACEHOLDERS: ReadonlySet<string> = new Set(['', 'null', 'undefined', 'none', 'unknown'])
 
-/** Some mailers write a word where they have no id. Conversations must not grow together at it. */
+/**
+ * Recognises the words that some mailers write where they have no Message-ID. Without this, unrelated
+ * messages would join one conversation.
+ */
 export const isPlaceholderMessageId = (messageId: string | null | undefined): boolean =>
   PLACEHOLDERS.has(textOf(messageId).trim().toLowerCase())
 
-/** The same for an id as a header has it, in its angle brackets. */
+/** Does the same for an id in angle brackets, as a header has it. */
 export const isPlaceholderMessageIdToken = (token: string | null | undefined): boolean =>
   isPlaceholderMessageId(normalizeMessageId(token))
 
 const FALLBACK_MESSAGE_ID_DOMAIN = 'mail.viriroro.example'
 const MAX_MESSAGE_ID_DOMAIN_LENGTH = 253
 
-/** Characters that end a host name or change it when an address is read, so that another domain would come out. */
+/**
+ * Characters that end a host name or change it when a URL is parsed, so that another domain would come out.
+ */
 const IS_NO_DOMAIN = /[\s<>@/\\?#:%]/
 
 const asciiDomain = (domain: string): string => {
@@ -66,7 +72,7 @@ const withoutTrailingDots = (domain: string): string => {
   return domain.slice(0, end)
 }
 
-/** The domain in which a sender's new Message-IDs are made. */
+/** Returns the domain for a sender's new Message-IDs. */
 export const messageIdDomain = (address: string | null | undefined): string => {
   const text = textOf(address).trim()
   const domain = text.slice(text.lastIndexOf('@') + 1).trim()
@@ -75,7 +81,7 @@ export const messageIdDomain = (address: string | null | undefined): string => {
   return ascii && ascii.length <= MAX_MESSAGE_ID_DOMAIN_LENGTH ? ascii : FALLBACK_MESSAGE_ID_DOMAIN
 }
 
-/** The same send always carries the same Message-ID, so a repeated one can be told by the servers and by us. */
+/** Derives the Message-ID from the send, so that the servers and we recognise a repeated one. */
 export const imapMessageIdForIntent = (accountId: string, intentId: string): string => {
   const digest = digestOf(`${accountId}\0${intentId}`).toHex().slice(0, 32)
   return `<vedovud.${digest}@${messageIdDomain(accountEmailFromAccountId(accountId))}>`

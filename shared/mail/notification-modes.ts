@@ -12,32 +12,35 @@ const MODES = [
   'none',
 ] as const
 
-/** Which new mail raises a notification. */
+/** Decides which new mail raises a notification. */
 export type MailNotificationMode = (typeof MODES)[number]
 
 export const isMailNotificationMode = (value: unknown): value is MailNotificationMode =>
   MODES.some(mode => mode === value)
 
-/** The assistant has to classify each arrival before these modes can decide. */
+/** Whether the assistant has to classify each arrival before the mode can decide. */
 export const isCategoryNotificationMode = (
   value: unknown,
 ): value is 'vedovud_needs_you' | 'vedovud_important' =>
   value === 'vedovud_needs_you' || value === 'vedovud_important'
 
-/** What the assistant makes of a message for which these modes notify. */
+/** The assistant's categories for which these modes notify. */
 const NOTIFIED_CATEGORIES = {
   vedovud_needs_you: ['needs_you'],
   vedovud_important: ['needs_you', 'upcoming'],
 } as const
 
-/** False for every mode that leaves the choice to the provider's categories. */
+/** Returns false for every mode that leaves the choice to the provider's categories. */
 export const shouldNotifyCategory = (mode: unknown, category: string): boolean =>
   isCategoryNotificationMode(mode) && NOTIFIED_CATEGORIES[mode].some(notified => notified === category)
 
 type Arrival = Pick<EmailRow, 'accountId'> &
   Partial<Pick<EmailRow, 'platform' | 'labelIds' | 'labels' | 'providerCategory'>>
 
-/** A mode of another provider than the message's lets everything pass. */
+/**
+ * Whether the provider's own categories let a message notify. A mode of another provider lets everything
+ * pass.
+ */
 export const passesProviderNotificationMode = (mode: MailNotificationMode, email: Arrival): boolean => {
   if (mode === 'none') return false
   const provider = canonicalPlatform(email.platform) ?? providerKindFromAccountId(email.accountId)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { isPlainTextContent, plainToHtml, withLineBreaks } from './plain-html.ts'
+import { addLineBreaks, isPlainTextContent, plainToHtml } from './plain-html.ts'
 
-test('a plain text shows in HTML as it was written', () => {
+test('HTML shows a plain text as it was written', () => {
   expect(plainToHtml('1 < 2 & "3"\r\nnext')).toBe('1 &lt; 2 &amp; &quot;3&quot;<br>next')
 })
 
@@ -9,7 +9,7 @@ test.each([
   ['<b>One</b>\r\n\ntwo <a\nhref="x">three</a>', '<b>One</b><br><br>two <a\nhref="x">three</a>'],
   ['<p>One\ntwo</p>\n', '<p>One\ntwo</p>\n'],
   ['<html><head>\n</head><body>One</body></html>', '<html><head>\n</head><body>One</body></html>'],
-])('the lines of %j are kept', (html, shown) => expect(withLineBreaks(html)).toBe(shown))
+])('keeps the lines of %j', (html, shown) => expect(addLineBreaks(html)).toBe(shown))
 
 test.each([
   ['3 < 4 and 5 > 4', true],
@@ -17,4 +17,6 @@ test.each([
   ['Ada <ada>', false],
   ['<!DOCTYPE x', false],
   ['', false],
-])('%j is plain text: %s', (content, isPlain) => expect(isPlainTextContent(content)).toBe(isPlain))
+])('tells whether %j is plain text: %s', (content, isPlain) =>
+  expect(isPlainTextContent(content)).toBe(isPlain),
+)

@@ -1,4 +1,4 @@
-// Plain text where HTML is expected.
+// Turns plain text into HTML.
 
 const ENTITIES: Readonly<Record<string, string>> = {
   '&': '&amp;',
@@ -8,21 +8,27 @@ const ENTITIES: Readonly<Record<string, string>> = {
   "'": '&#39;',
 }
 
-/** Safe as text and as the quoted value of an attribute. */
+/** Escapes text for HTML, also for the quoted value of an attribute. */
 export const escapeHtml = (text: string): string =>
   text.replace(/[&<>"']/g, character => ENTITIES[character] ?? character)
 
 export const plainToHtml = (text: string): string => escapeHtml(text).replace(/\r\n?|\n/g, '<br>')
 
-/** The same for a whole message: its columns and indentations rest on blanks, of which HTML shows one for many. */
+/**
+ * Turns the text of a whole message into HTML. Its columns and indentations rest on blanks, of which HTML
+ * would show one for many.
+ */
 export const plainBodyToHtml = (text: string): string =>
   plainToHtml(text.replaceAll('\t', '    ').replace(/^ | (?= )/gm, '\u00a0'))
 
-/** Whoever writes these knows that HTML does not keep the ends of lines. */
+/** Tags of authors who know that HTML does not keep line breaks. */
 const LINE_TAG = /<(?:html|head|body|meta|style|br|div|p|li|tr|h[1-6]|pre|blockquote|center|section)\b/i
 
-/** Some calendars mark words and links, but end lines as in plain text. A browser would show them as one. */
-export const withLineBreaks = (html: string): string =>
+/**
+ * Adds line breaks to HTML that ends its lines as in plain text. Some calendars write it so, and a browser
+ * would show it as one line.
+ */
+export const addLineBreaks = (html: string): string =>
   LINE_TAG.test(html)
     ? html
     : html.replace(/<[^<>]*>|\r\n?|\n/g, found => (found.startsWith('<') ? found : '<br>'))

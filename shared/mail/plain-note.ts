@@ -1,16 +1,16 @@
-/** A longer plain part is the message itself, and reading its HTML too would cost time for nothing. */
+/** A longer plain part is the message itself, so that its HTML need not be read. */
 const MAXIMUM_NOTE_LENGTH = 2_000
 
 const countReadable = (text: string): number => text.replace(/https?:\S+|\s+/gi, '').length
 
-/** For whoever has to wait for the text of the HTML. */
+/** Whether a plain part is short enough to be a mere note, so that the HTML has to be read. */
 export const canBeNote = (plain: string): boolean => countReadable(plain) <= MAXIMUM_NOTE_LENGTH
 
 /**
- * Many plain parts are a mere note with long links, which says to read the message in a browser. What the user sees is
- * only in the HTML then, and this gives its text. Empty where the plain part says it all.
+ * Returns the text of the HTML part when the plain part is a mere note, such as a link with the advice to
+ * read the message in a browser. Empty when the plain part says it all.
  */
-export const textBehindNote = (plain: string, readHtml: () => string): string => {
+export const readTextBehindNote = (plain: string, readHtml: () => string): string => {
   const length = countReadable(plain)
   const shown = length > MAXIMUM_NOTE_LENGTH ? '' : readHtml()
   return !plain.trim() || countReadable(shown) > 2 * length ? shown : ''

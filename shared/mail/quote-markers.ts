@@ -1,21 +1,22 @@
-// How this and other mail clients mark the quoted part of a body. Stored drafts and sent mail hold these names.
+// Marks by which this and other mail clients set off the quoted part of a body. Stored drafts and sent mail
+// hold these names.
 
 export const OWN_QUOTE_ID = 'vedovud-reference-message-container'
 
-/** The container of our own quote, as it is written today and as it was earlier. */
+/** Ids of our own quote's container, as written today and earlier. */
 export const OWN_ANCHOR_IDS: readonly string[] = [OWN_QUOTE_ID, 'mail-editor-reference-message-container']
 
-/** Everything after such an element is quoted. */
+/** Ids of elements after which everything is quoted. */
 export const FOREIGN_SEPARATOR_IDS: readonly string[] = ['divRplyFwdMsg', 'appendonsend']
 
 const byId = (id: string): string => `#${id}`
 
 export const OWN_CONTAINER_SELECTOR = OWN_ANCHOR_IDS.map(byId).join(', ')
 
-/** Marks the beginning of a quote that has no container; everything after it is quoted. */
+/** The start of a quote that has no container: everything after it is quoted. */
 export const OWN_SEPARATOR_SELECTOR = 'hr.gmail_quote_separator'
 
-/** Where our own quote begins. */
+/** Finds the start of our own quote. */
 export const OWN_ANCHOR_SELECTOR = `${OWN_CONTAINER_SELECTOR}, ${OWN_SEPARATOR_SELECTOR}`
 
 export const FOREIGN_SEPARATOR_SELECTOR = [
@@ -23,7 +24,7 @@ export const FOREIGN_SEPARATOR_SELECTOR = [
   'hr[data-marker="__DIVIDER__"]',
 ].join(', ')
 
-/** Only the inside of such an element is quoted. */
+/** Classes of elements that enclose the quote: only what is inside is quoted. */
 export const QUOTE_CONTAINER_CLASSES: readonly string[] = [
   'gmail_quote',
   'gmail_quote_container',

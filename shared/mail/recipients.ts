@@ -1,10 +1,11 @@
-// Recipients as address headers write them: a bare address, or a display name and the address in angle brackets.
+// Reads and writes recipients as address headers have them: a bare address, or a display name and the
+// address in angle brackets.
 
 import { textOf } from '#shared/outside-values.ts'
 import { angleAddressesIn, bareAddressOf } from './addresses.ts'
 import { colorOfContact, initialOfName } from './contact-marks.ts'
 import { forEachHeaderMark, isQuoted } from './header-quotes.ts'
-import { withoutTurningMarks } from './turning-marks.ts'
+import { stripDirectionMarks } from './turning-marks.ts'
 
 const NEEDS_QUOTES = /[()<>[\]:;@\\,."]/
 
@@ -15,7 +16,7 @@ export const stripDisplayQuotes = (name: string | null | undefined): string => {
   return isQuoted(text) ? text.slice(1, -1).replace(/\\(.)/gs, '$1') : text
 }
 
-/** The name in front of an address; empty for a bare address. */
+/** Returns the name in front of an address, or an empty text for a bare address. */
 export const displayNameOf = (recipient: string | null | undefined): string => {
   const [address] = angleAddressesIn(recipient)
   return address ? stripDisplayQuotes(textOf(recipient).slice(0, address.start)) : ''
@@ -25,10 +26,10 @@ export const formatRecipient = (
   name: string | null | undefined,
   address: string | null | undefined,
 ): string => {
-  const shownName = withoutTurningMarks(textOf(name)).trim()
+  const shownName = stripDirectionMarks(textOf(name)).trim()
   const bareAddress = textOf(address).trim()
   if (!shownName || !bareAddress) return shownName || bareAddress
-  // Outlook names somebody whom it does not know 'ann@example.com'.
+  // Outlook writes 'ann@example.com' as the name of somebody whom it does not know.
   const plainName = stripDisplayQuotes(shownName).replace(/^'(.*)'$/s, '$1')
   if (plainName.toLowerCase() === bareAddress.toLowerCase()) return bareAddress
   const needsQuotes = NEEDS_QUOTES.test(shownName) && !isQuoted(shownName)
@@ -36,11 +37,11 @@ export const formatRecipient = (
 }
 
 export type ParsedContact = Readonly<{
-  /** In the letter case in which it came; empty when there is none. */
+  /** Where mail goes, in the letter case in which it came. Empty when there is no address. */
   address: string
-  /** Mail goes to `address`. */
+  /** For display only: without marks that change the direction of writing. */
   shownAddress: string
-  /** What to show. A bare address is its own name. */
+  /** Name to show. A bare address is its own name. */
   name: string
   hasDistinctName: boolean
   color: string
@@ -49,7 +50,7 @@ export type ParsedContact = Readonly<{
 
 export const parseContact = (recipient: string | null | undefined): ParsedContact => {
   const { address, name } = readContact(recipient)
-  const shownAddress = withoutTurningMarks(address)
+  const shownAddress = stripDirectionMarks(address)
   return {
     address,
     shownAddress,
@@ -60,24 +61,27 @@ export const parseContact = (recipient: string | null | undefined): ParsedContac
   }
 }
 
-/** What to show of somebody whose name and address come apart. */
+/** Returns what to show of somebody whose name and address are stored apart. */
 export const personLabel = (name: string | null | undefined, address: string | null | undefined): string =>
-  withoutTurningMarks(name?.trim() || address?.trim() || '')
+  stripDirectionMarks(name?.trim() || address?.trim() || '')
 
-/** What a list shows of a sender. */
+/** Returns the name that a list shows for a sender. */
 export const senderLabel = (from: string | null | undefined): string => readContact(from).name
 
-/** Without the marks, which take longer than the rest: a list names the senders of all its lines at each change. */
+/**
+ * Leaves out colour and initial, which take longer than the rest: a list names the senders of all its lines
+ * at each change.
+ */
 const readContact = (recipient: string | null | undefined): Pick<ParsedContact, 'address' | 'name'> => {
   const text = textOf(recipient).trim()
   const [inBrackets] = angleAddressesIn(text)
   const address = inBrackets?.address ?? (bareAddressOf(text) && text)
   const givenName = address ? displayNameOf(text) : stripDisplayQuotes(text)
-  return { address, name: withoutTurningMarks(givenName || address) }
+  return { address, name: stripDirectionMarks(givenName || address) }
 }
 
-/** Cuts at commas and semicolons, but not inside quotes or angle brackets. */
-export const piecesOf = (list: string): readonly string[] => {
+/** Splits at commas and semicolons outside quotes and angle brackets. */
+export const splitAtSeparators = (list: string): readonly string[] => {
   const pieces: string[] = []
   let start = 0
   let isInBrackets = false
@@ -95,18 +99,21 @@ export const piecesOf = (list: string): readonly string[] => {
   return pieces
 }
 
-/** What mailing lists put before their own name: "'ada@example.org' via Sales, EMEA <sales@example.org>". */
+/**
+ * Names that mailing lists write for a sender, such as "'ada@example.org' via Sales, EMEA
+ * <sales@example.org>".
+ */
 const SENDER_VIA_LIST = /^'\S+@\S+' [^\s(]/
 
 /**
- * The recipients of a header or an input field. A piece without an address is the first half of a name that an
- * unquoted comma has split ("Lovelace, Ada <ada@example.org>", "Ada @ Engines, Inc <ada@example.org>"); it waits for
- * its address.
+ * Splits the recipients of a header or an input field. A piece without an address is the first half of a
+ * name that an unquoted comma has split ("Lovelace, Ada <ada@example.org>", "Ada @ Engines, Inc
+ * <ada@example.org>"); it joins the next piece with an address.
  */
 export const splitAddressList = (list: string | null | undefined): readonly string[] => {
   const recipients: string[] = []
   let nameParts: string[] = []
-  for (const piece of piecesOf(textOf(list))) {
+  for (const piece of splitAtSeparators(textOf(list))) {
     const [angle] = angleAddressesIn(piece)
     if (!/\S@|^@\S/.test(piece) || (!angle && SENDER_VIA_LIST.test(piece))) {
       nameParts.push(piece)
@@ -118,17 +125,17 @@ export const splitAddressList = (list: string | null | undefined): readonly stri
       recipients.push(`${quoteDisplayName(fullName)} ${piece.slice(angle.start, angle.end)}`)
     } else if (angle && NEEDS_QUOTES.test(name) && !isQuoted(name)) {
       recipients.push(formatRecipient(name, angle.address))
-    } else recipients.push(withNameInFront(piece))
+    } else recipients.push(moveNameToFront(piece))
     nameParts = []
   }
   return recipients
 }
 
 /**
- * Servers that write mail themselves still put their name behind the address: "root@example.org (Cron Daemon)". Several
- * recipients in one text stay as they are.
+ * Moves a name from behind the address to the front. Servers that write mail themselves still use
+ * "root@example.org (Cron Daemon)". Several recipients in one text stay as they are.
  */
-export const withNameInFront = (recipient: string): string => {
+export const moveNameToFront = (recipient: string): string => {
   const open = recipient.indexOf('(')
   const address = recipient.slice(0, open)
   const name = recipient.slice(open + 1)

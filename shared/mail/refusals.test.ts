@@ -6,7 +6,7 @@ import {
   SNOOZE_IMMOVABLE_CODE,
 } from './refusals.ts'
 
-test('a window knows a refusal by its message, also after the way through the bridge', () => {
+test('a window recognises a refusal by its message, also after the bridge', () => {
   expect(refusalCodeOf(new Error(SNOOZE_IMMOVABLE_CODE))).toBe(SNOOZE_IMMOVABLE_CODE)
   expect(refusalCodeOf({ message: SNOOZE_IMMOVABLE_CODE })).toBe(SNOOZE_IMMOVABLE_CODE)
   expect([new Error('offline'), null, undefined, {}].map(refusalCodeOf)).toEqual([null, null, null, null])
@@ -23,6 +23,6 @@ test.each([
   [new Error('unsupported_media_type'), null],
   [new Error('GROUP_OP_UNSUPPORTED'), null],
   [undefined, null],
-])('what an IMAP server cannot do is known by its code or by the whole word: %o', (error, code) => {
+])('recognises what an IMAP server cannot do by its code or by the whole word: %o', (error, code) => {
   expect(imapUnsupportedCodeOf(error)).toBe(code)
 })

@@ -1,17 +1,21 @@
-// Recipients whom the mail server has refused. The queue keeps them as the last error of the send, so that the UI can name
-// them also after a restart.
+// Error text that names the recipients whom the mail server has refused. The queue stores it with the send,
+// so that the UI can name them also after a restart.
 
 import type { SendFailure } from '#shared/types/op-queue.ts'
 
 const MARKER = 'recipients_refused:'
 
-export const refusalOfRecipients = (recipients: readonly string[]): string => MARKER + recipients.join(', ')
+export const formatRecipientRefusal = (recipients: readonly string[]): string =>
+  MARKER + recipients.join(', ')
 
-/** Null for any other error. */
-export const recipientsOfRefusal = (lastError: string | null): string | null =>
+/** Returns the recipients, or null for any other error. */
+export const parseRecipientRefusal = (lastError: string | null): string | null =>
   lastError?.startsWith(MARKER) ? lastError.slice(MARKER.length) : null
 
-/** All others have the message. Under any other code nobody has it, whomever the failure names. */
+/**
+ * Lists the recipients who did not get the message while all others did. Under any other code nobody got it,
+ * whomever the failure names.
+ */
 export const listRefusedRecipients = ({
   code,
   unresolvedRecipients = [],

@@ -50,7 +50,7 @@ const accounts = [
   { accountId: 'a3', inboxFolderId: null },
 ]
 
-test('while the server has not answered, nothing new is snoozed and nothing snoozed is touched', async () => {
+test('until the server has answered, nothing new is snoozed and nothing snoozed is touched', async () => {
   let isOnline = false
   configureSnoozeGate(async () => {
     if (!isOnline) throw new Error('offline')
@@ -73,18 +73,18 @@ test('while the server has not answered, nothing new is snoozed and nothing snoo
   expect(await isSnoozeEnabled()).toBe(true)
 })
 
-test('with snooze off every conversation returns to its inbox, past one that fails', async () => {
+test('with snooze off every conversation returns to its inbox, even if one fails', async () => {
   configureSnoozeGate(async () => false, log)
   const storage = storageWithSnoozes()
 
   expect(await healIfDisabled(storage, accounts)).toBe(3)
   expect(storage.restored).toEqual(['a1 one INBOX', 'a1 two INBOX', 'a2 three in'])
-  // Left as they were: the one that failed, and the one without an inbox to return to.
+  // These two remain: the one that failed, and the one without an inbox.
   expect([...storage.snoozed.keys()]).toEqual(['a1 stuck', 'a3 four'])
   expect(isSnoozeEnabledSync()).toBe(false)
 })
 
-test('the next user is asked for anew, and a late answer for the former one changes nothing', async () => {
+test('asks again for the next user, and ignores a late answer for the former one', async () => {
   const answers: ((isEnabled: boolean) => void)[] = []
   const eligibility = () => new Promise<boolean>(resolve => answers.push(resolve))
   configureSnoozeGate(eligibility, log)

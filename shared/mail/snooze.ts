@@ -1,21 +1,24 @@
-// Whether the signed-in user has snooze. Each thread that loads this file asks for itself and keeps the answer until
-// the user changes.
+// Tells whether the signed-in user has snooze. Each process or thread that loads this file asks for itself
+// and keeps the answer until the user changes.
 
 import type { Log } from '#shared/types/log.ts'
 
-/** Asks what the server has decided for this user. Fails while that is not known. */
+/** Asks what the server has decided for this user. Rejects while that is not known. */
 export type SnoozeEligibility = () => Promise<boolean>
 
 type Gate = { eligibility: SnoozeEligibility | null; log: Log | null; answer: boolean | null }
 
 let gate: Gate = { eligibility: null, log: null, answer: null }
 
-/** Also called at every sign-out: the next user's answer is another one. */
+/** Called at start and at every sign-out, since the next user's answer can differ. */
 export const configureSnoozeGate = (eligibility: SnoozeEligibility, log: Log): void => {
   gate = { eligibility, log, answer: null }
 }
 
-/** Null while there is no answer. One that was asked for before a change of user is none. */
+/**
+ * Returns the answer, or null while there is none. One that was asked for before a change of user does not
+ * count.
+ */
 const resolveGate = async (): Promise<boolean | null> => {
   const asked = gate
   if (asked.answer !== null || !asked.eligibility) return asked.answer
@@ -35,18 +38,21 @@ export const warmSnoozeGate = async (): Promise<void> => {
   await resolveGate()
 }
 
-/** Without an answer nothing is snoozed anew. */
+/** Whether something may be snoozed now. Without an answer, no. */
 export const isSnoozeEnabled = async (): Promise<boolean> => (await resolveGate()) === true
 
-/** Waits for the answer. Without one, what is snoozed already still comes back at its time. */
+/**
+ * Whether there may be snoozed mail. Waits for the answer; without one, yes, so that snoozed mail still
+ * comes back at its time.
+ */
 export const mayHaveSnoozes = async (): Promise<boolean> => (await resolveGate()) !== false
 
-/** Without an answer what is snoozed stays hidden and protected. */
+/** Whether snoozed mail stays hidden and protected. Without an answer, yes. */
 export const isSnoozeEnabledSync = (): boolean => gate.answer !== false
 
 type SnoozeTimes = Readonly<{ resurfacedAt?: string | null; snoozedUntil?: string | null }>
 
-/** The conversation came back because new mail arrived in it. Its end was then moved to that moment. */
+/** Whether the conversation came back early because of new mail. Its end was then moved to that moment. */
 export const isEarlyWake = (record: SnoozeTimes | null | undefined): boolean =>
   Boolean(record?.resurfacedAt && record.snoozedUntil) &&
   Date.parse(`${record?.resurfacedAt}`) === Date.parse(`${record?.snoozedUntil}`)
@@ -65,10 +71,13 @@ type SnoozeStorage = Readonly<{
   clearThreadSnooze(accountId: string, threadId: string): Promise<unknown>
 }>
 
-/** An account whose folders are not known yet has no inbox to put anything back into. */
+/** The inbox to which mail returns. Null while the account's folders are not known. */
 type AccountInbox = Readonly<{ accountId: string; inboxFolderId: string | null }>
 
-/** Puts every snoozed conversation back when snooze is off: nothing else would ever show them again. */
+/**
+ * Puts every snoozed conversation back when the user no longer has snooze: nothing else would ever show them
+ * again.
+ */
 export const healIfDisabled = async (
   storage: SnoozeStorage,
   accounts: readonly AccountInbox[],
@@ -82,9 +91,9 @@ export const healIfDisabled = async (
   for (const { accountId, inboxFolderId } of accounts) {
     if (!inboxFolderId) continue
     for (const state of ['snoozed', 'resurfaced'] as const) {
-      // What has come back before stays as the user has filed it since.
+      // A conversation that has come back before stays where the user has filed it since.
       const occasion = state === 'resurfaced' ? 'repeated' : 'due'
-      // Whatever fails is left for the next start.
+      // What fails is tried again at the next start.
       const threadIds = await storage.listThreadSnoozeIds(accountId, state).catch(() => [])
       for (const threadId of threadIds) {
         const isHealed = await storage

@@ -1,4 +1,4 @@
-/** What is being written, in the assistant's words. */
+/** The assistant's word for what is being written. */
 export type WireWriteMode = 'compose' | 'reply' | 'reply_all' | 'forward'
 
 const WIRE_MODES = new Map<string, WireWriteMode>([
@@ -11,5 +11,5 @@ const WIRE_MODES = new Map<string, WireWriteMode>([
   ['forward', 'forward'],
 ])
 
-/** Takes a composer's mode, or one that is converted already. Null for any other word. */
+/** Converts a composer's mode. One that is converted already stays, and any other word gives null. */
 export const composerModeToWire = (mode: string): WireWriteMode | null => WIRE_MODES.get(mode) ?? null

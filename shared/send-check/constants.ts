@@ -1,6 +1,6 @@
-// What the review of a message knows by name, and how long it waits for a busy server.
+// Categories, limits and retry times of the review of a message before it is sent.
 
-/** In this order in lists of rules. */
+/** Lists of rules have this order. */
 export const SEND_CHECK_CATEGORIES = [
   'attachment',
   'document_mismatch',
@@ -26,17 +26,17 @@ export const isSendCheckCategory = (value: unknown): value is SendCheckCategory 
   SEND_CHECK_CATEGORIES.some(category => category === value)
 
 export const MAX_SEND_CHECK_CUSTOM_RULES = 25
-/** Every built-in rule and every rule of the user. */
+/** Limits all rules together: the built-in ones and those of the user. */
 export const MAX_SEND_CHECK_RULES = SEND_CHECK_CATEGORIES.length + MAX_SEND_CHECK_CUSTOM_RULES
 
 export const DEFAULT_SEND_CHECK_MODEL = 'zara-latest'
 export const SEND_CHECK_MODELS: readonly string[] = [DEFAULT_SEND_CHECK_MODEL]
 
-/** A review is asked for again when the server was only busy. */
+/** How often a review is tried again when the server was only busy. */
 export const REVIEW_MAX_RETRIES = 1
 export const REVIEW_RETRY_DELAY_MS = 600
 export const REVIEW_RETRY_MAX_DELAY_MS = 3000
 
-/** Follows the server's Retry-After, but a user who waits to send gets an answer soon. */
+/** Follows the server's Retry-After within limits, since the user is waiting to send. */
 export const reviewRetryDelayMs = (retryAfterMs: number | null | undefined): number =>
   Math.min(Math.max(retryAfterMs ?? 0, REVIEW_RETRY_DELAY_MS), REVIEW_RETRY_MAX_DELAY_MS)

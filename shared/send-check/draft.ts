@@ -1,4 +1,4 @@
-// The message that is reviewed, as plain texts and counted facts.
+// The message that is reviewed: plain texts, and counts of what they do not show.
 
 import { isGiven, MAX_LISTED_ADDRESSES, previewFields, type SendCheckPreviewMessage } from './fields.ts'
 
@@ -7,16 +7,16 @@ export type SendCheckAttachment = Readonly<{
   mimeType: string
   size: number
   inline: boolean
-  /** How far its upload is. */
+  /** State of the upload. */
   status: string
 }>
 
-/** What cannot be seen in the plain text. */
+/** Facts about the body that its plain text does not show. */
 export type SendCheckBodyFacts = Readonly<{
   inlineImageCount: number
   invalidLinkCount: number
   missingInlineImageCount: number
-  /** Hosts in a private network. */
+  /** Hosts in a private network to which links lead. */
   internalLinkHosts: readonly string[]
 }>
 
@@ -36,11 +36,11 @@ export type SendCheckDraft = Readonly<{
   body: string
   quotedBody: string
   signature: string
-  /** The message that this one answers. */
+  /** The message to which this one is an answer. */
   original: SendCheckPreviewMessage | null
   attachments: readonly SendCheckAttachment[]
   bodyFacts?: SendCheckBodyFacts
-  /** The newest message that has come into the conversation meanwhile. */
+  /** The newest message that has arrived in the conversation meanwhile. */
   threadUpdate?: SendCheckThreadUpdate
 }>
 
@@ -60,7 +60,10 @@ const shortenRecipients = <Message extends Recipients>(written: Message): Messag
   cc: written.cc.slice(0, MAX_LISTED_ADDRESSES),
 })
 
-/** Of mail to hundreds of people, as much as a review takes. Longer lists would be refused, and the message with them. */
+/**
+ * Cuts the lists of mail to hundreds of people to what a review takes. Longer ones would be refused, and the
+ * message with them.
+ */
 export const shortenSendCheckLists = <Draft extends SendCheckDraft | SendCheckInput>(
   draft: Draft,
 ): Draft => ({
@@ -71,7 +74,7 @@ export const shortenSendCheckLists = <Draft extends SendCheckDraft | SendCheckIn
   ...(draft.threadUpdate && { threadUpdate: shortenRecipients(draft.threadUpdate) }),
 })
 
-/** Keeps only the fields above. */
+/** Keeps only the fields of `SendCheckDraft`. */
 export const parseSendCheckDraft = (value: unknown): SendCheckDraft => {
   const draft = object(value)
   const attachments = array(draft.attachments, MAX_FILES)

@@ -1,4 +1,5 @@
-// How a review fails. The code crosses from the main process to the page, and both turn it back into the reason.
+// Failures of a review. The code crosses from the main process to the page, and both turn it back into the
+// reason.
 
 export const SEND_CHECK_FAILURE_CODES = {
   authentication: 'send_check_authentication',
@@ -34,9 +35,9 @@ const BUSY_STATUSES: readonly number[] = [429, 500, 502, 503, 504]
 export class SendCheckError extends Error {
   override readonly name = 'SendCheckError'
   readonly reason: SendCheckFailureReason
-  /** Only when the server has answered. */
+  /** HTTP status, when the server has answered. */
   readonly status?: number
-  /** Under which the server knows the request that failed. */
+  /** The server's own id of the failed request. */
   readonly requestId?: string
 
   constructor(
@@ -53,7 +54,7 @@ export class SendCheckError extends Error {
 export const sendCheckReasonOfStatus = (status: number): SendCheckFailureReason =>
   REASON_OF_STATUS[status] ?? 'unknown'
 
-/** For failures that come as a text only. */
+/** Reads the reason of a failure that comes only as a text. */
 export const sendCheckReasonOfMessage = (message: string): SendCheckFailureReason =>
   REASON_OF_MESSAGE.get(message) ?? 'unknown'
 

@@ -8,7 +8,7 @@ const SIMULATION = 'invalid_simulation'
 const question = { instructions: 'x'.repeat(6000), criteria: { true: 'yes', false: 'x'.repeat(3000) } }
 const message = { from: '', to: Array(200).fill('x'.repeat(1024)), cc: [], subject: '', body: 'Hello' }
 
-test('a value at each limit is taken as it is', () => {
+test('accepts a value at each limit', () => {
   expect(parseSendCheckRuleQuestion({ ...question, other: 1 })).toEqual(question)
   expect(previewFields.message({ ...message, other: 1 })).toEqual(message)
   expect(ruleFields.enabled(false)).toBe(false)
@@ -44,6 +44,6 @@ const refused: readonly (readonly [string, () => unknown])[] = [
   ]),
 ]
 
-test('what breaks a rule is refused with the one text of its group', () => {
+test('refuses an invalid value with the error text of its group', () => {
   for (const [errorText, parse] of refused) expect(parse, String(parse)).toThrow(new Error(errorText))
 })

@@ -1,5 +1,5 @@
-// What the send check accepts, field by field. A value that breaks one rule is refused as a whole, with the one error
-// text of its group.
+// Checks the fields of the send check. A value that breaks one rule is refused as a whole, with the one
+// error text of its group.
 
 import { isRecord } from '#shared/outside-values.ts'
 
@@ -16,14 +16,14 @@ export type SendCheckPreviewMessage = Readonly<{
   body: string
 }>
 
-/** For what an answer may leave out or set to null. */
+/** Whether an optional field is there: an answer may leave it out or set it to null. */
 export const isGiven = (value: unknown): boolean => value !== undefined && value !== null
 
 /** Lengths count UTF-16 units, as the server does. */
 export const isTextUpTo = (value: unknown, limit: number): value is string =>
   typeof value === 'string' && value.length <= limit
 
-/** Makes the checks of one group: each gives back what it accepts. */
+/** Makes the checks of one group. Each returns the value that it accepts, or throws `errorText`. */
 export const checksOf = (errorText: string) => {
   const check = <Value>(value: unknown, accepts: (value: unknown) => value is Value): Value => {
     if (accepts(value)) return value
@@ -40,11 +40,11 @@ export const checksOf = (errorText: string) => {
   }
 }
 
-/** How a rule of the user is named. */
+/** Whether a value can be the id of a rule of the user. */
 export const isCustomRuleId = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-z0-9][a-z0-9_-]{0,63}$/.test(value)
 
-/** Names one stored state of the rules; "0" is the state before any was stored. */
+/** Whether a value can name a stored state of the rules; "0" is the state before any was stored. */
 export const isRulesRevision = (value: unknown): value is string =>
   typeof value === 'string' && /^(0|[0-9a-f]{32})$/.test(value)
 

@@ -1,5 +1,6 @@
-// What a review of a message has found. The parser refuses the whole answer when one finding is odd, so that a broken
-// answer never looks like a clean message; groups and context are extras, which are dropped when they are odd.
+// The result of a review. The parser refuses the whole answer when one finding is malformed, so that a
+// broken answer never looks like a clean message. Groups and context are extras, which are dropped when they
+// are malformed.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { isSendCheckCategory, MAX_SEND_CHECK_RULES, type SendCheckCategory } from './constants.ts'
@@ -23,9 +24,9 @@ export type SendCheckFinding =
       detail: string
       evidence: string
     }>
-  /** A built-in rule, whose title the UI knows. */
+  /** Finding of a built-in rule, whose title the UI knows. */
   | Readonly<{ kind: 'reminder'; category: SendCheckCategory; severity: Severity; detail?: string }>
-  /** A rule of the user. */
+  /** Finding of a rule of the user. */
   | Readonly<{
       kind: 'custom_reminder'
       category: 'custom'
@@ -35,14 +36,14 @@ export type SendCheckFinding =
       detail: string
     }>
 
-/** Findings that one place of the message has caused. */
+/** Findings with the same cause in the message. */
 export type ReminderGroup = Readonly<{ findingIndexes: readonly number[]; evidence: string }>
 
-/** What exactly was reviewed, by which rules. Kept as the server has sent it, for the agent. */
+/** Exactly what was reviewed, and by which rules. Kept as the server has sent it, for the agent. */
 export type ReviewContext = Readonly<{
   draft: Readonly<Record<string, unknown>> & Readonly<{ subject: string; body: string }>
   rulesRevision: string
-  /** By category, and by "custom_" with the id of a rule of the user. */
+  /** Keys are categories, and "custom_" with the id of a rule of the user. */
   rules: Readonly<Record<string, SendCheckRuleQuestion & Readonly<{ type: 'zave' }>>>
   probabilities: Readonly<Record<string, number>>
   structuralRules: readonly SendCheckCategory[]
@@ -107,7 +108,7 @@ const parseFinding = (value: unknown): SendCheckFinding => {
   }
 }
 
-/** Nothing unless the groups name every finding once. */
+/** Returns undefined unless the groups name every finding exactly once. */
 const parseReminderGroups = (value: unknown, findingCount: number): readonly ReminderGroup[] | undefined => {
   if (!Array.isArray(value) || findingCount === 0 || !value.every(isReminderGroup)) return undefined
   const named = value.flatMap(group => group.findingIndexes)

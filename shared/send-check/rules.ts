@@ -1,5 +1,6 @@
-// The rules of the review as the user sets them: built-in ones, which can be switched off or asked in other words, and
-// own ones. The page checks with these parsers what it is about to save, the main process what goes out and comes back.
+// The rules of the review as the user sets them: built-in ones, which can be switched off or reworded, and
+// own ones. The page checks with these parsers what it is about to save, the main process what it sends and
+// receives.
 
 import {
   DEFAULT_SEND_CHECK_MODEL,
@@ -18,7 +19,7 @@ import {
   type SendCheckRuleQuestion,
 } from './fields.ts'
 
-/** Without a question the built-in wording stays. */
+/** Changes to a built-in rule. With a null question its built-in wording stays. */
 export type SendCheckRuleOverride = Readonly<{ enabled: boolean; question: SendCheckRuleQuestion | null }>
 
 export type SendCheckCustomRule = Readonly<{
@@ -29,13 +30,13 @@ export type SendCheckCustomRule = Readonly<{
 }>
 
 export type SendCheckRuleSettings = Readonly<{
-  /** The stored state that these settings start from. */
+  /** The stored state on which these settings are based. */
   revision: string
   overrides: Readonly<Partial<Record<SendCheckCategory, SendCheckRuleOverride>>>
   customRules: readonly SendCheckCustomRule[]
 }>
 
-/** One rule as it is in force. */
+/** A rule as it is in force. */
 export type SendCheckRuleRow = Readonly<{ enabled: boolean; question: SendCheckRuleQuestion }> &
   (
     | Readonly<{
@@ -49,7 +50,7 @@ export type SendCheckRuleRow = Readonly<{ enabled: boolean; question: SendCheckR
 
 export type SendCheckRuleCatalog = SendCheckRuleSettings & Readonly<{ rules: readonly SendCheckRuleRow[] }>
 
-/** Asks one question about one message. */
+/** Tries one rule on one message. */
 export type SendCheckRulePreviewRequest = Readonly<{ question: SendCheckRuleQuestion; draft: SendCheckDraft }>
 export type SendCheckRulePreviewResult = Readonly<{ matched: boolean; model: string; durationMs: number }>
 
@@ -76,7 +77,7 @@ export const parseSendCheckRuleCatalog = (value: unknown): SendCheckRuleCatalog 
   const rules = array(object(value).rules, ruleCount).map(row => parseRow(row, customIds))
   checkDistinct(rules.filter(({ builtin }) => builtin))
   checkDistinct(rules.filter(({ builtin }) => !builtin))
-  // As many distinct rows as there are rules: none is missing.
+  // As many distinct rows as there are rules, so that none is missing.
   check(rules.length, (count): count is number => count === ruleCount)
   return { ...settings, rules }
 }

@@ -1,5 +1,5 @@
-// Tries the rules on mail that the user has sent already: one run is one page of it, with every check that was made and
-// what the user thinks of its findings.
+// Tries the rules on mail that the user has sent already. A run is one page of that mail, with every check
+// that was made and the user's opinion of its findings.
 
 import { MAX_SEND_CHECK_RULES } from './constants.ts'
 import { parseSendCheckDraft, type SendCheckDraft } from './draft.ts'
@@ -11,7 +11,7 @@ const VERDICTS = ['expected', 'false_positive', 'missed'] as const
 export type SendCheckVerdict = (typeof VERDICTS)[number]
 
 export type SendCheckSimulationRequest =
-  /** The next page of an earlier run, with its cursor. */
+  /** Starts a run. With the cursor of an earlier run it takes the next page. */
   | Readonly<{ operation: 'prepare'; locale: string; limit?: number; cursor?: string }>
   | Readonly<{ operation: 'read'; runId: string }>
   | Readonly<{ operation: 'evaluate'; runId: string; itemId: string; settings: SendCheckRuleSettings }>
@@ -20,7 +20,7 @@ export type SendCheckSimulationRequest =
 export type SendCheckFeedback = Readonly<{
   verdict: SendCheckVerdict
   note: string
-  /** The evaluation that it is about. */
+  /** The evaluation to which the feedback belongs. */
   snapshotId?: string
 }>
 
@@ -39,7 +39,7 @@ export type SendCheckSimulationEvaluation = SendCheckResult &
   Readonly<{
     itemId: string
     snapshotId: string
-    /** Those that it was made under. */
+    /** The rules under which the evaluation was made. */
     settings?: SendCheckRuleSettings
     status: 'completed' | 'error'
     ruleMatches: readonly Readonly<{ id: string; builtin: boolean; matched: boolean }>[]
@@ -52,16 +52,16 @@ export type SendCheckSimulationRun = Readonly<{
   /** Null on the last page. */
   nextCursor: string | null
   items: readonly SendCheckSimulationItem[]
-  /** The stored rules at the time of the run. */
+  /** The rules as stored at the time of the run. */
   baselineSettings: SendCheckRuleSettings
   results: Readonly<Record<string, SendCheckSimulationEvaluation>>
-  /** By item. */
+  /** Keyed by item. */
   feedback: Readonly<Record<string, SendCheckFeedback>>
-  /** Mailboxes whose mail the run lacks. */
+  /** Accounts whose mail the run lacks. */
   accountErrors: readonly Readonly<{ account: string; reason: string }>[]
 }>
 
-/** A run for `prepare` and `read`. */
+/** A run answers `prepare` and `read`, an evaluation answers `evaluate`. */
 export type SendCheckSimulationAnswer =
   SendCheckSimulationRun | SendCheckSimulationEvaluation | Readonly<{ saved: true }>
 
@@ -157,7 +157,7 @@ const parseItem = (value: unknown): SendCheckSimulationItem => {
   }
 }
 
-/** One message that cannot be read spoils no run. */
+/** Marks a message that can't be read, so that it does not spoil the run. */
 const parseItemDraft = (value: unknown): Pick<SendCheckSimulationItem, 'draft' | 'error'> => {
   try {
     return { draft: parseSendCheckDraft(value) }

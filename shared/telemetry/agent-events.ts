@@ -52,7 +52,7 @@ export const buildAgentTurnCompleted = (input: {
     project_id_hash: shortHash(input.projectId),
   })
 
-/** An address belongs to several connected accounts, and nothing tells which of them is meant. */
+/** Sent when an address belongs to several connected accounts, and nothing tells which of them is meant. */
 export const buildAgentAccountResolveAmbiguous = (input: {
   surface: string
   candidateCount: number
@@ -89,7 +89,7 @@ export const buildAgentDezarudChatOutcome = (input: {
     duration_ms: rounded(input.durationMs),
   })
 
-// To-dos, done with one click
+// To-dos done with one click
 
 export const buildAgentTodoQuickActionClicked = (input: {
   surface: string
@@ -163,7 +163,7 @@ export const buildAgentFilePreviewUnsupported = (input: {
     source: input.source,
   })
 
-// Skills behind the slash
+// Skills chosen with a slash
 
 export const buildAgentSlashSkillSelected = (input: { group: string; preset: boolean }): TelemetryEvent =>
   agentEvent('agent_slash_skill_selected', { group: input.group, preset: input.preset })

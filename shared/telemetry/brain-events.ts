@@ -6,7 +6,7 @@ import { bucketCount } from './values.ts'
 const brainEvent = eventsOf('brain')
 
 export type BrainResults = Readonly<{
-  /** Sections of the persona. */
+  /** Number of sections in the persona. */
   categoryCount: number
   itemCount: number
   surface: string

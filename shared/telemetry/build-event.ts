@@ -1,6 +1,6 @@
 export type TelemetryValue = string | number | boolean | null
 
-/** One usage event. It never holds an address, a subject or an id as it is. */
+/** One usage event. It never holds an address, a subject or an id in the clear. */
 export type TelemetryEvent = Readonly<{
   name: string
   properties: Readonly<Record<string, TelemetryValue>>
@@ -10,7 +10,7 @@ export type GivenProperties = Readonly<Record<string, TelemetryValue | undefined
 
 const TELEMETRY_EVENT_VERSION = 1
 
-/** Leaves out what is absent or empty; null, 0 and false are statements and stay. */
+/** Leaves out undefined and empty values. Null, 0 and false are statements and stay. */
 export const buildEvent = (
   domain: string,
   name: string,
@@ -25,7 +25,7 @@ export const buildEvent = (
   }
 }
 
-/** The builder of all events of one domain. */
+/** Returns the builder for all events of one domain. */
 export const eventsOf =
   (domain: string) =>
   (name: string, properties?: GivenProperties): TelemetryEvent =>

@@ -5,7 +5,7 @@ import {
   buildFreeBusyQuerySucceeded,
 } from './calendar-events.ts'
 
-test('a search is reported without its words, and a meeting without its number of guests', () => {
+test('reports a search without its text, and a meeting without its exact number of guests', () => {
   const search = { query: 'salary', superseded: true, partial: false, calendar_count: 3, query_length: 6 }
   const freeBusy = { platform: 'google', attendeeCount: 12 }
   const events = [

@@ -27,7 +27,7 @@ export type CalendarSearchReport = { calendar_count: number; query_length: numbe
   [Name in (typeof SEARCH_OPTIONAL_PROPERTIES)[number]]?: TelemetryValue
 }
 
-/** Takes over the known properties only: the text that was searched for never gets in by accident. */
+/** Takes over only the known properties, so that the text of the search never gets in by accident. */
 export const buildCalendarSearchEvent = (
   name: CalendarSearchEventName,
   input: CalendarSearchReport,
@@ -42,7 +42,7 @@ export const buildCalendarSearchEvent = (
 
 export const buildCalendarOpened = (input: {
   view: 'week' | 'month' | 'agenda'
-  /** What has opened it, such as "deep_link". */
+  /** What has opened the calendar, such as "deep_link". */
   source: string | undefined
   eventCount: number
   rangeDays: number
@@ -54,7 +54,7 @@ export const buildCalendarOpened = (input: {
     range_days: input.rangeDays,
   })
 
-// When guests are free
+// Free and busy times of guests
 
 type FreeBusy = { platform: string; attendeeCount: number }
 
@@ -96,7 +96,7 @@ export const buildFreeBusyViewToggled = ({ view }: { view: 'full_day' | 'work_ho
 export const buildReminderSet = (input: {
   platform: string
   mode: 'default' | 'none' | 'custom'
-  /** Only for a time that the user chose. */
+  /** Only for a time that the user has chosen. */
   minutesBefore?: number
   changed: boolean
   scope?: string

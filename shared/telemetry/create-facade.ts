@@ -17,8 +17,9 @@ type Facade<Domain extends string, Builders> = {
 }
 
 /**
- * An operation for each builder, so that a new event needs its builder and no more: in the domain "Mail" `emailOpened`
- * stands for `buildMailEmailOpened`, and `composeTranslateStarted` for `buildComposeTranslateStarted`.
+ * Makes an operation for each builder, so that a new event needs only its builder. In the domain "Mail",
+ * `emailOpened` stands for `buildMailEmailOpened`, and `composeTranslateStarted` for
+ * `buildComposeTranslateStarted`.
  */
 export const createFacade = <Domain extends string, Builders extends Readonly<Record<string, Builder>>>(
   domain: Domain,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { classifyTelemetryError } from './error-class.ts'
 
-test('a failure is classed by its status, then its code, then its words', () => {
+test('classifies a failure by its status, then its code, then its message', () => {
   const cases: readonly (readonly [unknown, string])[] = [
     [{ httpStatus: 503 }, 'server_5xx'],
     [{ httpStatus: 404, status: 401 }, 'client'],

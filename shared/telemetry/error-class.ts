@@ -10,7 +10,7 @@ const CLASS_BY_CODE: ReadonlyMap<string, TelemetryErrorClass> = new Map([
   ['network', 'network'],
 ])
 
-/** The first that fits counts: a network error that says "offline" is one of being offline. */
+/** The first match counts: a network error that says "offline" means being offline. */
 const CLASS_BY_WORDS = [
   [/offline/, 'offline'],
   [/network|econnrefused|enotfound|etimedout|socket hang up|fetch failed|timeout|timed out/, 'network'],
@@ -18,7 +18,7 @@ const CLASS_BY_WORDS = [
   [/rate limit|too many requests/, 'rate_limited'],
 ] as const
 
-/** What kind of failure this was, whoever reports it and in whatever form. */
+/** Classifies a failure, whoever reports it and in whatever form. */
 export const classifyTelemetryError = (error: unknown): TelemetryErrorClass => {
   const { httpStatus, status, code }: FailureFields = typeof error === 'object' && error ? error : {}
   return (

@@ -1,4 +1,4 @@
-/** Failures of requests. The same one, happening again, raises a counter instead of adding an event. */
+/** Failures of requests. A repeated one raises a counter instead of adding an event. */
 export const AGGREGATED_EVENTS: ReadonlySet<string> = new Set([
   'error_http_status',
   'error_http_timeout',
@@ -6,8 +6,8 @@ export const AGGREGATED_EVENTS: ReadonlySet<string> = new Set([
   'error_network_offline',
 ])
 
-/** Given up first when too many events wait. */
+/** Events that are dropped first when too many are waiting. */
 export const EVICTABLE_FIRST: ReadonlySet<string> = new Set(AGGREGATED_EVENTS)
 
-/** What the backend takes from someone who is not signed in. */
+/** Events that the backend accepts from somebody who is not signed in. */
 export const ANONYMOUS_OK_EVENTS: ReadonlySet<string> = new Set(['app_installed'])

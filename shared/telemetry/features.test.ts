@@ -18,7 +18,7 @@ test('each feature has a domain and three events', () => {
   })
 })
 
-test('a success has no reason, a failure always one; dimensions replace everything but the outcome', () => {
+test('only failures have a reason, and dimensions replace everything but the outcome', () => {
   const use = { feature: 'mailbox_connect', surface: 'settings' } as const
   const succeeded = buildFeatureResult({
     ...use,
@@ -42,7 +42,7 @@ test('a success has no reason, a failure always one; dimensions replace everythi
   expect(failed).not.toHaveProperty('account_provider')
 })
 
-test('the growth that a new mailbox means', () => {
+test('reports whether a new account is the first one, and the number of accounts', () => {
   const growth = (knownAccountCount: number, mergedIntoExisting: boolean) =>
     Object.values(buildAccountAddSucceededDims({ knownAccountCount, mergedIntoExisting }))
   expect(growth(0, false)).toEqual([true, 1])
@@ -51,7 +51,7 @@ test('the growth that a new mailbox means', () => {
   expect(growth(2.7, true)).toEqual([false, 2])
 })
 
-test('providers and the end of the funnel', () => {
+test('names providers, and ends the funnel once', () => {
   expect(['imap', '', null].map(featureProviderOf)).toEqual(['imap', undefined, undefined])
   expect(['google', 'imap', 'yahoo', '', null].map(funnelProviderOf)).toEqual([
     'gmail',

@@ -1,4 +1,4 @@
-// The features whose use is followed in three steps: shown, started, ended.
+// Features whose use is measured in three steps: shown, started, ended.
 
 import { buildEvent, type TelemetryEvent, type TelemetryValue } from './build-event.ts'
 
@@ -39,7 +39,7 @@ export type FeatureStep = 'view' | 'start' | 'result'
 
 type Feature = Readonly<{ domain: string } & Record<FeatureStep, string>>
 
-/** The domain of each feature and the names of its three events. */
+/** Maps each feature to its domain and the names of its three events. */
 export const FEATURES = Object.fromEntries(
   Object.entries(DOMAINS).map(([key, domain]) => [
     key,
@@ -86,7 +86,7 @@ export const buildFeatureResult = (
   })
 }
 
-/** How far the user has grown with a mailbox that was just added. */
+/** Tells whether a new account is the user's first, and how many they have now. */
 export const buildAccountAddSucceededDims = (input: {
   knownAccountCount: number
   mergedIntoExisting: boolean
@@ -96,7 +96,7 @@ export const buildAccountAddSucceededDims = (input: {
   return { is_first_account: known === 0 && added === 1, account_count: known + added }
 }
 
-/** The provider of an account, as the steps of a feature name it. */
+/** Returns the provider of an account as the steps of a feature name it. */
 export const featureProviderOf = (kind: string | null | undefined): string | undefined => kind || undefined
 
 export const funnelProviderOf = (
@@ -107,7 +107,7 @@ export const funnelProviderOf = (
   return provider === 'outlook' || provider === 'imap' ? provider : 'unknown'
 }
 
-/** Each attempt to add a mailbox ends its funnel once, when it has come to an end. */
+/** Whether to end the funnel of an attempt to add an account: once, when the attempt has ended. */
 export const shouldCloseAddAccountFunnel = (input: {
   terminal: unknown
   funnelAlreadyClosed: boolean

@@ -1,5 +1,5 @@
-// The way of a user who connects a mailbox over IMAP and SMTP, from the first nudge to the connected account. The forms
-// on that way report in the events' own words, so the inputs carry the names of the properties.
+// Usage events of connecting an account over IMAP and SMTP, from the first nudge to the connected account.
+// The forms on that way report in the events' own words, so the inputs carry the names of the properties.
 
 import { eventsOf, type TelemetryEvent } from './build-event.ts'
 import { givenCode, imapTelemetryProfile } from './values.ts'
@@ -51,7 +51,7 @@ export const buildImapSetupHelpOpened = (
 
 type Attempt = Profile & { is_reconnect: boolean }
 
-/** How the servers of the mailbox were found. */
+/** How the account's servers were found. */
 type Discovery = { discovery_kind?: string | null; discovery_source?: string | null }
 
 const discovery = (input: Discovery) => ({
@@ -59,7 +59,7 @@ const discovery = (input: Discovery) => ({
   discovery_source: input.discovery_source || undefined,
 })
 
-/** What the server gave as the cause, and which of the two it was. */
+/** The cause that the server gave, and which of the two servers it was. */
 type Cause = { reason?: Code; server?: 'imap' | 'smtp' | null }
 
 const cause = (input: Cause) => ({ reason: givenCode(input.reason), server: input.server || undefined })
@@ -115,7 +115,7 @@ export const buildImapConnectRateLimited = (input: Attempt & { error_code: Code 
     is_reconnect: input.is_reconnect,
   })
 
-// The assistant helps with an attempt that has failed
+// Help of the assistant after a failed attempt
 
 export const buildImapAgentHelpRequested = (
   input: Profile & Cause & { surface: string; error_code: Code; outcome?: string | null },

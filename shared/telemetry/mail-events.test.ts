@@ -10,14 +10,14 @@ import {
   buildMailSmtpSendResult,
 } from './mail-events.ts'
 
-test('what is absent or empty is left out, every other value is a statement', () => {
+test('leaves out absent and empty values, and keeps all others', () => {
   expect(buildEvent('app', 'opened', { a: undefined, b: '', c: null, d: false, e: 0 })).toEqual({
     name: 'opened',
     properties: { domain: 'app', event_version: 1, c: null, d: false, e: 0 },
   })
 })
 
-test('events carry coarse values, in a fixed order', () => {
+test('events have coarse values in a fixed order', () => {
   const cases: readonly (readonly [TelemetryEvent, string])[] = [
     [
       buildMailAction({

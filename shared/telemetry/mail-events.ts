@@ -1,5 +1,5 @@
-// The usage events about mail that the main process sends, one builder each. They only copy and coarsen what they are
-// given. What the screens of the UI tell stands in `mail-screen-events.ts`.
+// The usage events about mail that the main process sends, one builder each. They only copy and coarsen what
+// they are given. Those of the UI's screens are in `mail-screen-events.ts`.
 
 import { eventsOf, type GivenProperties, type TelemetryEvent } from './build-event.ts'
 import {
@@ -15,18 +15,18 @@ import {
 
 const mailEvent = eventsOf('mail')
 
-/** The provider of everything that this device does over IMAP and SMTP itself. */
+/** The provider named for everything that this device does over IMAP and SMTP itself. */
 const NATIVE_MAIL_PROVIDER = 'imap'
 
 type Id = string | null | undefined
 type Code = string | null | undefined
 type Scope = 'single' | 'batch' | 'thread'
 
-/** What became of a sync or a send, as the classes of failures have it. */
+/** The outcome of a sync or a send, by class of failure. */
 type TransportStatus =
   'ok' | 'auth_failed' | 'timeout' | 'network' | 'paused' | 'server_error' | 'rejected' | 'unknown'
 
-// What the user does
+// Actions of the user
 
 export const buildMailAction = (input: {
   action: string
@@ -35,9 +35,9 @@ export const buildMailAction = (input: {
   count: number
   folder?: Id
   toFolder?: Id
-  /** What a toggle sets: read or unread, starred or not. */
+  /** The new state of a toggle: read or unread, starred or not. */
   value?: boolean
-  /** How many waiting changes this one replaced. */
+  /** How many waiting changes this one has replaced. */
   merged?: number
   offline?: boolean
   undoPath?: string
@@ -82,7 +82,7 @@ export const buildMailActionResult = (input: {
     account_id_hash: shortHash(input.accountId),
   })
 
-/** A group mailbox takes no such change. That is a correct end and no failure. */
+/** Sent when a group mailbox takes no such change. That is a correct outcome, not a failure. */
 export const buildMailGroupOpRefused = (input: {
   opType: string
   surface: string
@@ -96,7 +96,7 @@ export const buildMailGroupOpRefused = (input: {
     account_id_hash: shortHash(input.accountId),
   })
 
-/** The tidy service names its events itself. */
+/** Sends any event of the tidy service, which names its events itself. */
 export const buildMailOneClickTidy = (name: string, properties: GivenProperties): TelemetryEvent =>
   mailEvent(name, properties)
 
@@ -248,7 +248,7 @@ export const buildMailMessageGoneSuppressed = (
     suppressed_count: input.suppressedCount,
   })
 
-// The direct way to IMAP and SMTP servers
+// Direct connections to IMAP and SMTP servers
 
 export const buildMailImapSyncOutcome = (input: {
   profile: unknown

@@ -53,14 +53,14 @@ export const buildMailFolderSwitched = (
     provider: input.provider ?? undefined,
   })
 
-/** Something was done in a window that shows one e-mail. */
+/** Sent for an action in a window that shows one e-mail. */
 export const buildMailDetailWindowAction = ({ action }: { action: string }): TelemetryEvent =>
   mailEvent('mail_detail_window_action', { action })
 
 export const buildMailSendEditRecipientsOpened = ({ reason }: { reason: string }): TelemetryEvent =>
   mailEvent('mail_send_edit_recipients_opened', { reason: givenCode(reason) })
 
-// The hint for a mailbox whose mail lies somewhere else
+// The hint for an account whose mail arrives somewhere else
 
 type MailboxHint = { platform?: string | null; kind?: string | null }
 
@@ -108,7 +108,7 @@ export const buildThreadFilesHydrationFailed = (
 
 // New folders
 
-/** A folder at the top has depth 1. */
+/** Depth 1 is a folder at the top. */
 type NewFolder = Provider & { depth: number }
 
 const newFolder = ({ depth, provider }: NewFolder) => ({ depth, provider: provider ?? undefined })
@@ -132,7 +132,7 @@ export const buildMailFolderCreateFailed = (
 
 type Forward = Provider & { targetKind: string; retry: boolean; recipientCount?: number | null }
 
-/** Five stands for five and more. */
+/** Reports five for all higher numbers. */
 const recipientCount = ({ recipientCount: count }: Forward) =>
   typeof count === 'number' ? Math.min(Math.max(Math.round(count), 1), 5) : undefined
 
@@ -212,7 +212,7 @@ export const buildComposeTranslateClosed = (): TelemetryEvent => mailEvent('comp
 
 // Snooze
 
-/** Which of the offered times was taken, and where. */
+/** Which of the offered times was chosen, and where. */
 type Snooze = { preset: string; surface: string }
 
 export const buildMailSnoozeSet = (input: Snooze & { hoursAhead: number }): TelemetryEvent =>
@@ -238,7 +238,7 @@ export const buildMailSnoozeChipShown = ({ count }: { count: number }): Telemetr
 export const buildMailSnoozeHistoryTooltipShown = (): TelemetryEvent =>
   mailEvent('mail_snooze_history_tooltip_shown')
 
-/** The user has seen an e-mail that came back. */
+/** Reports that the user has seen an e-mail that came back. */
 type SnoozeAck = { earlyWake: boolean; locallyResurfaced: boolean }
 
 const snoozeAck = (input: SnoozeAck) => ({

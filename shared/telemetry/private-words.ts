@@ -1,40 +1,43 @@
-// The last look at a text that leaves the program in a log, a usage event or a report. Messages of errors quote what
-// their code was at work on.
+// Removes private words from every text that leaves the program in a log, a usage event or a report. Error
+// messages quote the data that their code was working on.
 
 import { folderForLog } from './values.ts'
 
-/** `JSON.parse` quotes what it could not read, and that can be somebody's mail. */
+/**
+ * Matches the part of a text that `JSON.parse` quotes when it can't read it, which can be somebody's mail.
+ */
 const QUOTED_BY_PARSER = /(Unexpected token .{1,4}, )(?:\.\.\.)?".*?"(?:\.\.\.)?( is not valid JSON)/gsu
 const ADDRESS_WITH_QUERY = /\bhttps?:\/\/[^\s"'<>?]+\?[^\s"'<>]+/gi
 const QUERY_VALUE = /=[^&#]+/g
 /**
- * A name may have blanks, and such as "re:Ann": it ends where the next part of the line begins, an error, or one of the
- * words that follow a folder in our lines. A dash stands for no folder.
+ * Matches folder names in our log lines. A name may contain blanks and text such as "re:Ann", so it ends
+ * only where the next fact of the line begins, an error, or one of the words that follow a folder there. A
+ * dash stands for no folder.
  */
 const FOLDER =
   /(?<=folder(?:_id)?:)(?!-?(?:\s|$)).+?(?=\s(?:\w{3,}:\S|\w*Error:|→|recovering_in_tick|resolve it)|$)/gm
 
-/** Exactly these, and whatever ends with one of `PRIVATE_ENDINGS`. */
+/** Names of private JSON members, as they are. */
 const PRIVATE_NAMES = 'name|value|from|to|cc|bcc|attendees|participants|recipients'
 const PRIVATE_ENDINGS =
   'answer|body|content|credential|description|display_?name|file_?name|html|instruction|location|note|passphrase|password|preview|prompt|query|question|reply|secret|snippet|subject|summary|term|text|title|token|(?:api|model|private)_?key'
 /**
- * Servers like to repeat in an error what they were asked. That is a member of a JSON text, or of one that is quoted
- * in another: then each of its quotation marks has the same backslashes before it. Matched as far as its value begins.
+ * Matches a private JSON member up to its value: servers like to repeat the request in an error. The JSON
+ * can be quoted inside another, and then each of its quotation marks has the same backslashes before it.
  */
 const PRIVATE_MEMBER = new RegExp(
   String.raw`(?<!\\)(?<slashes>\\*)"(?:${PRIVATE_NAMES}|[\w-]*(?:${PRIVATE_ENDINGS})s?)\k<slashes>"\s*:\s*(?:\[|\k<slashes>")`,
   'gi',
 )
 
-/** The end may be cut off. */
+/** Returns the end of a quoted text, or of the whole text when that was cut off. */
 const findEndOfText = (text: string, start: number, quote: string): number => {
   let end = text.indexOf(quote, start)
   while (end > start && text[end - 1] === '\\') end = text.indexOf(quote, end + 1)
   return end < 0 ? text.length : end
 }
 
-/** A list can hold others, and its texts can hold brackets. */
+/** Finds the end of a list, which can hold other lists, and texts with brackets. */
 const findEndOfList = (text: string, start: number, quote: string): number => {
   let depth = 1
   for (let index = start; index < text.length; index++) {
@@ -46,8 +49,11 @@ const findEndOfList = (text: string, start: number, quote: string): number => {
   return text.length
 }
 
-/** No pattern reads the values: a message with its pictures is too long for one. */
-const withoutPrivateMembers = (text: string): string => {
+/**
+ * Masks the values of private members. No pattern reads the values: a message with its pictures is too long
+ * for one.
+ */
+const maskPrivateMembers = (text: string): string => {
   let masked = ''
   let end = 0
   PRIVATE_MEMBER.lastIndex = 0
@@ -62,9 +68,12 @@ const withoutPrivateMembers = (text: string): string => {
   return masked + text.slice(end)
 }
 
-/** Of a query only the names stay: any value can be a signature, a token or what somebody has searched for. */
-export const withoutPrivateWords = (text: string): string =>
-  withoutPrivateMembers(
+/**
+ * Masks private words. Of a query only the names of the parameters stay: any value can be a signature, a
+ * token or what somebody has searched for.
+ */
+export const maskPrivateWords = (text: string): string =>
+  maskPrivateMembers(
     text
       .replace(QUOTED_BY_PARSER, '$1…$2')
       .replace(ADDRESS_WITH_QUERY, address => address.replace(QUERY_VALUE, '=…'))

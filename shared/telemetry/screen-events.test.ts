@@ -10,7 +10,7 @@ import * as screenEvents from './mail-screen-events.ts'
 const lineOf = ({ name, properties }: TelemetryEvent) =>
   [name, ...Object.entries(properties).map(([key, value]) => `${key}:${value}`)].join(' ')
 
-test('mail screens report coarse values and leave out what they do not know', () => {
+test('mail screens report coarse values and leave out unknown ones', () => {
   const opened = screenEvents.buildMailEmailOpened({
     source: 'list',
     isDraft: false,
@@ -53,7 +53,7 @@ test('mail screens report coarse values and leave out what they do not know', ()
   )
 })
 
-test('connecting over IMAP names known profiles only, and a cause only when there is one', () => {
+test('events of an IMAP setup name only known profiles, and a cause only if there is one', () => {
   const failure = { profile: 'mail.example.org', error_code: '', attempt_number: 2, duration_ms: 7.5 }
   const failed = (cause: object) =>
     lineOf(imapEvents.buildImapConnectFailed({ ...failure, is_reconnect: false, ...cause }))
@@ -69,7 +69,7 @@ test('connecting over IMAP names known profiles only, and a cause only when ther
   )
 })
 
-test('events of the assistant and the calendar', () => {
+test('builds the events of the assistant and the calendar', () => {
   const preview = { type: 'file', hasDownloadUrl: true, source: 'chat' }
   const quickAction = { surface: 'home', action: 'archive', durationMs: 1234.6 }
   const search = { calendar_count: 2, query_length: 5, partial: false, query: 'dentist' }
@@ -99,12 +99,12 @@ test('events of the assistant and the calendar', () => {
   ])
 })
 
-test('no event tells an address, whatever id or error it is given', () => {
+test('no event contains an address, whatever id or error it is given', () => {
   const address = 'ann@example.org'
   const ids = ['accountId', 'emailId', 'threadId', 'projectId', 'folder', 'toFolder', 'watcherInstanceId']
   const words = ['profile', 'code', 'errorCode', 'error_code', 'errorType', 'reason', 'undoFailReason']
   const input = { ext: '', ...Object.fromEntries([...ids, ...words].map(name => [name, address])) }
-  // The callers of these two name the event.
+  // The callers of these two choose the name of the event.
   const { buildMailOneClickTidy: _tidy, ...mail } = mailEvents
   const { buildCalendarSearchEvent: _search, ...calendar } = calendarEvents
   const builders = [mail, screenEvents, imapEvents, agentEvents, brainEvents, calendar].flatMap(Object.values)

@@ -11,15 +11,15 @@ const rowOf = (durations: readonly number[], random?: () => number) => {
   return row && [row.count, row.p50_ms, row.p95_ms, row.max_ms, row.avg_ms].join(' ')
 }
 
-test('a window of durations comes down to five figures', () => {
+test('sums up the durations of a period in five figures', () => {
   expect(rowOf([7])).toBe('1 7 7 7 7')
   expect(rowOf([1.4, 2.6])).toBe('2 3 3 3 2')
   expect(rowOf(upTo(20))).toBe('20 11 20 20 11')
   expect(rowOf(upTo(100))).toBe('100 51 96 100 51')
 })
 
-test('of many durations a fair choice is kept', () => {
-  // The lowest draw replaces the first sample again and again; a high one keeps what is there.
+test('keeps a fair sample of many durations', () => {
+  // The lowest random number replaces the first sample again and again; a high one keeps all samples.
   expect(rowOf(upTo(300), () => 0)).toBe('300 102 192 300 151')
   expect(rowOf(upTo(300), () => 0.999)).toBe('300 101 191 300 151')
 })
@@ -34,7 +34,7 @@ test('a span ends once', () => {
   expect(spans.aggregator.drain()).toMatchObject([{ name: 'mail.send', count: 1 }])
 })
 
-test('the summary names the first ten and counts the others', () => {
+test('the summary has the figures of the first ten names and counts the others', () => {
   const aggregator = new SpanAggregator()
   for (const number of upTo(12)) aggregator.record(`step.${number}`, number)
   const summary = summarizeSpans('renderer', aggregator.drain())

@@ -1,4 +1,5 @@
-// How long chosen operations take. A window of time is summed up by name, then forgotten.
+// Measures how long chosen operations take. The durations are summed up by name for a period, then
+// forgotten.
 
 import type { TelemetryValue } from './build-event.ts'
 
@@ -33,13 +34,13 @@ export class SpanAggregator {
     this.#sample(durations, durationMs)
   }
 
-  /** Every duration has the same chance to be among the samples, however many there are. */
+  /** Gives every duration the same chance to be among the samples, however many there are. */
   #sample({ count, samples }: Durations, durationMs: number): void {
     const place = samples.length < MAX_SAMPLES_PER_NAME ? samples.length : Math.floor(this.#random() * count)
     if (place < MAX_SAMPLES_PER_NAME) samples[place] = durationMs
   }
 
-  /** In the order in which the names came. The next window begins empty. */
+  /** Returns the rows in the order in which their names first came, and starts an empty period. */
   drain(): readonly SpanRow[] {
     const rows = [...this.#durationsByName].map(([name, durations]) => rowOf(name, durations))
     this.#durationsByName.clear()
@@ -98,7 +99,7 @@ export const SPAN_SUMMARY_EVENT = 'perf_span_summary'
 
 const MAX_NAMES_IN_SUMMARY = 10
 
-/** The properties of the summary event. Names beyond the tenth are only counted. */
+/** Returns the properties of the summary event. Names beyond the tenth are only counted. */
 export const summarizeSpans = (
   process: 'main' | 'renderer',
   rows: readonly SpanRow[],

@@ -1,4 +1,4 @@
-// What usage events say in place of exact counts, ids and texts.
+// What usage events carry in place of exact counts, ids and texts.
 
 import { digestOf } from '#shared/digest.ts'
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
@@ -24,11 +24,14 @@ export const rounded = (value: number | undefined): number | undefined =>
 export const roundedFromZero = (value: number | null | undefined): number | undefined =>
   typeof value === 'number' ? Math.max(0, Math.round(value)) : undefined
 
-/** Tells events of one account or message from those of another, and nothing else about it. */
+/**
+ * Hashes an id, so that events of one account or message can be told from those of another, and nothing
+ * else.
+ */
 export const shortHash = (id: string | null | undefined): string | undefined =>
   id ? digestOf(id).toHex().slice(0, 12) : undefined
 
-/** On IMAP the id of a folder is the name that the user has given it. */
+/** Hashes the folder unless it is a well-known one: on IMAP the id is the name that the user has given it. */
 export const folderForLog = (folderId: string): string =>
   folderKeyOfName(folderId) ? folderId : (shortHash(folderId) ?? '-')
 
@@ -41,17 +44,17 @@ export const folderTypeOf = (
   return folderKeyOfName(folderId) ?? 'custom'
 }
 
-/** Codes are words of machines. A sentence may name a person or a server. */
+/** Returns a code as it is, and "unknown" for a sentence, which may name a person or a server. */
 export const telemetryCode = (code: string | null | undefined): string | undefined => {
   if (code === undefined || code === null) return undefined
   return typeof code === 'string' && /^[\w.-]{1,64}$/.test(code) ? code : 'unknown'
 }
 
-/** For a text that need not be a code at all, such as one out of a link. An empty one is not worth a word. */
+/** Checks a text that need not be a code at all, such as one out of a link. An empty one is left out. */
 export const checkedCode = (code: string | null | undefined): string | undefined =>
   telemetryCode(code || undefined)
 
-/** A server's own code goes as it is, unless it could be somebody's address. */
+/** Returns a server's own code as it is, unless it could be somebody's address. */
 export const givenCode = (code: string | null | undefined): string | undefined =>
   String(code).includes('@') ? 'unknown' : code || undefined
 

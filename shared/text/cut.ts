@@ -1,3 +1,3 @@
-/** The beginning of a text, by length in code units. Never ends in half a character. */
+/** Cuts a text to a length in code units, and never leaves half a character. */
 export const cutText = (text: string, maximumLength: number): string =>
   text.length <= maximumLength ? text : text.slice(0, maximumLength).replace(/[\ud800-\udbff]$/, '')

@@ -22,7 +22,7 @@ const NAMED_CHARACTERS: ReadonlyMap<string, string> = new Map(
   }),
 )
 
-/** What HTML writes as "&amp;" or "&#8364;". A name that it does not know stays as it is. */
+/** Decodes HTML entities such as "&amp;" and "&#8364;". An unknown name stays as it is. */
 export const decodeCharacters = (text: string): string =>
   text.replace(/&(?:#(\d+)|#x([\da-f]+)|([a-z]+));/gi, (written, decimal, hexadecimal, name) => {
     if (name) return NAMED_CHARACTERS.get(name.toLowerCase()) ?? written

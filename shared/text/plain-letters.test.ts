@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { holdsTyped } from './plain-letters.ts'
+import { containsTyped } from './plain-letters.ts'
 
 test.each([
   ['José García', 'garcia', true],
@@ -13,5 +13,5 @@ test.each([
   ['احمد علي', 'أحمد', true],
   ['ABC会議', 'ａｂｃ', true],
 ])('in %j the typed %j is found: %s', (text, typed, found) => {
-  expect(holdsTyped(text, typed)).toBe(found)
+  expect(containsTyped(text, typed)).toBe(found)
 })

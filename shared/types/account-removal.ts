@@ -1,9 +1,9 @@
 export type AccountRemoval = Readonly<{
   email: string
   platform: string
-  /** The user was told that the mailbox is still there, and wants it removed once more. */
+  /** Set when the user was told that the account is still there, and wants it removed once more. */
   retryConfirmed?: boolean
 }>
 
-/** What the server's account list says after a removal whose answer left it open. */
+/** Whether the server's account list still has the account, after a removal with an unclear answer. */
 export type RemovalConfirmState = 'absent' | 'present' | 'unknown'

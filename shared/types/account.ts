@@ -1,5 +1,5 @@
-// The connected mailboxes of the signed-in user. Four states stay apart in these records: a field that is absent is
-// unknown, null says that there is none, and neither means false or empty.
+// The connected accounts of the signed-in user. Four states stay apart in these records: a field that is
+// absent is unknown, null says that there is none, and neither means false or empty.
 
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 
@@ -10,10 +10,10 @@ export type Folder = Readonly<{
   wellKnownName: string | null
   unreadCount: number
   totalCount: number
-  /** Only true when the provider itself has just told the count; a cached one is measured again. */
+  /** True only when the provider itself has just told the count; a cached one is measured again. */
   totalCountKnown?: boolean
   parentId: string | null
-  /** IMAP only: what parts the levels of its path. No name may hold it. */
+  /** IMAP only: the character between the levels of the path. No name may hold it. */
   delimiter?: string
   children?: readonly Folder[]
   type: 'system' | 'user'
@@ -25,7 +25,7 @@ export type AccountFolders = Readonly<{
   more?: readonly Folder[]
 }>
 
-/** A Microsoft 365 group mailbox that an Outlook account takes part in. */
+/** A Microsoft 365 group mailbox of which an Outlook account is a member. */
 export type GroupMailbox = Readonly<{
   id: string
   displayName: string
@@ -41,7 +41,7 @@ export type SendAsIdentity = Readonly<{
   verified: boolean
   confidence?: 'high' | 'low'
   groupKind?: 'unified' | 'other'
-  /** What an earlier attempt to send as this address has shown. */
+  /** The outcome of an earlier attempt to send as this address. */
   learnedOutcome?: 'verified' | 'denied'
   learnedAt?: string
   learnedVia?: string
@@ -64,12 +64,12 @@ export type ImapSmtpCustom = Readonly<{
 export type Account = Readonly<{
   /** The provider, a hyphen and the address: "imap-ann@example.org". */
   id: string
-  /** The storage identity of the mailbox. People see `displayEmail`, or this where that is null. */
+  /** Identifies the account in storage. People see `displayEmail`, or this where that is null. */
   email: string
   displayEmail: string | null
   name: string
   platform: string
-  /** Outlook only: a consumer's mailbox or one of a company or school. */
+  /** Outlook only: an account of a private person, or of a company or school. */
   accountType?: 'personal' | 'enterprise'
   imapSmtpProfile?: ImapProfile
   imapCapabilities?: readonly string[]
@@ -86,15 +86,15 @@ export type Account = Readonly<{
   reauthDetectedAt: string | null
   failureCount: number
   suspended: boolean
-  /** Only an explicit false says that the right to read mail is missing. */
+  /** Only an explicit false means that the permission to read mail is missing. */
   hasEmailScope?: boolean
   hasCalendarScope: boolean
   hasContactsScope: boolean
-  /** A shared or delegated mailbox, which lives on its owner's sign-in. */
+  /** Whether this is a shared or delegated mailbox, which is reached through its owner's sign-in. */
   isShared?: boolean
   sharedOwnerEmail?: string | null
   folders?: AccountFolders
-  /** Absent shows no group block at all, an empty list an account without groups. */
+  /** When absent, no group block is shown at all. An empty list is an account without groups. */
   groups?: readonly GroupMailbox[]
   sendAs?: readonly SendAsIdentity[]
   preferredFromAddress?: string | null
@@ -111,19 +111,22 @@ export type Account = Readonly<{
   unreadCount: number
   totalCount: number
   promoSignatureEnabled?: boolean
-  /** Made on this device for a mailbox that was just connected, until the backend lists it. */
+  /**
+   * Set while this device has made the record itself, for an account that was just connected and that the
+   * backend does not list yet.
+   */
   provisional?: true
-  /** The provider answered only in part, and why. */
+  /** The provider has answered only in part; the reason follows. */
   providerDegraded?: true
   providerDegradedReason?: string
   foldersUnavailable?: true
 }>
 
-/** What tells a mailbox that looks empty from one whose mail arrives elsewhere. */
+/** Facts that tell a mailbox that looks empty from one whose mail arrives elsewhere. */
 export type MailboxStats = Readonly<{
   state?: 'empty' | 'not_empty' | 'unknown'
   messageCount: number | null
-  /** Who receives the domain's mail. Null when the server looked and named nobody. */
+  /** The provider that receives the domain's mail. Null when the server looked and named none. */
   mailProvider?: string | null
 }>
 

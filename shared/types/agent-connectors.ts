@@ -1,15 +1,15 @@
 // Services and tools of others that the user lets the agent use.
 
-/** One that can be connected. */
+/** A service that can be connected. */
 export type ConnectorCatalogEntry = Readonly<{
   name: string
   title: string
   icon: string | null
   description: string | null
-  /** These two are addresses of the backend, or only their paths. */
+  /** Address of the backend, or only its path, as is `revokeUrl`. */
   oauthUrl: string | null
   revokeUrl: string | null
-  /** The names of what it can do. */
+  /** Names of what the service can do. */
   tools: readonly string[] | null
   authType: 'oauth' | 'api_key' | 'mcp'
 }>
@@ -21,26 +21,26 @@ export type InstalledConnectorTool = Readonly<{
   isMcp: boolean
 }>
 
-/** Both lists can name the same tool. */
+/** The user's tools. Both lists can name the same one. */
 export type InstalledConnectors = Readonly<{
   customTools: readonly InstalledConnectorTool[]
   mcpTools: readonly InstalledConnectorTool[]
 }>
 
-/** What the user's organisation allows. */
+/** The tools that the user's organisation allows. */
 export type ConnectorAllowlist = Readonly<{
-  /** Also "all" or "deny_all". */
+  /** Ids of tools, or "all" or "deny_all". */
   toolIds: readonly string[]
   isAdmin: boolean
-  /** Off, an empty list allows everything. */
+  /** When false, an empty list allows everything. */
   isExplicit: boolean
 }>
 
-/** A connection by a key that the user has typed. */
+/** Connects a service with a key that the user has typed. */
 export type ConnectorLogin = Readonly<{
   connector: string
-  /** By the names under which the backend expects them. */
+  /** Keyed by the names that the backend expects. */
   credentials: Readonly<Record<string, string>>
-  /** Where the connector is connected, unless at the usual place. */
+  /** Path for the request, if not the usual one. */
   connectPath?: string | undefined
 }>

@@ -1,6 +1,6 @@
 import type { AgentPromptFile } from './agent-prompt.ts'
 
-/** One event's own fields, with the names and values that the server gave them. */
+/** The fields of one event, with the names and values that the server gave them. */
 export type AgentPayload = Readonly<Record<string, unknown>>
 
 export type AgentMessageEventType =
@@ -17,7 +17,10 @@ export type AgentProjectEventType = 'project_field' | 'project_field_delta' | 'p
 export type AgentSessionState =
   'connecting' | 'attached' | 'ready' | 'asking' | 'queued' | 'recovering' | 'closed' | 'error'
 
-/** What happens to a conversation with the agent, in order. `replay` marks history that the server sends again. */
+/**
+ * Everything that happens in a conversation with the agent, in order. `replay` marks history that the server
+ * sends again.
+ */
 type AgentEventBody =
   | { kind: 'status'; state: AgentSessionState }
   | { kind: 'project'; projectId: string }
@@ -28,7 +31,7 @@ type AgentEventBody =
       kind: 'ack'
       accepted: boolean
       askId?: string
-      /** Of the agent's own question or request, whose answer is refused. */
+      /** The agent's own question or request, when the answer to it was refused. */
       requestId?: string
       code?: string
       message?: string
@@ -42,7 +45,7 @@ type AgentEventBody =
       message?: string
     }
   | { kind: 'ask-ended'; askId?: string; reason?: string }
-  /** The agent has refused it while no view showed it. */
+  /** A message that the agent has refused while no view showed it. */
   | {
       kind: 'unsent'
       text: string
@@ -50,7 +53,7 @@ type AgentEventBody =
       files: readonly Required<AgentPromptFile>[]
     }
   | { kind: 'cursor'; cursor?: string }
-  /** `message` is for logs; the user reads the text of `errorKey`. */
+  /** A failure. `message` is for logs; the user reads the text of `errorKey`. */
   | {
       kind: 'error'
       message?: string
@@ -59,8 +62,8 @@ type AgentEventBody =
       errorParams?: Readonly<Record<string, string>>
     }
   /**
-   * The main process holds nothing of this request any more. `isTakenOver`: another view has the conversation now, with what
-   * the agent has not heard yet.
+   * The last event: the main process has forgotten this request. With `isTakenOver` another view has the
+   * conversation now, with what the agent has not heard yet.
    */
   | { kind: 'done'; isTakenOver?: boolean }
 

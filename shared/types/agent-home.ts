@@ -1,63 +1,63 @@
-// What the home of the agent shows beside its to-dos.
+// What the agent's home shows beside its to-dos.
 
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { DezarudTarget } from './dezarud.ts'
 
 export const RECENTS_PAGE_SIZE = 50
-/** Older conversations are not offered. */
+/** Conversations beyond this number are not offered. */
 export const RECENTS_SERVER_CAP = 200
-/** The device lists no more at once. */
+/** The most conversations that the sidebar lists at once. */
 export const RECENTS_RENDER_LIMIT = 200
 
-/** Stands in the device's list for the name of a conversation that has none, whatever the user's language. */
+/** Name of a conversation that has none, in the device's list and in whatever language the user has. */
 export const UNTITLED = 'Untitled'
 
 /** A conversation with the agent, as the sidebar lists it. */
 export type AgentRecent = Readonly<{
   id: string
   name: string
-  /** ISO text as the server gave it. */
+  /** ISO text from the server. */
   updateTime: string | null
-  /** It has ended since the user last looked at it. */
+  /** Whether it has ended since the user last looked at it. */
   unread: boolean
 }>
 
-/** All numbers are those of the cache, not of the server. */
+/** A page of past conversations. All numbers are those of the cache, not of the server. */
 export type AgentRecentsPage = Readonly<{
   items: readonly AgentRecent[]
   total: number
   unreadTotal: number
   hasMore: boolean
-  /** Nobody can go on with these. Other conversations can be missing only because they were not read yet. */
+  /** Conversations that are deleted for good. Others can be missing only because they were not read yet. */
   deletedIds?: readonly string[]
 }>
 
 export type RecentsPageRequest = Readonly<{
   offset: number
   limit: number
-  /** Conversations that are on screen never count as unread. */
+  /** Conversations on screen, which never count as unread. */
   excludeUnreadIds?: readonly string[]
 }>
 
 export type RecentsSyncResult = Readonly<{
-  /** The server has conversations that are older than those of the cache. */
+  /** Whether the server has conversations that are older than those of the cache. */
   serverHasMore: boolean
-  /** How many of the page were conversations. */
+  /** How many entries of the page were conversations. */
   fetched: number
 }>
 
-/** What the server has stored of a conversation. */
+/** A conversation as the server has stored it. */
 export type ProjectHistory = Readonly<{
-  /** As the server stores them. */
+  /** Messages in the server's own form. */
   messages: readonly WireRecord[]
-  /** The agent of a team that runs the conversation. */
+  /** The agent of a Dezarud team that runs the conversation. */
   dezarudTarget?: DezarudTarget
-  /** Such an agent is named, but so that nobody can ask it. */
+  /** Set when such an agent is named, but with ids that no request can use. */
   dezarudTargetInvalid?: true
-  /** Ids of the chat sessions, in the order of the server. */
+  /** Ids of the chat sessions, in the server's order. */
   history: readonly string[]
   currentSessionId: string | null
-  /** The older chat session that the first message sums up. */
+  /** The older chat session that the first message summarises. */
   compactSessionId: string | null
 }>
 
@@ -70,13 +70,13 @@ export type ChatSessionPage = Readonly<{
 /** A file that the agent has delivered. */
 export type ProjectFileEntry = Readonly<{
   name: string
-  /** Inside the project. */
+  /** Path inside the project. */
   path: string
   kind: string
   description?: string
-  /** In bytes. */
+  /** Size in bytes. */
   size?: number
-  /** Whoever has it can read the file for a while. */
+  /** A signed address: whoever has it can read the file for a while. */
   downloadUrl: string
   mtime?: string
 }>
@@ -88,23 +88,23 @@ export type DeckSlideManifest = Readonly<{
   slides: readonly Readonly<{ url: string; index: number }>[]
 }>
 
-/** What the user decides about who sees a conversation. */
+/** The user's choice of who sees a conversation. */
 export type ProjectSharing = Readonly<{
   projectId: string
   isPrivate: boolean
-  /** Addresses. */
+  /** E-mail addresses. */
   readPermissions: readonly string[]
   writePermissions: readonly string[]
 }>
 
 export type ProjectShareState = ProjectSharing &
   Readonly<{
-    /** Empty when the project names nobody. */
+    /** Empty when the project names no owner. */
     ownerDorovId: string
     shareableUrl: string
     currentUserEmail: string | null
     currentUserDorovId: string | null
-    /** Only of an owner other than the user. */
+    /** Null when the user is the owner. */
     ownerDisplayName: string | null
   }>
 
@@ -113,14 +113,14 @@ export type SavedProjectFile = Readonly<{ producedAt?: string }>
 
 export type SavedAgentFile = Readonly<{
   path: string
-  /** Another file had its name already. */
+  /** Whether the file got another name because its own was taken. */
   renamed: boolean
 }>
 
 export type AgentHomeIdentity = Readonly<{
   dorovId: string
   primaryEmail: string
-  /** Otherwise the user has no home of the agent. */
+  /** Whether the user has the agent's home at all. */
   hasAccess: boolean
   hasPersona: boolean
 }>
@@ -142,21 +142,21 @@ export type CalendarEventResolution =
 export type NativeAgentSkill = Readonly<{
   slug: string
   label: string
-  /** By locale. Null without any. */
+  /** Keyed by locale. Null without translations. */
   labelI18n: Readonly<Record<string, string>> | null
   sub: string | null
   subI18n: Readonly<Record<string, string>> | null
-  /** An own skill's is read when it is used. */
+  /** Null for an own skill, whose prompt is read when it is used. */
   prompt: string | null
   icon: string | null
   order: number | null
   enabled: boolean
-  /** From the library. */
+  /** Whether the skill comes from the library. */
   preset: boolean
   ownerDorovId: string | null
   autoExecute: boolean | null
   schedule: SkillSchedule | null
-  /** It works on mail. */
+  /** Whether the skill works on mail. */
   emailSurface?: boolean
 }>
 
@@ -168,9 +168,9 @@ export type SkillSchedule = Readonly<{
   scheduleConfig: WireRecord
   timeZone: string
   timeZoneCity: string
-  /** Each result is mailed to the user. */
+  /** Whether each result is mailed to the user. */
   emailDelivery: boolean
-  /** Exactly one. */
+  /** Holds exactly one account. */
   emailDeliveryAccounts: readonly string[] | null
 }>
 
@@ -186,7 +186,7 @@ export type SkillEdit = Readonly<{
   slug: string
   ownerDorovId?: string | null
   body: string
-  /** The text that the user began with. When it has changed since, the edit is refused. */
+  /** The text from which the user's edit started. When the skill has changed since, the edit is refused. */
   originalBody: string
 }>
 
@@ -200,7 +200,7 @@ export type SkillInstallResult = Readonly<{
 
 export type SortSettings = Readonly<{
   autoSortEnabled: boolean
-  /** Accounts whose mail is left unsorted. */
+  /** Accounts whose mail is not sorted. */
   triageDisabledAccounts: readonly string[]
 }>
 
@@ -209,7 +209,7 @@ export type HomeCreditState = Readonly<{
   pausedSchedules: number
 }>
 
-/** To-dos of one kind, for one text that sums them up. */
+/** To-dos of one kind, for which one summary is written. */
 export type TodoSubgroup = Readonly<{
   category: string
   subcategory: string
@@ -220,6 +220,6 @@ export type CleanupItem = Readonly<{
   accountEmail: string
   messageId: string
   threadId?: string
-  /** Is done with it. */
+  /** The to-do that this completes. */
   todoId?: string
 }>

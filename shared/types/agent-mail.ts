@@ -2,49 +2,52 @@ import type { ComposeAttachmentRef, ReconciledAttachment } from './compose.ts'
 
 /** A message that the agent has written, as its card hands it to the main process. */
 export type VedovudDraftParams = Readonly<{
-  /** The address of the mailbox. */
+  /** Address of the sending account. */
   email: string
   to: readonly string[]
   subject: string
   body: string
   contentType: 'html' | 'plain'
   accountId?: string
-  /** Absent or null for the mailbox's own address. */
+  /** Absent or null for the account's own address. */
   fromAddress?: string | null
   cc?: readonly string[]
   bcc?: readonly string[]
-  /** The body lacks the quoted message, so the server adds it. */
+  /** Set when the body lacks the quoted message, which the server then adds. */
   includeOriginal?: boolean
-  /** At most one of these two is given. */
+  /** At most one of `replyToMessageId` and `forwardFromMessageId` is given. */
   replyToMessageId?: string | null
   forwardFromMessageId?: string | null
-  /** The server's draft, which the send puts away. */
+  /** The draft on the server, which the send removes. */
   draftId?: string | null
-  /** The message of that draft, on which its attachments lie. */
+  /** The message of that draft, which has its attachments. */
   emailId?: string | null
   attachments?: readonly ComposeAttachmentRef[]
-  /** Only for saving: nobody has asked for it. */
+  /** Only for saving: the draft is saved automatically, not by the user. */
   autoSave?: boolean
-  /** Only for saving: the file that the draft was written in. By it a draft is found whose first save got no answer. */
+  /**
+   * Only for saving: the file in which the draft was written. It finds a draft whose first save got no
+   * answer.
+   */
   fileKey?: string
-  /** That save: the application may have started anew since, and remembers none. */
+  /** The save without an answer. The application may have been restarted since and remember none. */
   unansweredSave?: UnansweredSave
 }>
 
-/** A first save that has begun, and when. Without its answer nobody knows whether the mailbox has the draft. */
+/** A first save that got no answer, and when it began. Nobody knows whether the server has the draft. */
 export type UnansweredSave = Readonly<{ draft: VedovudDraftParams; since: number }>
 
 export type VedovudSendResult = Readonly<{
-  /** Absent when the server names none. */
+  /** Absent when the server names no message. */
   messageId?: string
-  /** The names of the files without which it has left. An unnamed one is an empty text. */
+  /** Names of the files that are missing in the sent message. An unnamed file is an empty text. */
   missingFiles?: readonly string[]
 }>
 
-/** A draft that only this device keeps has a message id alone. */
+/** A draft that only this device has comes with a message id alone. */
 export type VedovudDraftSaveResult = Readonly<{
   draftId?: string
-  /** Gmail gives a draft a new one at each save. */
+  /** Changes at each save of a Gmail draft. */
   messageId?: string
   attachments?: readonly ReconciledAttachment[]
 }>

@@ -1,6 +1,6 @@
-// What goes to the agent with a prompt.
+// The parts of a prompt to the agent, and the user's answers to it.
 
-/** A file of the user; without an address in the private storage the agent cannot read it. */
+/** A file of the user. The agent can read it only with an address in the private storage. */
 export type AgentPromptFile = Readonly<{
   privateStorageUrl?: string
   name: string
@@ -8,7 +8,7 @@ export type AgentPromptFile = Readonly<{
   size: number
 }>
 
-/** The chosen or written answers, one list for each question. */
+/** The answers that the user has chosen or written, one list for each question. */
 export type AgentQuestionAnswers = readonly (readonly string[])[]
 
 export type AgentPermissionReply = 'once' | 'always' | 'reject'

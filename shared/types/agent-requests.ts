@@ -1,5 +1,5 @@
-// What a window asks of its conversations with the agent. It makes up `reqId` for each one that it opens, and all that
-// follows names the conversation by it.
+// Requests of a window about its conversations with the agent. It makes up a `reqId` for each one that it
+// opens, and all that follows names the conversation by it.
 
 import type { AgentPermissionReply, AgentPromptFile, AgentQuestionAnswers } from './agent-prompt.ts'
 import type { DezarudTarget } from './dezarud.ts'
@@ -16,13 +16,13 @@ export type AgentStartRequest = PromptFields &
   Readonly<{
     reqId: string
     useModel?: string
-    /** Goes along with the prompt. */
+    /** Sent with the prompt. */
     sessionState?: Readonly<Record<string, unknown>>
-    /** Is stored with a conversation that begins. */
+    /** Stored with a new conversation. */
     createSessionState?: Readonly<Record<string, unknown>>
-    /** Names a conversation that begins; else its prompt does. */
+    /** Name of a new conversation. Without it the prompt is its name. */
     displayText?: string
-    /** Goes on with this conversation. */
+    /** Continues this conversation. */
     projectId?: string
     dezarudTarget?: DezarudTarget
   }>

@@ -1,14 +1,14 @@
-// What the assistant suggests to do, as it is kept on the device and shown in the agent's home. "Null" is what the server
-// said nothing about.
+// To-dos that the assistant suggests, as the device stores them and the agent's home shows them. Null stands
+// for what the server did not say.
 
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { SecondOpinion } from './email-brain.ts'
 
 export type AgentTodo = Readonly<{
   id: string
-  /** "mail", "calendar" for a coming event, "scheduled_skill" for the result of an automation. */
+  /** "mail", "calendar" for a coming event, or "scheduled_skill" for the result of an automation. */
   kind: string
-  /** In lower case, as the ids of `TodoCategory` are. Empty on a damaged row. */
+  /** In lower case, like the ids of `TodoCategory`. Empty on a damaged row. */
   category: string
   categoryLabel: string | null
   categoryOrder: number | null
@@ -17,11 +17,11 @@ export type AgentTodo = Readonly<{
   /** One line. */
   text: string
   summary: string | null
-  /** Starts a conversation about it. */
+  /** Prompt that starts a conversation about the to-do. */
   agentPrompt: string | null
   /** "active", "completed", "dismissed" or "stale". */
   status: string
-  /** "outbound_replied": the user has answered by mail, so it is as good as done. */
+  /** "outbound_replied" means that the user has answered by mail, so it is as good as done. */
   staleReason: string | null
   updatedAt: string | null
   firstSeenAt: string | null
@@ -30,11 +30,11 @@ export type AgentTodo = Readonly<{
   recommendedSkills: readonly TodoRecommendedSkill[]
   matchedRules: readonly TodoMatchedRule[]
   flagReason: string | null
-  /** Older to-dos have none. */
+  /** Null for older to-dos. */
   brief: TodoBrief | null
-  /** The conversation that produced it, or works on it. */
+  /** The conversation that produced the to-do, or works on it. */
   projectId: string | null
-  /** "scheduled_run": an automation. */
+  /** "scheduled_run" stands for an automation. */
   projectOrigin: string | null
   /** "RUNNING", "SUCCESS" or "FAILED". */
   runStatus: string | null
@@ -53,7 +53,7 @@ export type TodoMeta = Readonly<{
   date?: string
   due?: string
   snippet?: string
-  /** This and `emailId` of an IMAP message name its folder, so they change when it is moved. */
+  /** Names the folder of an IMAP message, as does `emailId`, so both change when it is moved. */
   messageId?: string
   threadId?: string
   accountEmail?: string
@@ -85,7 +85,7 @@ export type TodoBrief = Readonly<{
   agentCanDo: readonly TodoAgentAction[]
 }>
 
-/** One thing that the agent offers to do. */
+/** An action that the agent offers. */
 export type TodoAgentAction = Readonly<{
   id: string
   /** "agentic", or "quick" for what the client does itself. */
@@ -103,7 +103,7 @@ export type TodoAgentAction = Readonly<{
   extractedData: WireRecord | null
 }>
 
-/** An event to create. The server has put dates and times together already. */
+/** An event to create. The server has already joined dates and times. */
 export type TodoScheduleData = Readonly<{
   schemaVersion: 1
   type: 'schedule_calendar'
@@ -123,7 +123,7 @@ export type TodoCategory = Readonly<{
   id: string
   name: string
   description: string
-  /** Its section starts collapsed. */
+  /** Whether the section starts collapsed. */
   collapseView: boolean
   order: number
 }>
@@ -131,42 +131,54 @@ export type TodoCategory = Readonly<{
 /** The user's categories, the most important first. */
 export type TodoTaxonomy = Readonly<{
   categories: readonly TodoCategory[]
-  /** The names of the default set are shown in the user's language. */
+  /** Whether these are the default categories, whose names are shown in the user's language. */
   isDefault: boolean
 }>
 
 /** One answer of the server. */
 export type TodoSnapshot = Readonly<{
   todos: readonly AgentTodo[]
-  /** Waiting for news begins here. */
+  /** Waiting for news continues from this version. */
   snapshotVersion: string
   todoCount: number
   source: string
   changed: boolean
   taxonomy: TodoTaxonomy | null
-  /** Only without a version: bytes of the answer, or -1. Tells an empty answer from a gateway's page. */
+  /**
+   * Set only when there is no version: the answer's size in bytes, or -1. It tells an empty answer from a
+   * gateway's page.
+   */
   bodySize?: number
 }>
 
 export type TodoRefreshState = 'loading' | 'ready' | 'unavailable'
 
-/** The window numbers each opening of its home, and so knows which one a state is about. */
+/**
+ * State of a refresh. The window numbers each opening of the agent's home, to know which one a state is
+ * about.
+ */
 export type TodoRefresh = Readonly<{ openGeneration: number; state: TodoRefreshState }>
 
-/** The to-dos that the device holds. */
+/** The to-dos that the device has stored. */
 export type TodoFeedSnapshot = Omit<TodoSnapshot, 'bodySize'> &
   Readonly<{ refreshState: TodoRefreshState; openGeneration: number }>
 
 export type TodoStatusChange = Readonly<{
   todoId: string
   status: 'active' | 'completed' | 'dismissed'
-  /** The server could not hear of it in time. Its conversation may have an answer since, which stays unread. */
+  /**
+   * Set when the server could not hear of the change in time. The conversation may have an answer since,
+   * which stays unread.
+   */
   isLate?: boolean
-  /** It follows from a change of its mail at that time, and does not count once a server has refused that. */
+  /**
+   * When the to-do's mail was changed. The status follows from that change, and does not count once a server
+   * has refused it.
+   */
   mailChangedAtMs?: number
 }>
 
-/** The to-do is completed, but its message could not be marked read. */
+/** A to-do that is completed, but whose message could not be marked read. */
 export type TodoMailFailure = Readonly<{
   todoId: string
   accountEmail: string
@@ -175,7 +187,7 @@ export type TodoMailFailure = Readonly<{
   reason: string
 }>
 
-/** How far the server has come with the first to-dos of a new user. */
+/** The server's progress with the first to-dos of a new user. */
 export type ColdStartSnapshot = Readonly<{
   status: string
   personaState: ColdStartPersonaState
@@ -192,6 +204,6 @@ export type ColdStartSnapshot = Readonly<{
 
 export type ColdStartStep = 'persona' | 'replay' | 'organizing' | 'done'
 
-/** After the last two the server does not go on: there is too little mail, or no mailbox. */
+/** In the last two states the server does not go on: there is too little mail, or no connected account. */
 export type ColdStartPersonaState =
   'ready' | 'generating' | 'missing' | 'failed' | 'unknown' | 'insufficient_mail' | 'no_bound_mailbox'

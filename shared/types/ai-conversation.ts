@@ -1,14 +1,14 @@
-/** What one turn of a chat with the mail agent brings. */
+/** Events of one turn in a chat with the mail agent. */
 export type AIConversationEvent = Readonly<{ reqId: string }> &
   (
     | Readonly<{
         type: 'event'
-        /** As the server has sent it. */
+        /** The event in the server's own form. */
         payload: Readonly<Record<string, unknown>>
       }>
     | Readonly<{ type: 'done' }>
     | Readonly<{ type: 'error'; message: string }>
   )
 
-/** Where the mail agent leads the user. */
+/** A place to which the mail agent takes the user. */
 export type AINavigation = Readonly<{ kind: 'open-drafts-folder' }>

@@ -1,17 +1,17 @@
-// One turn of the writing assistant: what the composer asks, and what comes back. Fields in snake case cross to the
-// server as they are. Offsets count Unicode code points of the HTML source.
+// One turn of the writing assistant: what the composer asks, and what comes back. Fields in snake case cross
+// to the server as they are. Offsets count Unicode code points of the HTML source.
 
 import type { WireWriteMode } from '#shared/mail/write-mode.ts'
 
-/** The composer adds fields of the message that is answered. */
+/** Asks for a text. The composer adds fields of the message that is answered. */
 export type AiWriteRequest = Readonly<{
   user_prompt: string
-  /** HTML. Empty when nothing is selected or proposed. */
+  /** The selection as HTML. Empty when nothing is selected or proposed. */
   user_selection_text: string
   mode: WireWriteMode
   language: string
   chat_history: readonly object[]
-  /** The window takes the remarks about tools out of the text. */
+  /** Tells that the window takes remarks about tools out of the text. */
   supports_tool_status: true
   ai_write_agentic?: true
   text_before_cursor?: string
@@ -23,7 +23,7 @@ export type AiWriteRequest = Readonly<{
   [field: string]: unknown
 }>
 
-/** Asks for changes of the draft in place of a text. */
+/** Asks for changes of the draft instead of a text. */
 export type AiWriteProposalRequest = AiWriteRequest &
   Readonly<{
     client_capabilities: Readonly<{
@@ -40,7 +40,7 @@ export type AiWriteProposalRequest = AiWriteRequest &
     attachment_sources: readonly object[]
   }>
 
-/** The HTML of all segments in their order is the body. */
+/** A part of the body. The HTML of all segments in their order is the body. */
 export type EditorSegment = Readonly<{
   id: string
   kind: 'paragraph' | 'signature' | 'quoted'
@@ -53,14 +53,14 @@ export type EditorSelection = Readonly<{
   id: string
   segment_id: string
   text: string
-  /** Within the segment. */
+  /** Offset within the segment, as is `end`. */
   start?: number
   end?: number
 }>
 
 export type EditorAnchor = Readonly<{ id: string; segment_id: string; offset: number }>
 
-/** A selection that does not lie inside one segment that may be changed. Offsets within the whole body. */
+/** A selection that does not lie inside one editable segment. Offsets count within the whole body. */
 export type EditorHighlight = Readonly<{ text: string; start: number; end: number }>
 
 export type SnapshotSegment = Readonly<{
@@ -111,10 +111,10 @@ export type SuggestedActions = Readonly<{ rewrite: boolean; agent: boolean }>
 
 /** Changes of a draft that the assistant proposes. */
 export type DraftMutation = Readonly<{
-  /** Empty when the server has named none. */
+  /** Empty when the server names none. */
   contract_version: string
   request_id: string
-  /** Of the snapshot that it was made for. */
+  /** Revision of the snapshot for which the changes were made. */
   base_revision: string
   suggested_actions?: SuggestedActions
   summary: string
@@ -125,17 +125,17 @@ export type DraftMutation = Readonly<{
 export type MutationRejection = Readonly<{ code: string; detail: string }>
 
 export type AiDraftWriteStart = Readonly<{
-  /** Made up by the window; every event of the turn carries it. */
+  /** An id that the window makes up. Every event of the turn carries it. */
   reqId: string
   body: AiWriteRequest
-  /** Asks for a proposal. */
+  /** Asks for a proposal instead of a text. */
   variant?: 'v2'
 }>
 
 /**
- * A turn for a text ends with one "done" or "error". A turn for a proposal ends with the first "done", and the last
- * proposal, rejection or error before it counts; the fallback "v1" means that the text should be asked for instead.
- * After a cancel nothing more comes.
+ * Events of a turn. A turn for a text ends with one "done" or "error". A turn for a proposal ends with the
+ * first "done", and the last proposal, rejection or error before it counts; the fallback "v1" means that the
+ * text should be asked for instead. After a cancel nothing more comes.
  */
 export type AiDraftWriteEvent = Readonly<{ reqId: string }> &
   (
@@ -143,7 +143,7 @@ export type AiDraftWriteEvent = Readonly<{ reqId: string }> &
     | Readonly<{ type: 'done' }>
     | Readonly<{ type: 'error'; message: string }>
     | Readonly<{ type: 'v2-status'; stage: string; tools?: readonly string[] }>
-    /** Null takes the last preview back. */
+    /** A null mutation takes the last preview back. */
     | Readonly<{ type: 'v2-preview'; mutation: DraftMutation | null }>
     | Readonly<{ type: 'v2-mutation'; mutation: DraftMutation }>
     | Readonly<{ type: 'v2-rejected'; rejections: readonly MutationRejection[]; fallback: string }>
@@ -172,7 +172,7 @@ export type ReplySuggestionRequest = Readonly<{
 
 export type ReplySuggestions = Readonly<{ suggestions: readonly string[] }>
 
-/** A prompt of the user's own. */
+/** One of the user's own prompts. */
 export type AiShortcut = Readonly<{
   id: string
   name: string

@@ -1,18 +1,18 @@
-/** A file of a message, or with `storageUrl` one that is stored and belongs to no message yet. */
+/** A file of a message. With `storageUrl` it is a stored file that belongs to no message yet. */
 export type AttachmentRequest = Readonly<{
   accountId: string
   messageId: string
   attachmentId: string
   filename: string
   storageUrl?: string | null
-  /** The event that carries the file. */
+  /** The event to which the file is attached. */
   calendarEvent?: Readonly<{ accountEmail: string; eventId: string }> | null
 }>
 
-/** A program of the machine that opens files. */
+/** A program on this machine that opens files. */
 export type OpenWithChoice = Readonly<{
   path: string
   name: string
-  /** It is the one that the user last chose for this kind of file. */
+  /** Whether the user last chose this program for this kind of file. */
   preferred: boolean
 }>

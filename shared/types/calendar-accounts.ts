@@ -4,24 +4,24 @@ import type { CalendarEvent, CalendarSource, ReminderMinutes } from './calendar-
 export type ColorCapability = Readonly<{
   status: 'ok' | 'reconnect_required' | 'not_supported'
   scopeKeys?: readonly string[]
-  /** The permission that would make it possible. */
+  /** The permission that is missing. */
   scopeRequired?: string
   message?: string
 }>
 
 export type CalendarEntry = Readonly<{
-  /** What events carry as `calendarId`. */
+  /** The id that events carry as `calendarId`. */
   id: string
   accountId: string
   name: string
   color?: string
   isPrimary: boolean
-  /** True also for a colleague's calendar that the user may edit. */
+  /** Also true for a colleague's calendar that the user may edit. */
   isOwner: boolean
   isActuallyOwned?: boolean
-  /** Absent counts as shown only for the primary calendar. */
+  /** When absent, only the primary calendar is shown. */
   isSelected?: boolean
-  /** "provider" for a live entry; anything else is second best. */
+  /** "provider" for an entry that the provider has just listed. Any other is less reliable. */
   enumerationStatus?: string
   platform: CalendarSource
   canEdit?: boolean
@@ -32,18 +32,18 @@ export type CalendarEntry = Readonly<{
 }>
 
 export type CalendarAccount = Readonly<{
-  /** As the mailbox's account id. */
+  /** Same as the id of the mail account. */
   id: string
   platform: CalendarSource
   email: string
   displayName: string
   isPrimary: boolean
   calendars: readonly CalendarEntry[]
-  /** Of its calendars; absent counts as not supported. */
+  /** For colours of calendars. Absent counts as not supported. */
   colorWriteCapability?: ColorCapability
-  /** Of single events. */
+  /** For colours of single events. */
   eventColorCapability?: ColorCapability
-  /** Null when the account knows no out-of-office blocks. */
+  /** Null when the account has no out-of-office blocks. */
   outOfOffice: 'full' | 'no_decline' | null
 }>
 
@@ -56,7 +56,7 @@ export type CalendarAccountList = Readonly<{
 export type CalendarColorChange = Readonly<{
   calendarId: string
   accountId: string
-  /** Such as "#33b679". */
+  /** A colour such as "#33b679". */
   color: string
   foregroundColor?: string
 }>
@@ -64,11 +64,11 @@ export type CalendarColorChange = Readonly<{
 export type ColorWriteResult = Readonly<{
   status: 'ok' | 'reconnect_required' | 'forbidden' | 'not_found' | 'not_supported' | 'error'
   message?: string
-  /** What the provider made of it. */
+  /** The colour that the provider has stored. */
   color?: string
 }>
 
-/** How one provider stands. `oauthUrl` begins its authorisation. */
+/** Connection to one provider. `oauthUrl` starts its authorisation. */
 export type CalendarPlatformConnection = Readonly<{
   connected: boolean
   oauthUrl: string | null
@@ -79,7 +79,7 @@ export type CalendarPlatformConnection = Readonly<{
 export type CalendarConnectionStatus = Readonly<{
   google: CalendarPlatformConnection
   outlook: CalendarPlatformConnection
-  /** Also true for the calendar of an IMAP mailbox. */
+  /** Also true for the calendar of an IMAP account. */
   anyConnected: boolean
 }>
 
@@ -108,7 +108,7 @@ export type EventAttachmentRef = Readonly<{
 export type EventAttachmentResult = Readonly<{
   eventId: string
   event?: CalendarEvent
-  /** The answer lacks the event: read it again. */
+  /** Set when the answer lacks the event, which must be read again. */
   refreshRequired: boolean
 }>
 
@@ -147,7 +147,7 @@ export type CalendarSubscription = WriteRights &
     pollIntervalS: number
     status: 'active' | 'auth_failed' | 'unreachable' | 'disabled'
     lastErrorCode: string | null
-    /** In seconds since 1970. */
+    /** Seconds since 1970. */
     lastSuccessAt: number | null
     consecutiveFailures: number
     calendars: readonly SubscriptionCalendar[]
@@ -156,7 +156,7 @@ export type CalendarSubscription = WriteRights &
 /** What the server has found behind an address that the user typed. */
 export type CalendarSourceDiscovery = Readonly<{
   kind: 'caldav' | 'ics'
-  /** Null for a feed: its address is what the user typed. */
+  /** Null for a feed, whose address is what the user typed. */
   url: string | null
   displayUrl: string
   /** The host that was found. The user sees it before being asked for a password. */
@@ -164,11 +164,11 @@ export type CalendarSourceDiscovery = Readonly<{
   needsCredentials: boolean
   providerId: string | null
   displayName: string | null
-  /** Where the provider explains its application passwords. */
+  /** Page on which the provider explains its application passwords. */
   credentialHelpUrl: string | null
-  /** Such as "app_password". */
+  /** Kind of password, such as "app_password". */
   credentialLabel: string | null
-  /** Such as "email". */
+  /** Kind of user name, such as "email". */
   usernameHint: string | null
   derivedFrom: string | null
 }>
@@ -184,7 +184,7 @@ export type CalendarSourceProvider = Readonly<{
   emailDomains: readonly string[]
 }>
 
-/** `username`, `password` and `providerId` are for CalDAV alone. */
+/** Only CalDAV uses `username`, `password` and `providerId`. */
 export type SourceConnectParams = Readonly<{
   kind: 'caldav' | 'ics'
   url: string
@@ -198,17 +198,20 @@ export type SourceChanges = Readonly<{
   displayName?: string
   pollIntervalS?: number
   color?: string
-  /** By calendar id, whether it is shown. */
+  /** Maps calendar ids to whether they are shown. */
   calendarEnabled?: Readonly<Record<string, boolean>>
 }>
 
-/** A new password for a CalDAV account, with the user name only if that is new too; for a feed its new address. */
+/**
+ * For a CalDAV account, a new password, with the user name only if that is new too. For a feed, its new
+ * address.
+ */
 export type SourceCredentials = Readonly<{ password: string; username?: string }> | Readonly<{ url: string }>
 
 export type SharingPlatform = 'google' | 'outlook'
 export type SharingRole = 'none' | 'freeBusyRead' | 'limitedRead' | 'read' | 'write'
 
-/** What one person, or everyone in the organisation, may do with a calendar. */
+/** What one person, or everybody in the organisation, may do with a calendar. */
 export type SharingPermission = Readonly<{
   id: string
   role: SharingRole
@@ -230,7 +233,7 @@ export type SharingPermissionList = Readonly<{
   platform: SharingPlatform | null
 }>
 
-/** Without `accountEmail`, the account that the server chooses. */
+/** Without `accountEmail`, the server chooses the account. */
 export type SharingAccount = Readonly<{ accountEmail?: string }>
 export type ShareCalendarParams = SharingAccount & Readonly<{ email: string; role: SharingRole }>
 export type SharingPermissionChange = SharingAccount & Readonly<{ permissionId: string; role: SharingRole }>
@@ -238,7 +241,7 @@ export type SharingMutationResult = Readonly<{ accountEmail: string; permission:
 
 export type ColleagueEventsParams = Readonly<{
   email: string
-  /** Both are instants. */
+  /** Start as an instant, as is `end`. */
   start: string
   end: string
   accountEmail?: string
@@ -255,7 +258,7 @@ export type ColleagueEventsResult = Readonly<{
 export type AttendeeFreeBusyParams = Readonly<{
   platform: string
   attendees: readonly string[]
-  /** Such as "2026-09-08", a day in `timezone`. */
+  /** A day in `timezone`, such as "2026-09-08". */
   date: string
   timezone: string
   accountEmail?: string
@@ -268,7 +271,7 @@ export type FreeBusyBlock = Readonly<{
   end: string
 }>
 
-/** Only a "known" schedule without blocks means free. */
+/** When a person is busy. Only a "known" schedule without blocks means free. */
 export type FreeBusySchedule = Readonly<{
   email: string
   status: 'known' | 'unknown'
@@ -280,16 +283,16 @@ export type FreeBusySuggestion = Readonly<{ start: string; end: string; outsideU
 export type AttendeeFreeBusyResult = Readonly<{
   schedules: readonly FreeBusySchedule[]
   suggestions: readonly FreeBusySuggestion[]
-  /** Of `total` people, those whose calendar was read. */
+  /** How many of the `total` people have a calendar that was read. */
   queried: number
   total: number
   coverage: 'full' | 'partial'
-  /** The provider wants fewer questions for now. */
+  /** Whether the provider asks for fewer requests for now. */
   throttled: boolean
 }>
 
 export type PublicHoliday = Readonly<{
-  /** Such as "2026-12-25". */
+  /** A date such as "2026-12-25". */
   date: string
   localName: string
   name: string
@@ -299,12 +302,12 @@ export type PublicHoliday = Readonly<{
 
 export type PublicHolidaysParams = Readonly<{ countryCode: string; years: readonly number[] }>
 export type PublicHolidays = Readonly<{ countryCode: string; holidays: readonly PublicHoliday[] }>
-/** Its code has two capital letters. */
+/** `countryCode` has two capital letters. */
 export type HolidayCountry = Readonly<{ countryCode: string; name: string }>
 
 export type LocationSearchParams = Readonly<{
   query: string
-  /** Where the device is: near places come first. */
+  /** Place of the device. Near places come first. */
   near?: Readonly<{ latitude: number; longitude: number }>
 }>
 
@@ -314,11 +317,11 @@ export type LocationSuggestion = Readonly<{
   address: string
   latitude: number
   longitude: number
-  /** In capitals. */
+  /** In capital letters. */
   countryCode?: string
 }>
 
-/** Where the servers of public maps are, without a slash at the end. */
+/** Addresses of the servers of public maps, without a slash at the end. */
 export type MapServers = Readonly<{
   /** Serves pictures as `/zoom/column/row.png`. */
   tiles: string

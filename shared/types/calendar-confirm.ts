@@ -10,8 +10,9 @@ import type {
 } from './calendar-event.ts'
 
 /**
- * What the user has confirmed. Absent, null and empty are three orders: of an event that exists, an absent field stays
- * as it is. For whole days both times are bare dates, and the end is the last day itself.
+ * A calendar action that the user has confirmed. Absent, null and empty are three different orders: an
+ * absent field of an existing event stays as it is. For whole days both times are bare dates, and the end is
+ * the last day itself.
  */
 export type QorcalConfirmPayload = WrittenEvent &
   Readonly<{
@@ -19,7 +20,7 @@ export type QorcalConfirmPayload = WrittenEvent &
     platform: string
     eventId?: string | null
     etag?: string | null
-    /** The address of the calendar's mailbox; null for a subscribed calendar. */
+    /** Address of the account that has the calendar. Null for a subscribed calendar. */
     account?: string | null
     calendarId?: string | null
     descriptionContentType?: 'text' | 'html'
@@ -27,7 +28,7 @@ export type QorcalConfirmPayload = WrittenEvent &
     endTime?: string | null
     timezone?: string | null
     isAllDay?: boolean
-    /** In place of `attendees`, where not all of them are known. */
+    /** Replaces `attendees` where not all of them are known. */
     attendeeChanges?: Readonly<{ add: readonly AttendeeInput[]; remove: readonly string[] }>
     /** Null ends the series. */
     recurrence?: RecurrenceRule | null
@@ -36,11 +37,11 @@ export type QorcalConfirmPayload = WrittenEvent &
     scope?: RecurringScope
     forwardInPlace?: true
     deleteMode?: 'personal' | 'cancel-for-all' | 'remove-from-mine'
-    /** Goes out with a cancellation. */
+    /** Sent with a cancellation. */
     comment?: string
-    /** Asked for twice with the same one, an event is created once. */
+    /** Keeps a repeated request from creating the event twice. */
     draftId?: string
   }>
 
-/** An answer to an invitation brings more than the other actions do. */
+/** The result of an action. An answer to an invitation returns more than the others. */
 export type CalendarConfirmResult = CalendarMutationResult & Partial<RsvpResult>

@@ -1,7 +1,7 @@
 import type { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import type { GuestPermissionKey, GuestPermissions } from '#shared/calendar/guest-permissions.ts'
 
-/** "caldav" is also the calendar of an IMAP mailbox, "ics" a subscribed feed that nobody can write to. */
+/** "caldav" is also the calendar of an IMAP account, "ics" a subscribed feed that nobody can write to. */
 export type CalendarSource = 'google' | 'outlook' | 'caldav' | 'ics'
 
 export type EventRole = 'organizer' | 'invitee' | 'personal' | 'unknown'
@@ -12,14 +12,14 @@ export type AttendeeResponse = 'accepted' | 'tentative' | 'declined' | 'needsAct
 /** This occurrence, this and the later ones, or the whole series. */
 export type RecurringScope = 'single' | 'following' | 'all'
 
-/** What can be refused for some scopes of a series. "recolor" changes nothing but the colour. */
+/** Actions that can be limited to some scopes of a series. "recolor" changes only the colour. */
 export type ScopedEventAction =
   'edit' | 'delete_personal' | 'cancel' | 'remove_from_my_calendar' | 'rsvp' | 'recolor'
 
 export type EventReadOnlyReason =
   'read_only_calendar' | 'unknown_identity' | 'cancelled' | 'not_organizer' | 'provider_unsupported'
 
-/** What the server lets the user do with an event. A missing answer is not a no. */
+/** What the server lets the user do with an event. An absent field means unknown, not no. */
 export type EventCapabilities = Readonly<{
   role?: EventRole
   canEdit?: boolean
@@ -31,7 +31,7 @@ export type EventCapabilities = Readonly<{
   canProposeNewTime?: boolean
   canRecolor?: boolean
   supportedEditScopes?: readonly RecurringScope[]
-  /** An empty list says that no scope is accepted. */
+  /** An empty list means that no scope is accepted. */
   supportedScopes?: Readonly<Partial<Record<ScopedEventAction, readonly RecurringScope[]>>>
   supportedGuestPermissions?: readonly GuestPermissionKey[]
   readOnlyReason?: EventReadOnlyReason
@@ -50,7 +50,7 @@ export type RecurrenceRule = Readonly<{
   frequency: RecurrenceFrequency
   interval: number
   weekdays?: readonly WeekdayCode[]
-  /** Which one of the month. Only for a monthly or yearly rule with exactly one weekday. */
+  /** Which of the month's weekdays. Only for a monthly or yearly rule with exactly one weekday. */
   index?: WeekdayIndex
   /** The last day, such as "2027-03-31". */
   until?: string
@@ -62,7 +62,7 @@ export type CalendarAttendee = Readonly<{
   name?: string
   responseStatus?: AttendeeResponse
   optional: boolean
-  /** The other time that this person asks for. */
+  /** Another time that this person has proposed. */
   proposedStart?: string
   proposedEnd?: string
   comment?: string
@@ -85,11 +85,11 @@ export type CalendarMeetingInfo = Readonly<{
   meetingType?: MeetingType
   meetingId?: string
   passcode?: string
-  /** From the provider's own record, or found in the event's text. */
+  /** Whether the facts come from the provider's own record or were found in the event's text. */
   meetingInfoSource?: 'structured' | 'text_match'
 }>
 
-/** "new" declines invitations from now on, "all" also those that stood already. */
+/** "new" declines invitations from now on, "all" also those that were there already. */
 export type AutoDecline = 'none' | 'new' | 'all'
 
 export type OutOfOfficeInfo = Readonly<{
@@ -102,29 +102,30 @@ export type OutOfOfficeInfo = Readonly<{
 }>
 
 /**
- * What the whole calendar knows about an event. Times are instants, or texts without a zone that are read in the
- * calendar's reference zone; those of an all-day event are midnights, and its end is the day after the last.
+ * An event as every part of the calendar knows it. Times are instants, or texts without a zone that are read
+ * in the calendar's reference zone. Those of an all-day event are midnights, and its end is the day after
+ * the last.
  */
 export type CalendarEvent = Readonly<{
   id: string
   icalUid?: string
-  /** May be "primary" or "outlook_primary" for the main calendar of an account. */
+  /** Can be "primary" or "outlook_primary" for the main calendar of an account. */
   calendarId?: string
   accountId?: string
   accountEmail?: string
   source: CalendarSource
   title: string
   description?: string
-  /** HTML from strangers. Only the read of a single event has it. */
+  /** HTML from strangers. Only the read of a single event returns it. */
   descriptionHtml?: string
-  /** Of the provider's text. */
+  /** Format of the provider's text. */
   descriptionContentType?: 'text' | 'html'
-  /** In which it was written here. */
+  /** Format in which the description was written here. */
   descriptionFormat?: 'text' | 'html'
-  /** Goes back with each write, so that the server notices a change in between. */
+  /** Sent back with each write, so that the server notices a change in between. */
   etag?: string
   reminder?: EventReminder
-  /** Absent for the account's default. */
+  /** Absent when the account's default reminder holds. */
   reminderSource?: 'event' | 'series'
   location?: string
   startTime: string
@@ -134,7 +135,7 @@ export type CalendarEvent = Readonly<{
   kind: EventKind
   color?: string
   providerEventColor?: string
-  /** Google's number, or the Outlook category that gives the colour. */
+  /** Google's number of the colour, or the Outlook category that gives it. */
   providerEventColorId?: string
   providerEventCategories?: readonly string[]
   status?: EventStatus
@@ -145,7 +146,7 @@ export type CalendarEvent = Readonly<{
   attachments?: readonly CalendarEventAttachment[]
   organizerEmail?: string
   organizerName?: string
-  /** Absent when the server did not say, which is not a no. */
+  /** Absent when the server did not say, which does not mean no. */
   isOrganizer?: boolean
   role?: EventRole
   capabilities?: EventCapabilities
@@ -153,14 +154,17 @@ export type CalendarEvent = Readonly<{
   myResponseStatus?: AttendeeResponse
   meetingInfo?: CalendarMeetingInfo
   recurring: boolean
-  /** The series that this occurrence belongs to. */
+  /** The series to which this occurrence belongs. */
   recurringEventId?: string
-  /** Null also for a rule that has no form here. */
+  /** Also null for a rule that this type cannot express. */
   recurrenceRule: RecurrenceRule | null
   sourceEmailId?: string
   sourceEmailSubject?: string
   sourceEmailAccountId?: string
-  /** A public holiday that lies over the user's events. Its source is "google", though it is in no calendar. */
+  /**
+   * Set for a public holiday that is shown among the user's events. Its source is "google", though it is in
+   * no calendar.
+   */
   isHolidayEvent?: true
   isColleagueEvent: boolean
   colleagueEmail?: string
@@ -170,19 +174,22 @@ export type CalendarEvent = Readonly<{
   Readonly<Partial<GuestPermissions>>
 
 export type CalendarReadIssue = Readonly<{
-  /** "cloud" stands for the server as a whole. */
+  /** The provider, or "cloud" for the server as a whole. */
   provider: string
   reason: string
   accountId?: string
   calendarId?: string
 }>
 
-/** Whether an answer holds everything that was asked for. */
+/** Whether the answer is complete, and what is missing. */
 export type CalendarReadCoverage = Readonly<{ complete: boolean; issues: readonly CalendarReadIssue[] }>
 
 export type CalendarScope = Readonly<{ accountId: string; calendarId: string }>
 
-/** `timezone` is the calendar's reference zone: it decides which all-day events belong to the window. */
+/**
+ * A period to read. `timezone` is the calendar's reference zone: it decides which all-day events belong to
+ * the period.
+ */
 export type CalendarWindow = Readonly<{ start: string; end: string; timezone: string }>
 
 export type CalendarEventListParams = CalendarWindow &
@@ -196,13 +203,13 @@ export type CalendarEventList = Readonly<{
   events: readonly CalendarEvent[]
   syncToken?: string
   readCoverage?: CalendarReadCoverage
-  /** Their calendars could not be read this time. */
+  /** IMAP accounts whose calendars could not be read this time. */
   unavailableImapAccountIds?: readonly string[]
 }>
 
 export type CalendarSearchScope = CalendarScope & Readonly<{ isPrimary?: boolean; platform?: CalendarSource }>
 
-/** The end is exclusive. */
+/** A search in a period whose end is exclusive. */
 export type CalendarSearchParams = CalendarWindow &
   Readonly<{ query: string; scopes: readonly CalendarSearchScope[] }>
 
@@ -213,43 +220,46 @@ export type CalendarSearchResult = Readonly<{
   readCoverage: CalendarReadCoverage
 }>
 
-/** `savedRange` is the span that the device holds; null when it holds nothing. */
+/** `savedRange` is the period that the device has cached, or null when it has nothing. */
 export type CalendarDeviceSearchResult = Readonly<{
   events: readonly CalendarEvent[]
   savedRange: Readonly<{ start: string; end: string }> | null
 }>
 
-/** An address, or one with a word about whether the person must come. */
+/** An address, or an address that also says whether the person must come. */
 export type AttendeeInput = string | Readonly<{ email: string; optional?: boolean }>
 
-/** What a new event, a change and its confirmation say alike. Of an event that exists, an absent field stays as it is. */
+/**
+ * The fields that a new event, a change and its confirmation have in common. For an existing event, an
+ * absent field stays as it is.
+ */
 export type WrittenEvent = Readonly<{
   title?: string
   description?: string | null
   location?: string | null
-  /** All of them: a change replaces the whole list. */
+  /** The whole list: a change replaces all attendees. */
   attendees?: readonly AttendeeInput[]
-  /** Absent leaves it to the provider. */
+  /** When absent, the provider decides. */
   notifyAttendees?: boolean
   reminder?: EventReminder
   addOnlineMeeting?: boolean
-  /** Whose meeting, when it is not the calendar provider's own. */
+  /** Service for the online meeting, when it is not the calendar provider's own. */
   onlineMeetingProvider?: string
   /** Null or empty for the calendar's colour. */
   colorId?: string | null
-  /** Those that the user has changed. */
+  /** Only the permissions that the user has changed. */
   guestPermissions?: Partial<GuestPermissions>
   oooAutoDecline?: AutoDecline
   oooDeclineMessage?: string | null
   oooAllDay?: boolean
 }>
 
-/** Older calendar files name a preset, such as "weekly". */
+/** A rule, or the name of a preset such as "weekly", as older calendar files have it. */
 export type RecurrenceInput = string | RecurrenceRule
 
 /**
- * A time is an instant, or a wall-clock time that is read in `timezone`. For whole days both ends are bare dates, and
- * the end is the last day itself.
+ * A new event. A time is an instant, or a wall-clock time that is read in `timezone`. For whole days both
+ * ends are bare dates, and the end is the last day itself.
  */
 export type CreateEventParams = WrittenEvent &
   Readonly<{
@@ -262,7 +272,7 @@ export type CreateEventParams = WrittenEvent &
     isAllDay?: boolean
     accountEmail?: string | null
     recurrence?: RecurrenceInput | null
-    /** Asked for twice with the same one, an event is created once. */
+    /** Keeps a repeated request from creating the event twice. */
     draftId?: string | null
     eventType?: 'out_of_office'
   }>
@@ -279,7 +289,7 @@ export type UpdateEventParams = WrittenEvent &
     timezone?: string
     calendarId?: string
     isAllDay?: boolean | null
-    /** In place of `attendees`, where not all of them are known. */
+    /** Replaces `attendees` where not all of them are known. */
     attendeeChanges?: Readonly<{ add: readonly AttendeeInput[]; remove: readonly string[] }>
     accountEmail?: string
     /** Null ends the series. */
@@ -293,9 +303,12 @@ export type DeleteEventParams = Readonly<{
   deleteScope?: RecurringScope
   etag?: string
   accountEmail?: string
-  /** The user's own event, an organiser's meeting for everybody, or an invitation from the own calendar only. */
+  /**
+   * Deletes the user's own event, cancels an organiser's meeting for everybody, or removes an invitation
+   * from the user's calendar only.
+   */
   deleteMode?: 'personal' | 'cancel-for-all' | 'remove-from-mine'
-  /** These two only for "cancel-for-all". */
+  /** Only for "cancel-for-all", as is `comment`. */
   notifyAttendees?: boolean
   comment?: string
 }>
@@ -313,10 +326,10 @@ export type ForwardEventParams = Readonly<{
 export type ForwardEffect = 'invitation_sent' | 'attendees_added' | 'already_invited'
 
 export type CalendarMutationResult = Readonly<{
-  /** Empty when the answer names none: then it is the one that was sent. */
+  /** Empty when the answer names no event. Then it is the one that was sent. */
   eventId: string
   htmlLink: string
-  /** As the provider has confirmed it. */
+  /** The event as the provider has confirmed it. */
   event?: CalendarEvent
   forwardEffect?: ForwardEffect
 }>
@@ -327,10 +340,10 @@ export type GetEventParams = Readonly<{
   accountEmail?: string
   /** Only used with `refreshProvider`. */
   calendarId?: string
-  /** Asks the provider anew, not the server's own store. */
+  /** Asks the provider again instead of the server's own store. */
   refreshProvider?: boolean
   refreshAttachments?: boolean
-  /** Otherwise a failure reads as no event. */
+  /** Reports a failure as such. Without it a failure reads as "no such event". */
   reportFailure?: boolean
 }>
 
@@ -353,15 +366,15 @@ export type RsvpExceptionRef = Readonly<{ id: string; start: string }>
 export type RsvpResult = Readonly<{
   eventId: string
   htmlLink: string
-  /** False when only the server keeps the answer, so that a note did not reach the organiser. */
+  /** False when only the server has the answer, so that a note did not reach the organiser. */
   providerUpdated: boolean
   fallback?: string
-  /** "single" when an answer to the series became one to this occurrence. */
+  /** "single" when an answer to the series was applied to this occurrence only. */
   appliedScope?: 'single' | 'all'
   seriesId?: string
   exceptionsAnswered?: readonly RsvpExceptionRef[]
   exceptionsFailed?: readonly RsvpExceptionRef[]
-  /** False when some may have been missed. */
+  /** False when some changed occurrences may have been missed. */
   exceptionsComplete?: boolean
 }>
 
@@ -377,11 +390,11 @@ export type ProposeNewTimeParams = Readonly<{
 export type ProposeNewTimeResult = Readonly<{
   eventId: string
   htmlLink: string
-  /** "comment" when it went out as a tentative answer with a note. */
+  /** "comment" when the proposal was sent as a tentative answer with a note. */
   delivery?: 'native' | 'comment'
 }>
 
-/** Another time that the user has asked for. */
+/** Another time that the user has proposed. */
 export type CalendarProposal = Readonly<{
   id: string
   eventId: string
@@ -398,7 +411,7 @@ export type CalendarProposal = Readonly<{
 }>
 
 export type DeclinedMeetingsParams = Readonly<{
-  /** Of the out-of-office block. */
+  /** The out-of-office block. */
   eventId: string
   platform: string
   accountEmail?: string | null
@@ -423,10 +436,10 @@ export type DeclinedMeetingsResult = Readonly<{
   oooEventId: string
   declineHandledBy: 'provider' | 'vedovud' | null
   declinedCount: number
-  /** The list is only a part. */
+  /** Whether the list is incomplete. */
   truncated: boolean
   meetings: readonly DeclinedMeeting[]
 }>
 
-/** `preset` is Outlook's name of the colour. */
+/** `preset` is Outlook's name for the colour. */
 export type OutlookCategory = Readonly<{ name: string; hex: string; preset?: string }>

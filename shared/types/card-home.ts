@@ -1,4 +1,4 @@
-// The day's mail as cards in four sections, each with what the assistant proposes to do about it.
+// The day's mail as cards in four sections, each card with an action that the assistant proposes.
 
 export type CardHomeEmail = Readonly<{
   id: string
@@ -16,7 +16,7 @@ export type CardHomeEmail = Readonly<{
   bcc: readonly string[]
   receivedAt: string
   snippet: string
-  /** Bodies are read when a card opens. */
+  /** Always empty here: bodies are read when a card opens. */
   bodyText: ''
   hasAttachments: boolean
   attachments: readonly Readonly<{ id: string; name: string; mimeType: string; size: number }>[]
@@ -35,7 +35,7 @@ export type CardHomeDraft = Readonly<{
   contentType: string
 }>
 
-/** A direction that the answer could take. */
+/** One way in which the message could be answered. */
 export type CardHomeChoice = Readonly<{ id: string; label: string; preview: string }>
 
 export type CardHomeCard = Readonly<{
@@ -48,11 +48,11 @@ export type CardHomeCard = Readonly<{
   emails: readonly CardHomeEmail[]
   draft?: CardHomeDraft
   aiChoices: readonly CardHomeChoice[]
-  /** Only in the section of mail that can go. */
+  /** Only in the section "cleanup". */
   cleanupAction?: Readonly<{
     type: 'delete' | 'unsubscribe'
     reason: string
-    /** It can be done without asking. */
+    /** Whether it can be done without asking the user. */
     isSafe: boolean
     method?: string
     url?: string
@@ -73,7 +73,7 @@ export type CardHomeSummary = Readonly<{
   description: string
   timeEstimateMinutes: number
   generatedAt: string
-  /** Always the four, also without cards. */
+  /** Always the four sections, even without cards. */
   sections: readonly CardHomeSection[]
   pipelineHealth: Readonly<{
     status: string
@@ -81,7 +81,7 @@ export type CardHomeSummary = Readonly<{
     lastWebhookOkAt?: string
     degradedReasons: readonly string[]
   }>
-  /** How far the first reading of each mailbox has come. */
+  /** Progress of the first reading of each account. */
   bootstrap: Readonly<{
     allReady: boolean
     perAccount: readonly Readonly<{

@@ -1,2 +1,2 @@
-/** The category tabs of the inbox. The mail server keeps the setting for all clients of the user. */
+/** The category tabs of the inbox. The mail server stores the setting for all clients of the user. */
 export type UnifiedCategorySettings = Readonly<{ enabled: boolean; categories: readonly string[] }>

@@ -1,49 +1,49 @@
-// Files that lie in a cloud drive, as the composer lists and attaches them.
+// Files in cloud drives, as the composer lists and attaches them.
 
 import type { ComposeAttachmentRef } from './compose.ts'
 
 export type CloudFileSource = NonNullable<ComposeAttachmentRef['cloudSource']>
 
-/** Whether the user has connected these drives. The maker's own one is always there. */
+/** Whether the user has connected these drives. The maker's own drive, Orvisto, is always there. */
 export type CloudConnections = Readonly<{ gdrive: boolean; sharepoint: boolean }>
 
 /** One row of a listing. */
 export type CloudFileEntry = Readonly<{
   source: CloudFileSource
-  /** Tells the rows of one listing apart. */
+  /** Unique within one listing. */
   key: string
   name: string
   isDir: boolean
-  /** In bytes; 0 when unknown. */
+  /** Size in bytes; 0 when unknown. */
   size: number
   mimeType?: string
-  /** As the source writes it. */
+  /** Time in the form of the source. */
   modifiedAt?: string
-  /** Orvisto only. */
+  /** Only for Orvisto, as is `fileId`. */
   path?: string
   fileId?: string
-  /** Google Drive only. */
+  /** Only for Google Drive. */
   driveFileId?: string
-  /** SharePoint only. */
+  /** Only for SharePoint, as is `itemId`. */
   driveId?: string
   itemId?: string
-  /** Google Drive and SharePoint. */
+  /** Only for Google Drive and SharePoint. */
   webUrl?: string
 }>
 
-/** The shared collection wins over a folder; neither means the root of the drive. */
+/** Lists a folder, or with `sharedWithMe` the shared files. Without either, the root of the drive. */
 export type GoogleDriveQuery = Readonly<{ folderId?: string; sharedWithMe?: boolean; pageToken?: string }>
 
-/** The last page has no token. */
+/** The last page has no `nextPageToken`. */
 export type GoogleDrivePage = Readonly<{ entries: readonly CloudFileEntry[]; nextPageToken?: string }>
 
 /** A SharePoint site, or one of its drives. */
 export type SharePointPlace = Readonly<{ id: string; name: string; webUrl?: string }>
 
-/** Without an item it is the root of the drive. */
+/** Without an item, lists the root of the drive. */
 export type SharePointQuery = Readonly<{ driveId: string; itemId?: string }>
 
-/** One of `path` and `fileId` is needed. */
+/** Needs `path` or `fileId`. */
 export type OrvistoFile = Readonly<{
   path?: string | null
   fileId?: string | null
@@ -66,17 +66,17 @@ export type SharePointFile = Readonly<{
   mimeType?: string
 }>
 
-/** A picked file that a message can carry. Name, type and size are the server's where it gives them. */
+/** A chosen file that a message can carry. Name, type and size are the server's where it sends them. */
 export type ResolvedCloudFile = Readonly<{
   filename: string
   mimeType: string
-  /** In bytes; 0 when unknown. */
+  /** Size in bytes; 0 when unknown. */
   size: number
-  /** A link to an Orvisto file ends after an hour; its id and path get a new one. */
+  /** A link to an Orvisto file expires after an hour. A new one is made from its id and path. */
   storageUrl: string
   orvistoFileId?: string
   orvistoPath?: string
 }>
 
-/** The code of a Google Drive listing that fails until the user consents again. */
+/** Code of a Google Drive listing that fails until the user consents again. */
 export const GOOGLE_DRIVE_REAUTH_CODE = 'gdrive_reauth_required'

@@ -1,6 +1,7 @@
-// People who can be written to: those of the address book on this device, and those of the providers' directories.
+// People to whom the user can write: from the address book on this device, and from the providers'
+// directories.
 
-/** What both sources tell. Where they know no name, they make one from the address. */
+/** A contact from either source. Where it knows no name, it makes one from the address. */
 export type FoundContact = Readonly<{ email: string; displayName: string; photoUrl: string | null }>
 
 export type ContactQuery = Readonly<{
@@ -13,6 +14,6 @@ export type ContactQuery = Readonly<{
 export type DirectoryQuery = Readonly<{
   query: string
   limit?: number | undefined
-  /** Absent asks the directories of all accounts. */
+  /** When absent, the directories of all accounts are searched. */
   accountIds?: readonly string[] | undefined
 }>

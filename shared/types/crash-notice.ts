@@ -2,8 +2,8 @@
 export type CrashNotice = Readonly<{
   reason: string
   exitCode: number
-  /** Crashes in a row, this one included. */
+  /** Number of crashes in a row, this one included. */
   crashCount: number
-  /** Milliseconds since the epoch. */
+  /** Epoch milliseconds. */
   atMs: number
 }>

@@ -1,4 +1,4 @@
-// What the main process and the database thread say to each other. Everything crosses as a copy.
+// Messages between the main process and the database thread. Everything crosses as a copy.
 
 import type { Log, LogWriter } from './log.ts'
 
@@ -9,9 +9,9 @@ export type DbWorkerRequest = Readonly<{ id: number }> &
         baseDir: string
         userId: string
         logsDir: string
-        /** 0 for production, and so when it is missing. */
+        /** 0, the default, is production. */
         environmentType?: number
-        /** Without it the thread's debug lines stay there: it writes one for each message that it stores. */
+        /** Whether the thread sends its debug lines. It writes one for each message that it stores. */
         logsDebugLines?: boolean
       }>
     | Readonly<{ kind: 'close' }>
@@ -23,11 +23,11 @@ export type SerializedError = Readonly<{
   message: string
   name: string
   stack: string
-  /** Such as "SQLITE_CONSTRAINT_UNIQUE". */
+  /** A code such as "SQLITE_CONSTRAINT_UNIQUE". */
   code?: string
 }>
 
-/** Exactly one for each request, in the order of the requests. */
+/** Answers a request. There is exactly one for each, in the order of the requests. */
 export type DbWorkerResponse = Readonly<{ kind: 'response'; id: number }> &
   (Readonly<{ ok: true; result?: unknown }> | Readonly<{ ok: false; error: SerializedError }>)
 
@@ -36,6 +36,6 @@ export type DbWorkerEvent = Readonly<{ kind: 'event' }> &
     | Readonly<{ event: 'ready' }>
     | Readonly<{ event: 'log'; level: keyof Log; args: Parameters<LogWriter> }>
     | Readonly<{ event: 'emails-written' }>
-    /** The next opening begins a fresh file, with what only the damaged one had. */
+    /** The file is damaged. The next opening starts a fresh one, with what only the damaged one had. */
     | Readonly<{ event: 'damaged' }>
   )

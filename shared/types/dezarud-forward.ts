@@ -7,9 +7,9 @@ export type DezarudForward = Readonly<{
   messageId: string
   channelId: string
   caption?: string | undefined
-  /** The same when the user tries again: it is posted once then. */
+  /** The same for every attempt of the user, so that the message is posted once. */
   idempotencyKey: string
-  /** Both or neither, for a post of an Outlook group. */
+  /** Both ids are set for a post of an Outlook group, or neither. */
   groupId?: string | undefined
   conversationId?: string | undefined
 }>
@@ -23,7 +23,7 @@ export type ForwardedMessage = Readonly<{
 
 export type ForwardedAttachment = Readonly<{
   attachmentRef: string
-  /** The chat message that carries it. */
+  /** The chat message that carries the attachment. */
   cometMessageId: string
   index: number
   source: string

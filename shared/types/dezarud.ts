@@ -3,14 +3,14 @@ export type DezarudTarget = Readonly<{
   ownerId: string
   agentId: string
   serverId: string
-  /** The name of the team's workspace in web addresses. */
+  /** Name of the team's workspace in web addresses. */
   serverSlug: string
 }>
 
-/** A team's server. Its texts are empty where nothing is known. */
+/** The workspace of a team. Unknown texts are empty. */
 export type DezarudWorkspace = Readonly<{ id: string; slug: string; name: string }>
 
-/** One that can run conversations. Texts are empty where nothing is known. */
+/** An agent that can run conversations. Unknown texts are empty. */
 export type DezarudChatAgent = Readonly<{
   id: string
   serverId: string
@@ -18,17 +18,20 @@ export type DezarudChatAgent = Readonly<{
   serverName: string
   displayName: string
   description: string
-  /** Where it runs: "local" is the user's own computer, "ostrevel" a gateway; every other one is always there. */
+  /**
+   * Where the agent runs: "local" is the user's own computer, "ostrevel" a gateway. All others are always
+   * available.
+   */
   runtime: string
   status: string
 }>
 
-/** The user's own, in all of their workspaces. `ownerId` is the user. */
+/** The user's own agents in all of their workspaces. `ownerId` is the user. */
 export type DezarudChatAgents = Readonly<{ ownerId: string; agents: readonly DezarudChatAgent[] }>
 
 export type DezarudChannel = Readonly<{ id: string; name: string; iconUrl?: string | undefined }>
 
-/** One of the user's own agents. Texts are empty, and lists too, where nothing is known. */
+/** One of the user's own agents. Unknown texts and lists are empty. */
 export type DezarudAgent = Readonly<{
   id: string
   serverId: string
@@ -36,25 +39,25 @@ export type DezarudAgent = Readonly<{
   serverName: string
   displayName: string
   description: string
-  /** The address of a picture. */
+  /** Address of a picture. */
   avatar: string
-  /** The picture that the server has drawn: eight rows of eight letters, each a colour. */
+  /** A picture that the server has drawn: eight rows of eight letters, each of which stands for a colour. */
   pixel: readonly string[]
-  /** Those in which the agent takes part. */
+  /** The channels of which the agent is a member. */
   channels: readonly DezarudChannel[]
 }>
 
 export type DezarudChannelRow = Readonly<{ workspace: DezarudWorkspace; channel: DezarudChannel }>
 
-/** Where the user can write to, in all of their workspaces. */
+/** Channels and agents to which the user can write, in all of their workspaces. */
 export type DezarudDirectorySnapshot = Readonly<{
-  /** The user's own. */
+  /** The user's own agents. */
   agents: readonly DezarudAgent[]
-  /** Milliseconds since 1970. Null: nothing is known, and what a window shows already may stay. */
+  /** Epoch milliseconds. Null when nothing is known, so that a window keeps what it shows. */
   fetchedAt: number | null
-  /** The user whose directory it is. */
+  /** The user whose directory this is. */
   ownerId: string | null
-  /** Of every workspace, also of those without agents and channels. */
+  /** Ids of all workspaces, also of those without agents and channels. */
   serverIds: readonly string[]
   channels: readonly DezarudChannelRow[]
 }>
@@ -66,13 +69,15 @@ export type DezarudMember = Readonly<{
   avatar?: string | undefined
 }>
 
-/** Where a message goes. Without an agent and a person it is a post to the channel that mentions nobody. */
+/**
+ * Where to post a message. Without an agent and a person it is a post to the channel that mentions nobody.
+ */
 export type DezarudSelection = Readonly<{
   workspace: DezarudWorkspace
   agent?: DezarudAgent | undefined
   person?: DezarudMember | undefined
   kind: 'channel' | 'dm'
-  /** Absent while the channel of a direct message has still to be found or made. */
+  /** Absent while the channel of a direct message has still to be found or created. */
   channelId?: string | undefined
   channelName?: string | undefined
   channelIconUrl?: string | undefined

@@ -2,7 +2,7 @@ import type { WireWriteMode } from '#shared/mail/write-mode.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { SkillSchedule } from './agent-home.ts'
 
-/** A draft of the assistant beside what the user made of it, both without signatures. */
+/** The assistant's draft and the text that the user made of it, both without signatures. */
 export type AiDraftEdit = Readonly<{
   aiOriginalHtml: string
   finalHtml: string
@@ -38,18 +38,21 @@ export type PersonaEnvelope = Readonly<{
   draftEditLearn: EmailBrainDraftEditLearn | null
 }>
 
-/** As the server has sent it: only what stands here has been checked. */
+/** The profile as the server has sent it. Only the fields of this type have been checked. */
 export type StructuredProfile = Readonly<{
   meta: Readonly<{ ownerName: string; emailsAnalyzed: number; factsLearned: number; updatedAt?: unknown }>
   sections: readonly unknown[]
 }>
 
-/** What a second classifier says of a row, card or to-do. A server sends it only to users who compare the two. */
+/**
+ * The result of a second classifier for a row, card or to-do. A server sends it only to users who compare
+ * the two.
+ */
 export type SecondOpinion = Readonly<{
   zaraCategoryId?: string
   zaraCategoryName?: string
   zaraConfidence?: number
-  /** It has come to the same category. */
+  /** Whether both classifiers chose the same category. */
   zaraAgreement?: boolean
 }>
 
@@ -67,7 +70,7 @@ export type RecentActivity = Readonly<{
   errors: number
 }>
 
-/** What the server has made of one edited draft. */
+/** What the server has learned from one edited draft. */
 export type EmailBrainDraftEditLearn = Readonly<{
   learned: boolean
   sectionUpdatesApplied: number
@@ -79,7 +82,7 @@ export type EmailBrainDraftEditLearn = Readonly<{
 export type BrainRefreshState = Readonly<{
   refreshing: boolean
   source: 'timer' | 'open'
-  /** Only where an earlier persona still shows. */
+  /** Set only while an earlier persona is still shown. */
   error: string | null
 }>
 
@@ -88,17 +91,17 @@ export type BrainRebuildPhase = 'rebuilding' | 'ready' | 'failed' | 'insufficien
 export type BrainRebuildState = Readonly<{
   rebuilding: boolean
   phase: BrainRebuildPhase
-  /** A whole number up to 100, null while the server names none. */
+  /** A whole number up to 100. Null while the server sends none. */
   percent: number | null
   error: string | null
 }>
 
-/** The persona as it lies on this device. */
+/** The persona as this device has stored it. */
 export type CachedPersona = Readonly<{
   persona: PersonaEnvelope | null
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   fetchedAt: number | null
-  /** How the rebuild stands that was asked for last, or how it ended. */
+  /** Progress or result of the last rebuild that was asked for. */
   rebuild: BrainRebuildState | null
 }>
 
@@ -108,7 +111,7 @@ export type PersonaItemKey = Readonly<{ sectionId: string; itemId: string }>
 export type PersonaFixResult = PersonaItemKey &
   Readonly<{
     itemKind: 'row' | 'card'
-    /** As the server has written it anew. */
+    /** The item as the server has rewritten it. */
     item: WireRecord
   }>
 
@@ -120,15 +123,15 @@ export type LearningToastEvent = Readonly<{
   summary: string
   whatChanged: readonly string[]
   sectionUpdatesApplied: number
-  /** Milliseconds since 1970. */
+  /** Epoch milliseconds. */
   at: number
 }>
 
 export const MAX_CATEGORIES = 20
 
-/** One of the groups into which the assistant sorts. */
+/** One of the groups into which the assistant sorts mail. */
 export type InboxCategory = Readonly<{
-  /** Empty until the server has stored it. */
+  /** Empty until the server has stored the category. */
   id: string
   name: string
   /** Tells the assistant what belongs here. */
@@ -136,18 +139,18 @@ export type InboxCategory = Readonly<{
   collapseView: boolean
 }>
 
-/** The first category has the highest priority. */
+/** The user's categories. The first has the highest priority. */
 export type CategorySnapshot = Readonly<{
   categories: readonly InboxCategory[]
-  /** The user has never saved a list of their own. */
+  /** Whether the user has never saved a list of their own. */
   isDefault: boolean
   defaultCategories: readonly InboxCategory[]
 }>
 
-/** What the assistant proposes to do with the categories. Nothing is stored. */
+/** A change of the categories that the assistant proposes. Nothing is stored yet. */
 export type AgentCommand = Readonly<{ kind: 'add_category' }> & Omit<InboxCategory, 'id'>
 
-/** Texts by locale. */
+/** Texts keyed by locale. */
 export type LocaleTexts = Readonly<Record<string, string>>
 
 type SkillTexts = Readonly<{
@@ -163,14 +166,14 @@ type SkillTexts = Readonly<{
 /** While it is "generating", the condition that the server has stored is out of date. */
 export type TriggerSummaryStatus = 'generating' | 'ready'
 
-/** What the assistant can do with the user's mail. */
+/** A skill that the assistant applies to the user's mail. */
 export type EmailSkill = SkillTexts &
   Readonly<{
     triggerSummaryStatus: TriggerSummaryStatus
     /** Who has written the condition. */
     triggerSummarySource: 'user' | 'auto'
     enabled: boolean
-    /** The user lets it run unattended. */
+    /** Whether the user lets the skill run unattended. */
     autoExecute: boolean
     triggerKind: 'auto' | 'on_demand'
     schedule?: EmailSkillSchedule | undefined
@@ -179,7 +182,7 @@ export type EmailSkill = SkillTexts &
 
 export type EmailSkillSchedule = SkillSchedule
 
-/** A skill of the published catalogue. */
+/** A skill in the published catalogue. */
 export type LibrarySkillCard = SkillTexts &
   Readonly<{
     publisherDorovId: string

@@ -1,36 +1,36 @@
-// Rules for the user's mail: those that the assistant follows, and the filters that lie in the mailbox itself.
+// Rules for the user's mail: those that the assistant follows, and the filters of the mail account itself.
 
 export const RULE_RUN_MODES = ['on_demand', 'auto_execute'] as const
 export type RuleRunMode = (typeof RULE_RUN_MODES)[number]
 
-/** The text fields are in the user's own words. */
+/** Asks which recent mail a rule would match. The texts are in the user's own words. */
 export type RulePreviewRequest = Readonly<{
   condition: string
   actions?: readonly string[]
-  /** How far back mail is looked at. */
+  /** How many days back to look. */
   days?: number
   limit?: number
 }>
 
-/** Mail that a condition would catch. */
+/** A message that the condition would match. */
 export type RuleMatchSample = Readonly<{
-  /** Of the conversation where the server has answered, of the message in an estimate. */
+  /** Id of the conversation when the server has answered, of the message in an estimate. */
   id: string
   subject: string
   from: string
   snippet: string
   date: string | null
   wouldDo?: string
-  /** 0 to 1, only in an estimate. */
+  /** From 0 to 1, only in an estimate. */
   score?: number
 }>
 
 export type RulePreviewResult = Readonly<{
   applied: boolean
-  /** "client" is an estimate made on this device. Absent where there was nothing to ask. */
+  /** "client" is an estimate made on this device. Absent when there was nothing to ask. */
   source?: 'server' | 'client'
   samples: readonly RuleMatchSample[]
-  /** May exceed the samples. */
+  /** Can be higher than the number of samples. */
   totalMatched?: number
   /** Why there is no preview. */
   reason?: string
@@ -42,13 +42,13 @@ export type RuleCommitParams = Readonly<{
   /** Markdown. */
   actionBodyMd: string
   runMode: RuleRunMode
-  /** Names the conversation in which the rule was worked out. */
+  /** Identifies the conversation in which the rule was worked out. */
   idempotencyScope: string
-  /** Of the rule that is changed, and the revision from which the change began. A new rule has neither. */
+  /** The rule to change, and the revision on which the change is based. A new rule has neither. */
   slug?: string | undefined
   expectedRevision?: string | undefined
   dezarudAgentId?: string | undefined
-  /** Of an earlier commit in the same conversation whose outcome was "unknown". */
+  /** Id of an earlier commit in the same conversation whose outcome was "unknown". */
   pendingRequestId?: string | undefined
 }>
 
@@ -63,13 +63,13 @@ export type PublishedRule = Readonly<{
 
 export type RuleCommitOutcome =
   | Readonly<{ kind: 'saved'; receipt: PublishedRule }>
-  /** Saved, but it does not run by itself as it should. */
+  /** The rule is saved, but does not run by itself as it should. */
   | Readonly<{ kind: 'enable_failed'; slug: string; revision: string }>
   /** Somebody else has changed the rule since. */
   | Readonly<{ kind: 'conflict'; code: string }>
   | Readonly<{ kind: 'rule_gone' }>
   | Readonly<{ kind: 'rejected'; code: string; status: number }>
-  /** Saved or not: the next commit settles it with this request id. */
+  /** Nobody knows whether the rule was saved. The next commit settles it with this request id. */
   | Readonly<{ kind: 'unknown'; requestId: string; slug?: string; revision?: string }>
 
 export type InboxRulesCreateParams = Readonly<{
@@ -81,7 +81,7 @@ export type InboxRulesCreateParams = Readonly<{
     actions: Readonly<Record<string, unknown>>
   }>[]
   applyToExisting: boolean
-  /** Creates none, and applies those that still exist. */
+  /** Creates no rules, and applies only those that still exist. */
   existingOnly?: boolean | undefined
 }>
 
@@ -90,14 +90,14 @@ export const INBOX_RULE_STATUSES = ['created', 'already_exists', 'permission_den
 export type InboxRuleResult = Readonly<{
   id: string
   status: (typeof INBOX_RULE_STATUSES)[number]
-  /** What has become of the mail that was there already. */
+  /** Outcome for the mail that was there already. */
   backfill?: Readonly<{ ok: boolean; processed?: number; truncated?: true; unsupported?: true }>
 }>
 
-/** The permission that the mailbox still has to grant. */
+/** The permission that the account still has to grant. */
 export type InboxRulesReauth = Readonly<{ platform: 'google' | 'outlook'; scopes: string }>
 
-/** Why the user cannot grant it. */
+/** Why the user cannot grant the permission. */
 export const INBOX_RULES_REAUTH_BLOCKS = ['admin_consent', 'shared_mailbox', 'not_owner'] as const
 
 export type InboxRulesCreateOutcome =
@@ -107,7 +107,7 @@ export type InboxRulesCreateOutcome =
       reauth?: InboxRulesReauth
       reauthBlocked?: (typeof INBOX_RULES_REAUTH_BLOCKS)[number]
     }>
-  /** Another batch for this mailbox is still at work. */
+  /** Another batch for this account is still running. */
   | Readonly<{ kind: 'busy' }>
   | Readonly<{ kind: 'rejected'; code: string; ruleId?: string }>
   | Readonly<{ kind: 'unavailable' }>
@@ -124,12 +124,12 @@ export type RuleActivityParams = Readonly<{
 
 export type RuleRun = Readonly<{
   runId: string
-  /** In upper case: one of `RULE_RUN_STATUSES`, or one that the server has got since. */
+  /** In upper case: one of `RULE_RUN_STATUSES`, or one that the server has added since. */
   status: string
   startedAt: string | null
   finishedAt: string | null
   createdAt: string | null
-  /** Holds what the run has made. */
+  /** The project that holds the results of the run. */
   projectId: string | null
   ruleSlug: string | null
   ruleOwnerDorovId: string | null
@@ -145,6 +145,6 @@ export type RuleActivityPage = Readonly<{
   offset: number
   /** How long the server keeps runs. */
   retentionDays: number | null
-  /** Rules can be handed to agents of the team chat. */
+  /** Set when rules can be handed to agents of the team chat. */
   dezarudDelegation?: true
 }>

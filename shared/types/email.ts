@@ -1,23 +1,27 @@
-// One cached message, as every process passes it around, with the records that it carries.
+// A cached message, as all processes pass it around, with the records that it carries.
 
 export type EmailAttachment = Readonly<{
-  /** Empty while only the provider's full answer can tell it. */
+  /** Empty while the id is known only to the provider's full answer. */
   id: string
   filename: string
   mimeType: string
-  /** Bytes. */
+  /** Size in bytes. */
   size: number
   contentId: string | null
   isInlineFromApi: boolean
-  /** The post of a group conversation that holds the file. */
+  /** The post of a group conversation that has the file. */
   postId?: string | null
   downloadUrl?: string | null
   /** A signed address that expires after about an hour. */
   storageUrl?: string | null
-  /** Where the file lies in the user's cloud drive. Outlives `storageUrl`, so an old draft can still be sent. */
+  /**
+   * Id of the file in the user's cloud drive. It outlives `storageUrl`, so an old draft can still be sent.
+   */
   orvistoFileId?: string | null
   orvistoPath?: string | null
-  /** In a draft, for a file of another message: the only way to its bytes until a server holds a copy. */
+  /**
+   * In a draft, the message from which the file comes: the only way to its bytes until a server has a copy.
+   */
   originMessageId?: string | null
   originAttachmentId?: string | null
   originRfcMessageId?: string | null
@@ -41,7 +45,7 @@ export type CalendarAttendee = Readonly<{
   isOptional: boolean
 }>
 
-/** The meeting that a message invites to, answers or cancels. */
+/** The meeting to which a message invites, or whose invitation it answers or cancels. */
 export type CalendarInvitation = Readonly<{
   uid: string
   method: InvitationMethod
@@ -65,7 +69,7 @@ export type CalendarInvitation = Readonly<{
   occurrenceResponseStatus: AttendeeStatus | null
   calendarCopyAdded?: true
   eventId: string | null
-  /** Who answered, on a reply. */
+  /** On a reply, the person who answered. */
   responder: CalendarAttendee | null
   originalStartTime: string | null
   originalEndTime: string | null
@@ -87,19 +91,19 @@ export type InviteTarget = Readonly<{ accountId: string; emailId: string; platfo
 export type InviteAnswer = InviteTarget &
   Readonly<{
     response: AttendeeStatus
-    /** True when absent. */
+    /** Counts as true when absent. */
     addToCalendar?: boolean | undefined
-    /** For the organizer. */
+    /** A note for the organizer. */
     comment?: string | undefined
     scope?: InviteScope | undefined
   }>
 
-/** What became of the user's answer to an invitation. */
+/** Outcome of the user's answer to an invitation. */
 export type InviteResponse = Readonly<{
   message: string
-  /** False: the organizer has the answer, but the user's own calendar was not written. */
+  /** False when the organizer has the answer, but the user's own calendar was not updated. */
   providerUpdated: boolean
-  /** The way that the answer took instead, such as "ics_email". */
+  /** Another way that the answer took, such as "ics_email". */
   fallback?: string
   appliedScope?: InviteScope
   importAvailable?: true
@@ -110,7 +114,7 @@ export type InviteImport =
   | Readonly<{ imported: true; eventId: string; importTarget: CalendarInviteImportTarget | null }>
   | Readonly<{ imported: false; reason: string }>
 
-/** How a message that waits on the server for its time is doing. */
+/** State of a message that waits on the server for its time. */
 export type ScheduledMeta = Readonly<{
   status: string | null
   hasError: boolean
@@ -119,14 +123,15 @@ export type ScheduledMeta = Readonly<{
 }>
 
 /**
- * An optional field that is absent says nothing: a write then keeps what is stored. Null clears the stored value,
- * except for the two categories and `hasAttachments`, which only a real value replaces.
+ * A cached message. An optional field that is absent says nothing: a write then keeps what is stored. Null
+ * clears the stored value, except for the two categories and `hasAttachments`, which only a real value
+ * replaces.
  */
 export type EmailRow = Readonly<{
   id: string
   accountId: string
   accountEmail?: string | null
-  /** The folder that the row was read from or is written into; empty when none is known. */
+  /** The folder from which the row was read or into which it is written. Empty when none is known. */
   folderId: string
   folderName?: string
   /** Every folder that holds the message, when the read asked for them. */
@@ -137,7 +142,7 @@ export type EmailRow = Readonly<{
   groupId?: string | null
   subject: string
   snippet: string
-  /** Header form: a bare address, or a name and the address in angle brackets. */
+  /** As in a header: a bare address, or a name and the address in angle brackets. */
   from: string | null
   to?: readonly string[] | null
   cc?: readonly string[] | null
@@ -146,10 +151,10 @@ export type EmailRow = Readonly<{
   senderPhotoUrl?: string | null
   /** ISO text. */
   date: string
-  /** The place in a folder's list, in epoch milliseconds; a conversation that woke from snooze sorts by it. */
+  /** Place in a folder's list, in epoch milliseconds. A conversation that woke from snooze sorts by it. */
   listSortTs?: number
   unread: boolean
-  /** The unread flag came without authority: the cached one of a known message stays. */
+  /** Set when the source of the unread flag is unreliable: a known message keeps its cached one. */
   unreadUntrusted?: true
   /** Shown as read because the whole folder is being marked read. */
   folderReadMasked?: boolean
@@ -173,16 +178,19 @@ export type EmailRow = Readonly<{
   hasFullBody?: boolean
   htmlBody?: string | null
   textBody?: string | null
-  /** The sender offers a way off its list. */
+  /** Set when the message offers a way to unsubscribe. */
   unsubscribe?: true
-  /** Only of a message that waits on the server for its time. */
+  /** Only for a message that waits on the server for its time. */
   scheduledMeta?: ScheduledMeta
   calendarInvitation?: CalendarInvitation | null
   /** The invitation's iCalendar text. */
   calendarData?: string
-  /** Written by this device right after it sent the message over SMTP, until the provider's own copy arrives. */
+  /**
+   * Set on the copy that this device writes right after it sent the message over SMTP, until the provider's
+   * own copy arrives.
+   */
   localSmtpSent?: boolean
-  /** The relay gave that message another Message-ID, which nobody knows yet. */
+  /** Set when the relay gave that message another Message-ID, which nobody knows yet. */
   localSmtpSentIdProvisional?: boolean
   /** A hint for the write, never stored: this account's relay rewrites Message-IDs. */
   imapRelayRewritesId?: boolean
@@ -190,38 +198,41 @@ export type EmailRow = Readonly<{
   expiresAt?: string | null
 }>
 
-/** One folder of a list, with the category that the list shows of it. */
+/** A folder of a list, with the category that the list shows of it. */
 export type FolderPair = Readonly<{
   accountId: string
   folderId: string
   categoryRaw?: string | null
-  /** The category is one of those that join all providers. */
+  /** Whether the category is one of those that join all providers. */
   categoryUnified?: boolean
-  /** The provider's own names for it. The first two count. */
+  /** The provider's own names for the category. Only the first two are used. */
   categoryFallbackRaws?: readonly string[] | null
 }>
 
-/** A place in a list: its time in epoch milliseconds, newest first, and within one of them by id. */
+/** A place in a list. Lists sort by time in epoch milliseconds, newest first, then by id. */
 export type WindowCursor = Readonly<{ ts: number; id: string }>
 
 /** The rows of a window over a list, newest first. */
 export type ListWindowResult = Readonly<{
   emails: readonly EmailRow[]
-  /** By thread id. */
+  /** Keyed by thread id. */
   threads: Readonly<Record<string, ThreadMetadata>>
-  /** The span holds more rows than the limit. */
+  /** Whether there are more rows than the limit. */
   truncated: boolean
-  /** In the cache or on a server. Null after "up", and when nothing could be read. */
+  /**
+   * Whether there is older mail in the cache or on a server. Null after "up", and when nothing could be
+   * read.
+   */
   hasMoreBelow: boolean | null
-  /** Older mail of some account is missing between these rows, until it is loaded. */
+  /** Set when older mail of some account is missing between these rows until it is loaded. */
   hasGap?: boolean
-  /** Those of the request that the list still shows, in these rows or elsewhere. */
+  /** Those of the request's `selectedIds` that the list still shows, in these rows or elsewhere. */
   selectedIds?: readonly string[]
-  /** For the scrollbar only: it can be off by the rows that waiting changes hide. */
+  /** Only for the scrollbar: it can be off by the rows that waiting changes hide. */
   geometry: Readonly<{ total: number; aboveTop: number }>
 }>
 
-/** What a row of a list tells of its whole conversation. */
+/** What a row of a list shows of its whole conversation. */
 export type ThreadMetadata = Readonly<{
   threadId: string
   accountId: string
@@ -229,30 +240,30 @@ export type ThreadMetadata = Readonly<{
   unreadCount: number
   hasDraft: boolean
   hasAttachments?: boolean
-  /** The user has answered in it. */
+  /** Whether the user has answered in the conversation. */
   hasReplied?: boolean
-  /** How many of the messages the cache has. */
+  /** How many of the messages are cached. */
   localMessageCount?: number
   lastMessageDate?: string | null
-  /** As the server sends them. */
+  /** In the server's own form. */
   participants?: unknown
 }>
 
-/** A message that the user has opened, with its conversation where that was read too. */
+/** A message that the user has opened, with its conversation if that was read too. */
 export type EmailOpenResponse = Readonly<{
   email: EmailRow
-  /** Its conversation has more than one member. */
+  /** Whether the conversation has more than one message. */
   isThread: boolean
   threadMessages: readonly EmailRow[] | null
   threadMetadata: Pick<
     ThreadMetadata,
     'threadId' | 'accountId' | 'messageCount' | 'unreadCount' | 'hasDraft'
   > | null
-  /** These are all members, so cached ones that are missing here may be dropped. */
+  /** Set when these are all messages of the conversation, so that other cached ones may be dropped. */
   authoritativeRawMembership: boolean
 }>
 
-/** One address from the address book of a provider. */
+/** An address from a provider's address book. */
 export type ContactSuggestion = Readonly<{
   email: string
   displayName: string

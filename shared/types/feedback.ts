@@ -2,7 +2,7 @@ import type { OpsQueueSummary } from './op-queue.ts'
 
 export type RecentError = Readonly<{ message: string; source: string; line?: number; ts: number }>
 
-/** How things stood in the window from which the user writes. */
+/** State of the window from which the user writes. */
 export type RendererContext = Readonly<{
   route: string
   recentErrors: readonly RecentError[]
@@ -10,10 +10,10 @@ export type RendererContext = Readonly<{
   windowSize: Readonly<{ w: number; h: number }>
 }>
 
-/** What helps to understand a report about mail, without a word or an address of it. */
+/** Facts that help to understand a report about mail, without any text or address of it. */
 export type FeedbackMailContext = Readonly<{
   accountCount: number
-  /** How many accounts each provider has. */
+  /** Number of accounts by provider. */
   providers: Readonly<Record<string, number>>
   anonAccountIds: readonly string[]
   opsQueue: OpsQueueSummary
@@ -27,7 +27,7 @@ export type FeedbackSubmission = Readonly<{
   images: readonly string[]
   feedbackType: 'support' | 'bug_report'
   includeLogs: boolean
-  /** A JPEG picture of the window in base64. It goes with the logs only. */
+  /** A JPEG picture of the window in base64. Sent only together with the logs. */
   screenshotBase64?: string
   rendererContext: RendererContext
   mailContext?: FeedbackMailContext
@@ -36,10 +36,10 @@ export type FeedbackSubmission = Readonly<{
 export type FeedbackResult = Readonly<{
   success: boolean
   feedbackId?: string
-  /** The message to show for the failure, where there is one. */
+  /** Key of the message that the user reads, if there is one. */
   errorKey?: string
   error?: string
-  /** A report arrives without its logs when only they fail. Missing where nothing was tried. */
+  /** "failed" when the report arrived without its logs. Absent when nothing was tried. */
   logs?: 'attached' | 'failed' | 'not_requested'
   logsFailureStage?: string
 }>

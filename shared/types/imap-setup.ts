@@ -1,4 +1,4 @@
-// What the wizard that connects an IMAP mailbox asks the backend, and what it hears.
+// What the setup of an IMAP account asks the backend, and the answers.
 
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import type { ImapSmtpCustom, MailServerEndpoint } from './account.ts'
@@ -11,7 +11,7 @@ export type ImapSmtpPresetOAuth = Readonly<{
   authorizePath?: string
 }>
 
-/** The servers of one known provider. */
+/** The servers of a known provider. */
 export type ImapSmtpPreset = Readonly<{
   profile: Exclude<ImapProfile, 'custom'>
   revision: number
@@ -27,16 +27,16 @@ export type ImapSmtpPreset = Readonly<{
 
 export type ImapSmtpCatalog = Readonly<{
   presets: readonly ImapSmtpPreset[]
-  /** An agent can help with a set-up that has failed. */
+  /** Whether an agent can help after a failed setup. */
   agentHandoff: boolean
   agentHandoffFree: boolean
 }>
 
 export type DiscoveredServer = MailServerEndpoint &
   Readonly<{
-    /** How the backend came to it. */
+    /** How the backend found the server. */
     source: string
-    /** The backend has reached it over TLS, without a login. */
+    /** Whether the backend has reached the server over TLS, without a login. */
     verified: boolean
   }>
 
@@ -49,11 +49,11 @@ export type ImapSmtpDiscovery = Readonly<{
   hostedBy: string | null
   imap: DiscoveredServer | null
   smtp: DiscoveredServer | null
-  /** Whether the login takes the whole address or what stands before the at sign. */
+  /** Whether the user name is the whole address or the part before the at sign. */
   username: 'email' | 'local_part' | null
 }>
 
-/** How the address of a server came into the form: typed, found, or found and then changed. */
+/** How the address of a server came into the form: typed, found, or found and then edited. */
 export type ServerSource = 'user' | 'lookup' | 'lookup_edited'
 
 export type ImapSmtpLogin = Readonly<{
@@ -61,6 +61,6 @@ export type ImapSmtpLogin = Readonly<{
   email: string
   username: string
   password: string
-  /** For the profile "custom" only. */
+  /** Only for the profile "custom". */
   custom?: ImapSmtpCustom
 }>

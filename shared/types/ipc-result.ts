@@ -1,8 +1,8 @@
-/** The answer of every service operation that a window calls. `data` is never absent on success. */
+/** Result of every service operation that a window calls. `data` is never absent on success. */
 export type IpcResult<T> =
   Readonly<{ success: true; data: T }> | Readonly<{ success: false; error: IpcError }>
 
-/** What a window learns of a failure. Each service adds the fields that its screens act on. */
+/** What a window learns about a failure. Each service adds the fields that its screens need. */
 export type IpcError = Readonly<{
   message: string
   code?: string

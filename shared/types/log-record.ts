@@ -1,7 +1,7 @@
-/** One line of a window, as the main process writes it to the log of the windows. */
+/** A log line of a window, which the main process writes to the log of the windows. */
 export type LogRecord = Readonly<{
   level: 'info' | 'warn' | 'error'
-  /** The name of the logger in square brackets: "[Toast]". */
+  /** Name of the logger in square brackets, such as "[Toast]". */
   tag: string
   /** At most 1,024 characters. */
   message: string

@@ -1,11 +1,11 @@
-// What a window asks for when the user changes mail, and what it is answered.
+// Requests of a window to change mail, and their results.
 
-/** Where the user has acted: a button, a key, a menu. */
+/** The button, key or menu with which the user has acted. */
 type Sourced = Readonly<{ source?: string | undefined }>
 
 export type MessageRef = Readonly<{ emailId: string; accountId: string }>
 
-/** The message, or its file, was open in a window of its own, which its user has closed since. */
+/** A failure that comes after the user has closed the window in which the message, or its file, was open. */
 export type LateFailure = Readonly<{
   logKey:
     | 'agent.qev.downloadFailed'
@@ -18,7 +18,10 @@ export type LateFailure = Readonly<{
 
 export type MessageChange = MessageRef & Sourced
 
-/** The folder that a message leaves. A deletion from the trash is for good, and the well-known name tells it. */
+/**
+ * The folder that a message leaves. Deleting from the trash is final, and the well-known name tells that it
+ * is the trash.
+ */
 export type SourceFolder = Readonly<{
   folderId?: string | null | undefined
   folderWellKnownName?: string | null | undefined
@@ -38,19 +41,19 @@ export type BatchChange = Sourced & Readonly<{ items: readonly (MessageRef & Sou
 
 export type TargetFolder = Readonly<{ targetFolderId: string }>
 
-/** Takes an earlier move back. What the user has deleted, snoozed or filed elsewhere since stays where it is. */
+/** Undoes an earlier move. What the user has deleted, snoozed or filed elsewhere since stays where it is. */
 export type UndoneMove = Readonly<{ isUndo?: boolean }>
 
-/** The user's label that a Gmail message has in the inbox. Every move takes it off, also one into the inbox. */
+/** The user's label on a Gmail message in the inbox. Every move removes it, also one into the inbox. */
 export type InboxLabel = Readonly<{ inboxLabelId?: string | undefined }>
 
-/** Takes a spam or phishing report back. The message returns to the folder in which it was reported. */
+/** Undoes a spam or phishing report. The message returns to the folder in which it was reported. */
 export type UndoneReport = Readonly<{ restoreFolderId?: string | undefined }>
 
-/** A to-do that is done with the change. */
+/** A to-do that is completed with the change. */
 export type EndingTodo = Readonly<{ todoId?: string }>
 
-/** The operations that an undo can name. */
+/** The changes that an undo can name. */
 export type RemovalReceipt = Readonly<{ opIds: readonly string[] }>
 
 export type BatchFailure = Readonly<{
@@ -63,7 +66,7 @@ export type BatchFailure = Readonly<{
   message?: string | undefined
 }>
 
-/** A change that has been queued counts as a success. */
+/** Outcome of a change of several messages. A queued change counts as a success. */
 export type BatchOutcome = Readonly<{ success: readonly string[]; failed: readonly BatchFailure[] }>
 
 export type RemovalOutcome = BatchOutcome & RemovalReceipt

@@ -1,24 +1,24 @@
-// What the mailbox service tells the windows.
+// Events that the mail service sends to the windows.
 
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import type { Account } from './account.ts'
 
 export type AccountsUpdate = Readonly<{
-  /** All of them, in display order. */
+  /** All accounts in display order. */
   accounts?: readonly Account[]
-  /** "server": a request to the backend has settled, well or not. */
+  /** "server" when a request to the backend has ended, successfully or not. */
   source?: 'server'
-  /** The folder that the user has just created, and the account that has it. */
+  /** The folder that the user has just created, and its account. */
   createdFolderId?: string
   createdFolderAccountId?: string
-  /** Which mail raises a notification has changed. */
+  /** Set when other mail raises notifications from now on. */
   reason?: 'notification_scope'
 }>
 
 export type AccountsRefresh = Readonly<{
-  /** The server has answered. */
+  /** Whether the server has answered. */
   refreshed: boolean
-  /** Epoch milliseconds of its last answer; absent before the first. */
+  /** Epoch milliseconds of the server's last answer. Absent before the first. */
   refreshedAt?: number
 }>
 
@@ -26,21 +26,24 @@ export type EmailsUpdate = Readonly<{
   accountId: string
   /** Null for the whole account. */
   folderId: string | null
-  /** Narrows an event for the whole account to the folders that a change has touched. */
+  /** Limits an event for the whole account to the folders that a change has touched. */
   folderIds?: readonly string[]
 }>
 
 export type FolderSyncStart = Readonly<{ accountId: string; folderId: string }>
 
-/** `ok` only after a pass that reached the server. Without a `changeCount`, assume that something changed. */
+/**
+ * `ok` is true only after a pass that reached the server. Without a `changeCount`, assume that something
+ * changed.
+ */
 export type FolderSyncEnd = FolderSyncStart &
   Readonly<{ ok: boolean; newThreadCount?: number; changeCount?: number }>
 
-/** The reason of an outage that lasts until the server, or its name in the settings, is another one. */
+/** Reason of an outage that lasts until the server, or its name in the settings, changes. */
 export const INVALID_CERTIFICATE = 'invalid_certificate'
 
 export type ProviderHealthSnapshot = Readonly<{
-  /** In the order in which they became degraded. */
+  /** Accounts in the order in which they became degraded. */
   degraded: readonly Readonly<{
     accountId: string
     provider: ProviderKind | 'unknown'

@@ -1,4 +1,4 @@
-// What a window asks of a mail list, and the pages that it gets.
+// Requests for mail lists, and the pages that they return.
 
 import type { UnifiedCategory } from '#shared/mail/categories.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
@@ -11,46 +11,56 @@ export type AccountFolder = Readonly<{ accountId: string; folderId: string }>
 export type FolderUnread = AccountFolder & Readonly<{ unread: number }>
 
 export type FolderUnreadOverrides = Readonly<{
-  /** Orders the reads by their start: an answer with a lower one than the last is out of date. */
+  /** Orders the reads by their start. An answer with a lower number than the last one is out of date. */
   revision: number
-  /** A folder that is not listed shows the count of its account's record. */
+  /** Counts by folder. A folder that is not listed shows the count of its account's record. */
   overrides: readonly FolderUnread[]
 }>
 
-/** Each of the two has a cursor of its own. Where both are on, that of flagged mail counts. */
+/**
+ * Limits a list to unread or flagged mail. Each filter has a cursor of its own; with both, that of flagged
+ * mail counts.
+ */
 export type StateFilters = Readonly<{ filterUnread?: boolean; filterFlagged?: boolean }>
 
 export type ListFilters = StateFilters &
   Readonly<{
-    /** Only messages with attachments, or only those without. */
+    /** True for messages with attachments, false for those without. */
     filterAttachments?: boolean | null
-    /** Searches all that is cached, also below the floor. */
+    /** Searches everything that is cached, also below the folder's floor. */
     searchTerm?: string | null
-    /** Stay in an unread or flagged list although they no longer match. */
+    /**
+     * Messages that stay in an unread or flagged list although they no longer match. `stickyThreadIds` does
+     * the same for conversations.
+     */
     stickyEmailIds?: readonly string[]
     stickyThreadIds?: readonly string[]
     category?: UnifiedCategory | 'all' | 'other'
   }>
 
-/** One folder of one account, or else one kind of folder of all accounts. */
+/** Asks for one folder of one account, or for one kind of folder of all accounts. */
 export type ListWindowRequest = ListFilters &
   Partial<AccountFolder> &
   Readonly<{
     folderKey?: FolderKey
     /**
-     * "reload": from `upper` to `lower`, both included and either open. "up": the rows just above `lower`. "jump": down
-     * from `anchor`, with a few rows above it, or else down from the row at `targetIndex`.
+     * "reload" reads from `upper` to `lower`, both included and either open. "up" reads the rows just above
+     * `lower`. "jump" reads down from `anchor`, with a few rows above it, or else down from the row at
+     * `targetIndex`.
      */
     op: 'reload' | 'up' | 'jump'
     upper?: WindowCursor | null
     lower?: WindowCursor | null
     targetIndex?: number
     anchor?: WindowCursor
-    /** 1 to 1,000; 50 when absent. */
+    /** From 1 to 1,000; 50 when absent. */
     limit?: number
-    /** The user has scrolled into these rows. They stay although mail of some account is missing between them now. */
+    /**
+     * Set when the user has scrolled into these rows. They stay although mail of some account is missing
+     * between them now.
+     */
     keepsPlace?: boolean
-    /** The answer tells which of these the list still shows, wherever. */
+    /** The answer tells which of these messages the list still shows, wherever. */
     selectedIds?: readonly string[]
   }>
 
@@ -59,12 +69,12 @@ export type CachedListRequest = ListFilters &
 
 export type CachedListPage = Readonly<{
   emails: readonly EmailRow[]
-  /** Of all pages. */
+  /** Number of rows in all pages. */
   total: number
-  /** False: an empty page may only mean that nothing was fetched yet. */
+  /** When false, an empty page may only mean that nothing was fetched yet. */
   cached: boolean
   refreshing: false
-  /** In the cache or on the server. Absent while no mailbox is open. */
+  /** Whether there is more in the cache or on the server. Absent while no mailbox is open. */
   hasMore?: boolean
   threads?: ThreadMetadataById
   /** Epoch milliseconds down to which the cache is complete. */
@@ -79,7 +89,9 @@ export type RemoteListRequest = StateFilters &
     limit?: number
     includeBody?: boolean
     pageToken?: string
-    /** ISO time. The cache counts as complete down to this page, so it must not lie below the folder's floor. */
+    /**
+     * ISO time. The cache counts as complete down to this page, so it must not lie below the folder's floor.
+     */
     beforeDate?: string
     filterAttachments?: boolean | null
   }>
@@ -97,7 +109,7 @@ export type AggregateListRequest = ListFilters &
   Readonly<{
     folderKey: FolderKey
     limit?: number
-    /** ISO time; only older rows. */
+    /** ISO time. Only older rows are returned. */
     beforeDate?: string
     /** Ends the list where the first account's cache ends. */
     applyFloor?: boolean
@@ -110,14 +122,14 @@ export type AggregateLoadRequest = StateFilters &
 export type AggregateSyncRequest = StateFilters &
   Readonly<{
     folderKey: FolderKey
-    /** Also pulls a folder that was pulled a moment ago. */
+    /** Also syncs a folder that was synced a moment ago. */
     force?: boolean
   }>
 
-/** False when no account had older mail to give, or none could be reached. */
+/** `advanced` is false when no account had older mail, or none could be reached. */
 export type AggregateLoadResult = Readonly<{ advanced: boolean }>
 
-/** Between two ISO times. */
+/** A part of a list between two ISO times. */
 export type ViewportRange = AccountFolder & Readonly<{ fromDate: string; toDate: string }>
 
 export type ViewportCounts = Readonly<{

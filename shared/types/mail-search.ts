@@ -1,29 +1,29 @@
 // A search of the mail that this device has stored.
 
-/** Every one that is set narrows the result. */
+/** Filters of a search. Each one that is set narrows the result. */
 export type MailSearchFilters = Readonly<{
   hasAttachment?: boolean
   unread?: boolean
   platform?: string
-  /** Sent from any address of the user's mailboxes. */
+  /** Only mail sent from one of the user's own addresses. */
   fromMe?: boolean
-  /** Sender or recipient. */
+  /** Address of a sender or recipient. */
   participant?: string
   /** Epoch milliseconds. */
   sinceMs?: number
 }>
 
 export type MailSearch = Readonly<{
-  /** Finds nothing when it is blank, unless a participant is asked for: then it lists that person's mail. */
+  /** A blank query finds nothing, unless a participant is given: then it lists that person's mail. */
   query: string
-  /** 1 to 1,000; 100 when absent. */
+  /** From 1 to 1,000; 100 when absent. */
   limit?: number
-  /** ISO time. Mail of this very time comes too, so that the next page misses none. */
+  /** ISO time. Mail of exactly this time comes too, so that the next page misses none. */
   beforeDate?: string
   filters?: MailSearchFilters
 }>
 
-/** What is judged of a stored message. */
+/** The fields of a stored message by which the assistant judges it. */
 export type CorpusRow = Readonly<{
   id: string
   accountId: string | null

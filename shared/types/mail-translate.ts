@@ -1,11 +1,11 @@
-/** One piece of text that keeps its place in the message. */
+/** A piece of text that keeps its place in the message. */
 export type TranslationNode = Readonly<{ node_id: string; text: string }>
 
 export type MailTranslateRequest = Readonly<{
-  /** Made up by the window; every event of the run carries it. */
+  /** An id that the window makes up. Every event of the run carries it. */
   reqId: string
   nodes: readonly TranslationNode[]
-  /** Its name, not its code. */
+  /** Name of the language, not its code. */
   targetLanguage: string
   /** The beginning of the whole message as plain text. */
   emailContext?: string
@@ -15,16 +15,16 @@ export type MailTranslateRequest = Readonly<{
 
 export const TRANSLATION_STATUSES = ['success', 'skipped', 'error'] as const
 
-/** A run ends with one "done" or "error", and without any when it is cancelled. */
+/** Events of a translation. It ends with one "done" or "error", or with neither when it is cancelled. */
 export type MailTranslateEvent = Readonly<{ reqId: string }> &
   (
     | Readonly<{
         type: 'progress'
-        /** Whole, from 0 to 100. It never falls. */
+        /** A whole number from 0 to 100 that never falls. */
         percent: number
         current: number
         total: number
-        /** Null until the server has named them. */
+        /** Null until the server has told the number. */
         batches: number | null
         completedBatches: number
       }>

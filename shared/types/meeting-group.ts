@@ -1,17 +1,17 @@
-/** The group chat of a meeting, or where one can be made. */
+/** The group chat of a meeting, or the place where one can be created. */
 export type MeetingGroup = Readonly<{
-  /** The user has a chat server. */
+  /** Whether the user has a chat server. */
   available: boolean
-  /** Which holds the group, or would hold it. */
+  /** The server that has the group, or would have it. */
   serverId?: string
   workspaceSlug?: string
   /** Absent while there is no group. */
   channelId?: string
   created?: boolean
-  /** The people of the meeting, and how many of them are in the group. */
+  /** Number of people in the meeting; `addedCount` of them are in the group. */
   attendeeCount?: number
   addedCount?: number
-  /** Addresses of those who are not. */
+  /** Addresses of people who are not in the group. */
   unresolvedAttendees?: readonly string[]
 }>
 

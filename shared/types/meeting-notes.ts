@@ -1,15 +1,15 @@
-/** Asked for at most this many events at once. */
+/** The most events for which one request can ask. */
 export const MEETING_NOTES_MAX_EVENTS = 50
 
 export type MeetingNotesEventRef = Readonly<{ eventId: string; provider: 'google' | 'outlook' }>
 
-/** What somebody, or something, has noted during a meeting. */
+/** Notes of a meeting, by a person, a bot or a device. */
 export type CalendarMeetingNote = Readonly<{
   taskId: string
   title: string
-  /** How far the server is with it, in the server's words. */
+  /** The server's word for its progress. */
   status: string
-  /** The beginning, in Markdown. */
+  /** The beginning in Markdown. */
   summaryPreview: string | null
   audioDurationSec: number | null
   createdAt: string | null
@@ -18,7 +18,7 @@ export type CalendarMeetingNote = Readonly<{
   webUrl: string
 }>
 
-/** By provider, "_" and event id, such as "google_abc". */
+/** Keyed by provider, "_" and event id, such as "google_abc". */
 export type CalendarMeetingNotes = Readonly<Record<string, readonly CalendarMeetingNote[]>>
 
 export type MeetingNoteActionItem = Readonly<{

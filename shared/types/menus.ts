@@ -1,6 +1,6 @@
-// Menus of the main process. The desktop runtime has no native ones, so the window draws them.
+// Menus that the main process opens. The desktop runtime has no native ones, so the window draws them.
 
-/** Those of the UI's icons that these menus use. */
+/** The UI's icons that these menus use. */
 type WindowMenuIcon =
   | 'close'
   | 'copy'
@@ -29,18 +29,21 @@ export type WindowMenuItem<Action extends string = string> = Readonly<{
   action: Action
   icon: WindowMenuIcon
   i18nKey: string
-  /** Words of the user, which stand there instead of the message. */
+  /** The user's own words, shown instead of the message. */
   label?: string
   separatorBefore?: boolean
   disabled?: boolean
-  /** The title of its menu in a bar at the window's top. All items of a `WindowMenu` have one, or none. */
+  /**
+   * Title of the menu in a menu bar at the top of the window. Either all items of a `WindowMenu` have one,
+   * or none.
+   */
   barMenu?: string
 }>
 
 export type WindowMenu = Readonly<{
   menuId: number
   items: readonly WindowMenuItem[]
-  /** In the window's page. Left out, where the user has last clicked with the right button. */
+  /** Place in the window's page. When absent, the menu opens at the user's last right click. */
   place?: Readonly<{ x: number; y: number }>
 }>
 

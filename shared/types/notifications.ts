@@ -1,28 +1,32 @@
-// What the backend says about notifications for new mail. Field names are those of its answers.
+// The backend's settings and messages about notifications for new mail. Field names are those of its
+// answers.
 
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 type AccountModes = Readonly<Record<string, Readonly<{ mode: MailNotificationMode }>>>
 
-/** The three fields about this device are there only when the server keeps settings by device. */
+/**
+ * Notification settings of the user. The three fields that begin with "device" are there only when the
+ * server has settings by device.
+ */
 export type CloudNotificationSettings = Readonly<{
   device_settings_supported?: true
-  /** This device has modes of its own. */
+  /** Whether this device has modes of its own. */
   device_override?: boolean
-  /** The server keeps no further devices. */
+  /** Whether the server accepts no further devices. */
   device_limit_reached?: boolean
   default_mode: MailNotificationMode
-  /** By the account's address in lower case. */
+  /** Keyed by the account's address in lower case. */
   accounts: AccountModes
-  /** The user lets the assistant classify new mail. */
+  /** Whether the user lets the assistant classify new mail. */
   enhanced_notifications_enabled: boolean
 }>
 
-/** How the assistant has classified one message. */
+/** The assistant's classification of one message. */
 export type NotificationAnchor = Readonly<{
   platform: string
-  /** The mailbox's address. */
+  /** Address of the account. */
   account: string
   message_id: string
   thread_id: string
@@ -31,7 +35,7 @@ export type NotificationAnchor = Readonly<{
   todo_id: string
   status: 'classified' | 'filtered' | 'unavailable'
   notify: boolean
-  /** Every anchor of this to-do is void; all other texts are empty. */
+  /** Set when all anchors of this to-do are void. All other texts are then empty. */
   deleted?: true
 }>
 
@@ -60,12 +64,14 @@ export type CalendarReminderDelivery = Readonly<{
   occurred_at: string
 }>
 
-/** A notification that the server asks for. */
+/** A notification that the server asks this device to show. */
 export type NotificationDelivery = MailDelivery | CalendarReminderDelivery
 
-/** A full one replaces everything known before; with `reset` false only what it mentions. */
+/**
+ * News from the server. With `reset` it replaces everything known before, otherwise only what it mentions.
+ */
 export type NotificationSnapshot = Readonly<{
-  /** Sent back with the next request, so that the server tells only what is new. */
+  /** Sent back with the next request, so that the server sends only what is new. */
   version: string
   deliveries?: readonly NotificationDelivery[]
   settings?: CloudNotificationSettings
@@ -76,22 +82,25 @@ export type NotificationSnapshot = Readonly<{
   unavailable_accounts?: readonly string[]
 }>
 
-/** What the notifications and the badge ask of the mailbox. Each listener stays until the answered function is called. */
+/**
+ * What notifications and the badge need of the mail service. Each listener stays until the returned function
+ * is called.
+ */
 export type MailboxNotifications = Readonly<{
   getNotificationMode(accountId: string): MailNotificationMode
   isEnhancedNotificationsEnabled(): boolean
   onNotificationDeliveries(listener: (deliveries: readonly NotificationDelivery[]) => unknown): () => void
-  /** The message to announce. Null while the settings do not ask for it. */
+  /** Returns the message to announce, or null when the settings do not ask for it. */
   resolveNotificationDelivery(delivery: MailDelivery): EmailRow | null
   getLocalEmailById(emailId: string): Promise<EmailRow | null>
   notifyClassifiedMailArrived(accountId: string): void
 }>
 
-/** The number on the application's icon, as the windows ask for it and report theirs. */
+/** The number on the application's icon. */
 export type NotificationBadge = Readonly<{
   readCount(): number
-  /** The main window's own unread count. */
+  /** Takes the main window's own unread count. */
   reportWindowCount(count: number): void
-  /** Something that it counts may have changed. */
+  /** Counts again after something may have changed. */
   refresh(): void
 }>

@@ -1,12 +1,12 @@
-/** How an attempt to add or reconnect a mailbox came back from the browser. */
+/** How an attempt to connect or reconnect an account came back from the browser. */
 export type OauthReturn = Readonly<{
   ok: boolean
   cancelled: boolean
   errorCode?: string
   provider?: string
-  /** "mail_bind" unless the link came from an older page. */
+  /** "mail_bind", unless the link came from an older page. */
   flow?: string
-  /** The requested address became an alias of this mailbox. */
+  /** The account of which the requested address became an alias. */
   mergedInto?: string
   requestedEmail?: string
   sovereignCloud?: string
@@ -18,8 +18,8 @@ export type OauthReturn = Readonly<{
 }>
 
 export type AddAccountOptions = Readonly<{
-  /** No other mailbox may be bound in its place. */
+  /** The account to reconnect. No other may be connected in its place. */
   reconnectAccountId?: string
-  /** The address that the consent page preselects. */
+  /** Address that the consent page preselects. */
   loginHint?: string
 }>

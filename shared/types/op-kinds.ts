@@ -1,19 +1,23 @@
-// Every kind of change that can wait in the queue, and what each wants. Whatever treats several kinds alike asks here.
+// Every kind of change that can wait in the queue, with its data and its properties. Code that treats
+// several kinds alike looks them up here.
 
 import type { FolderKey } from '../mail/folders.ts'
 import type { ComposeEmailData, UnsavedVersions } from './compose.ts'
 
-/** Undoes an earlier removal: the folder into which the message goes back, and shows at once. */
+/** Set on the undo of an earlier removal: the folder to which the message returns. It shows there at once. */
 type PutBack = Readonly<{
   restoreFolderId?: string
-  /** The removal may never have reached the server. */
+  /** Set when the removal may never have reached the server. */
   originUncertain?: true
 }>
 
 type Removal = Readonly<{
-  /** Taken from another folder of a mailbox with labels, the message was in the inbox too. */
+  /**
+   * Whether the message was in the inbox too when it was removed from another folder. Only for accounts with
+   * labels.
+   */
   wasInInbox?: boolean
-  /** The real folder of a message that was removed in a view of several. */
+  /** The real folder of a message that was removed in a view of several folders. */
   physicalSourceFolder?: string
 }>
 
@@ -24,18 +28,21 @@ type ThreadRemoval = PutBack &
     undoMemberIds?: readonly string[]
     undoMembers?: readonly Readonly<{ id: string; wasInInbox: boolean }>[]
     undoThreadInInbox?: boolean
-    /** At Gmail: what lay neither in the folder nor in the inbox. An undo brings the whole conversation to the inbox. */
+    /**
+     * At Gmail, messages that were neither in the folder nor in the inbox. An undo brings the whole
+     * conversation to the inbox.
+     */
     undoOthers?: readonly Readonly<{ id: string; place?: 'trash' | 'spam' }>[]
   }>
 
-/** What each kind of change wants. */
+/** The data of each kind of change. */
 export type OpApply = Readonly<{
   'mark-read': Readonly<{ isRead: boolean }>
   star: Readonly<{ isStarred: boolean }>
-  /** While these two wait, they hold the only copy of the message. */
+  /** A waiting `draft-upsert` or `send` has the only copy of the message. */
   'draft-upsert': Readonly<{
     composeData: ComposeEmailData
-    /** The save of a message that was taken back. Its draft gets the words only afterwards. */
+    /** Set on the save of a message whose send was undone. The draft gets the text only afterwards. */
     isTakenBack?: true
   }>
   send: Readonly<{ composeData: ComposeEmailData; unsaved?: UnsavedVersions | null }>
@@ -52,7 +59,7 @@ export type OpApply = Readonly<{
   'delete-server-draft': Readonly<{ draftId: string | null; unsaved?: UnsavedVersions | null }>
   'mark-folder-read': Readonly<{
     folderId: string
-    /** The newest message that counts as read, in epoch milliseconds. */
+    /** Date of the newest message that counts as read, in epoch milliseconds. */
     watermarkDateTs: number
     clickedAt: number
     scope?: string
@@ -62,21 +69,24 @@ export type OpApply = Readonly<{
 export type OpType = keyof OpApply
 
 export type OpKind = Readonly<{
-  /** What it sets on a message. Of the waiting changes that set the same there, only the newest counts. */
+  /**
+   * The property of a message that it sets. Of several waiting changes that set the same one, only the
+   * newest counts.
+   */
   sets?: 'read' | 'star' | 'draft' | 'folder'
-  /** Only for the change of a whole conversation: that of one of its messages. */
+  /** For a change of a whole conversation, the same change of a single message. */
   ofMessage?: OpType
-  /** Where it takes the mail. The user has chosen the folder of a move. */
+  /** The folder to which it moves mail. "chosen" is one that the user has picked. */
   target?: FolderKey | 'chosen'
-  /** Can be undone by its id. */
+  /** Whether the change can be undone by its id. */
   canUndo?: true
-  /** The message is nowhere afterwards. */
+  /** Whether the message is gone for good afterwards. */
   isFinal?: true
-  /** Concerns a text that the user writes, and not received mail. */
+  /** Whether it concerns a text that the user writes, not received mail. */
   isOfText?: true
-  /** The mail API takes several at once. */
+  /** Whether the mail API takes several of them at once. */
   isBatched?: true
-  /** Its name in usage events. */
+  /** Name in usage events. */
   reportedAs?: string
 }>
 
@@ -90,7 +100,7 @@ export const OP_KINDS: Readonly<Record<OpType, OpKind>> = {
   move: { sets: 'folder', target: 'chosen', isBatched: true, reportedAs: 'move' },
   'mark-spam': { sets: 'folder', target: 'spam', reportedAs: 'mark_spam' },
   'not-spam': { sets: 'folder', target: 'inbox', reportedAs: 'not_spam' },
-  // Outlook takes it to the trash.
+  // Outlook moves it to the trash instead.
   'report-phishing': { sets: 'folder', target: 'spam', reportedAs: 'report_phishing' },
   'thread-move': { ofMessage: 'move', target: 'chosen', reportedAs: 'thread_move' },
   'thread-archive': { ofMessage: 'archive', target: 'archive', canUndo: true, reportedAs: 'thread_archive' },
@@ -100,27 +110,30 @@ export const OP_KINDS: Readonly<Record<OpType, OpKind>> = {
   'mark-folder-read': {},
 }
 
-/** The removals that the user can take back, and the text that offers to. */
+/** The removals that the user can undo, and the message of the toast that offers it. */
 export const REMOVAL_TOASTS = { archive: 'mail.toast.archived', delete: 'mail.toast.deleted' } as const
 
 export type RemovalKind = keyof typeof REMOVAL_TOASTS
 
-/** In the order of the table. */
+/** Lists the kinds of changes that meet a condition, in the order of the table. */
 export const listOpTypes = (condition: (kind: OpKind) => boolean): readonly OpType[] =>
   (Object.keys(OP_KINDS) as readonly OpType[]).filter(opType => condition(OP_KINDS[opType]))
 
-/** Whether it takes mail out of its folder: one message, or a conversation. */
+/** Whether the change takes a message or a conversation out of its folder. */
 export const movesMail = ({ sets, ofMessage }: OpKind): boolean =>
   sets === 'folder' || ofMessage !== undefined
 
-/** The changes that move unread counts: their success is held against the counts that the server still reports. */
+/**
+ * The changes that affect unread counts. Their success is compared with the counts that the server still
+ * reports.
+ */
 export const UNREAD_DEBT_OP_TYPES: ReadonlySet<OpType> = new Set(
   listOpTypes(kind => kind.sets === 'read' || movesMail(kind)),
 )
 
 /**
- * Which waiting changes of the same message a new one replaces. Changes that name no message stay side by side: folded, the
- * reads of two folders would become one.
+ * For each kind, the waiting changes of the same message that a new one replaces. Changes that name no
+ * message stay side by side: merged, the reads of two folders would become one.
  */
 export const MERGE_GROUPS = Object.fromEntries(
   Object.entries(OP_KINDS).map(([opType, { sets }]) => [

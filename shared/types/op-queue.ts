@@ -2,67 +2,76 @@ import type { AuthBlockReason, SendAsIdentity } from './account.ts'
 import type { ComposeEmailData, UnresolvedRecipient } from './compose.ts'
 import type { OpApply, OpType, RemovalKind } from './op-kinds.ts'
 
-/** What a change feed has named. The folder is given where the news can be older than the server's last answer. */
+/**
+ * A message that a change feed has named. The folder is given when the news can be older than the server's
+ * last answer.
+ */
 export type MailNews = Readonly<{ emailId: string; folderId?: string }>
 
-/** A confirmed change still lies over the cached mail for a while: an answer that the server gave earlier may arrive late. */
+/**
+ * Status of a queued change. A confirmed one still covers the cached mail for a while, since an answer that
+ * the server gave earlier may arrive late.
+ */
 export type OpStatus = 'queued' | 'running' | 'confirmed' | 'dead'
 
-/** The id of an IMAP message names its place, so each move gives it a new one. */
+/** A message that got a new id. The id of an IMAP message contains its folder, so each move changes it. */
 export type ImapMessageMove = Readonly<{ oldId: string; newId: string }>
 
 /**
- * Where a server moves by copying and deleting: the folder of the copy, and its end from before. What an interrupted
- * attempt has copied has this UID or a higher one.
+ * Recorded before a move on a server that moves by copying and deleting: the target folder and its next UID.
+ * A copy that an interrupted attempt has left there has this UID or a higher one.
  */
 export type CopyAttempt = Readonly<{ folder: string; validity: number; uidNext: number }>
 
 export type OpPayload<Type extends OpType = OpType> = Readonly<{
   apply: OpApply[Type]
   sourceFolder?: string
-  /** Of a move that has replaced others: the source of the first, where the server has the message. Null if it had none. */
+  /**
+   * For a move that has replaced others, the source of the first one, where the server still has the
+   * message. Null if it had none.
+   */
   firstSourceFolder?: string | null
   accountEmail?: string
-  /** The server has not yet given this draft its final identity. */
+  /** Set while the server has not yet given this draft its final id. */
   provisional?: true
-  /** The id of the removal that this change takes back. */
+  /** Id of the removal that this change undoes. */
   undoOf?: string
-  /** Waits until the earlier steps of the same undo are done. */
+  /** Set when the change waits for the earlier steps of the same undo. */
   undoAfter?: true
   silentSuccess?: true
-  /** Not made by the user: nobody waits for it. */
+  /** Set when the user did not make the change, so that nobody waits for it. */
   silentFailure?: true
-  /** An earlier attempt may have reached the server. */
+  /** Set when an earlier attempt may have reached the server. */
   maybeApplied?: true
-  /** Of a move in an IMAP mailbox, from the moment before its copy. */
+  /** For a move in an IMAP account, recorded just before its copy. */
   copyAttempt?: CopyAttempt
-  /** Of a conversation: the date of its newest message that was on this device when the user made the change. */
+  /** For a conversation, the date of its newest message on this device when the user made the change. */
   newestKnown?: number
-  /** Of a conversation that has left without the mail that came after this time. */
+  /** For a conversation that has left its folder without the mail that came after this time. */
   seenUpTo?: number
-  /** To be unread again once their folder is marked as read. */
+  /** Messages to mark unread again once their folder is marked as read. */
   unseenIds?: readonly string[]
-  /** Taken back while it was on its way: it no longer hides anything. */
+  /** Set when the change was undone while it was on its way, so that it no longer hides anything. */
   retired?: true
   destinationFolderId?: string
-  /** When the user has tried it again after it had failed for good. */
+  /** When the user has retried the change after it had failed for good. */
   triedAgainAt?: number
   todoId?: string | undefined
 }>
 
-/** A change as it waits in the database. */
+/** A change as it is stored in the queue. */
 export type QueuedOp = Readonly<{
   id: string
   emailId: string | null
   accountId: string
   opType: OpType
-  /** An `OpPayload` as stored. */
+  /** An `OpPayload` as JSON. */
   payloadJson: string
   status: OpStatus
   attemptCount: number
   lastError: string | null
   lastErrorCode: string | null
-  /** Epoch milliseconds, as all times here. */
+  /** Epoch milliseconds, as are all times here. */
   createdAt: number
   nextRetryAt: number | null
 }>
@@ -73,9 +82,9 @@ type NewOp<Type extends OpType> = Readonly<{
   emailId: string | null
   opType: Type
   apply: OpApply[Type]
-  /** While the change waits, the message or conversation is hidden there. */
+  /** The folder in which the message or conversation is hidden while the change waits. */
   sourceFolder?: string
-  /** Where the mail goes when only the account tells, as for an archive. */
+  /** The target folder when it follows from the account, as for an archive. */
   impliedTarget?: string | null
   /** For changes of a whole conversation. */
   threadId?: string
@@ -83,14 +92,17 @@ type NewOp<Type extends OpType> = Readonly<{
   provisional?: boolean
   silentSuccess?: boolean
   silentFailure?: boolean
-  /** Makes this a step of an undo. Later steps wait until the earlier ones are done. That of a move is a second move. */
+  /**
+   * Makes this a step of an undo. With `after` it waits until the earlier steps are done. `isSecondMove`
+   * marks the undo of a move, which is itself a move.
+   */
   undoOf?: Readonly<{ opId: string; createdAt: number; after?: boolean; isSecondMove?: boolean }>
   initialAttemptCount?: number
-  /** Holds the change back until then, so that it can still be taken back. */
+  /** Holds the change back until this time, so that it can still be undone. */
   initialNextRetryAt?: number
-  /** What the server holds already. When the change wants just that, there is nothing to do. */
+  /** What the server has already. When it equals the change, there is nothing to do. */
   serverCurrent?: object
-  /** A to-do that counts as done with the change. */
+  /** A to-do that is completed with the change. */
   todoId?: string | undefined
 }>
 
@@ -102,7 +114,7 @@ export type DraftSaveInput = NewOp<'draft-upsert'> & Readonly<{ emailId: string 
 export type EnqueueResult = Readonly<{
   /** Empty when there was nothing to do. */
   opId: string
-  /** How many waiting changes it has replaced. */
+  /** How many waiting changes this one has replaced. */
   mergedCount: number
   cancelOut: boolean
 }>
@@ -121,21 +133,24 @@ export type UndoRestoreRequest = Readonly<{ accountId: string; folderId: string 
 /** By how much a message changes the unread count of a folder. */
 export type UnreadChange = Readonly<{ emailId: string; accountId: string; folderId: string; unread: number }>
 
-/** A removal that the user takes back. */
+/** A removal that the user undoes. */
 export type UndoTarget = Readonly<{
   opId: string
-  /** What brings the mail back once the server has moved it. Null when nothing can. */
+  /** The changes that bring the mail back once the server has moved it. Null when none can. */
   reverses: readonly EnqueueInput[] | null
-  /** The removal has left the queue, but is known to have reached the server, or may have. */
+  /** Set when the removal has left the queue, but has reached the server or may have. */
   reverseIfMissing: boolean
-  /** The mail provider has failed at it, and may have made it first. Its row does not tell. */
+  /**
+   * Set when the provider reported a failure but may have moved the mail first. The queue does not know
+   * that.
+   */
   isUncertain?: boolean
   restore?: UndoRestoreRequest
 }>
 
 export type UndoOutcome = Readonly<{
   opId: string
-  /** The removal as it was. */
+  /** The queued removal as it was. */
   row: QueuedOp | null
 }> &
   (
@@ -147,7 +162,9 @@ export type UndoOutcome = Readonly<{
       }>
   )
 
-/** Names removals by the ids that their action has answered. A restore folder is the one that the user was looking at. */
+/**
+ * Undoes removals by the ids that they returned. A restore folder is the one that the user was looking at.
+ */
 export type UndoRemovalRequest = Readonly<{
   kind: RemovalKind
   opIds: readonly string[]
@@ -157,25 +174,28 @@ export type UndoRemovalRequest = Readonly<{
 }>
 
 export type UndoRemovalResult = Readonly<{
-  /** None has failed. */
+  /** Whether none has failed. */
   ok: boolean
   /** Null when there was nothing to undo. */
   path: 'discard' | 'reverse' | 'mixed' | 'failed' | null
-  /** Cancelled on the device, or refused by the server. */
+  /** Removals cancelled on the device, or refused by the server. */
   discarded: number
   reversed: number
 }>
 
-/** The last error of a message that was not sent when its mailbox closed or went, mostly together with its draft. */
+/**
+ * Error of a message that was not sent before its account was closed or removed, mostly together with its
+ * draft.
+ */
 export const ACCOUNT_DISCONNECTED = 'account_disconnected'
 
-/** The last error of a change that no attempt has brought to its server, though none was refused for good. */
+/** Error of a change whose attempts have all failed, though the server never refused it for good. */
 export const RETRY_EXHAUSTED = 'retry-exhausted'
 
-/** The last error of a change that nobody has tried to send within a day. */
+/** Error of a change that nobody has tried to send within a day. */
 export const NEVER_TRIED = 'timeout-no-network'
 
-/** Whether an earlier attempt may have reached the server. Nobody knows for a payload that cannot be read. */
+/** Whether an earlier attempt may have reached the server. True also for a payload that can't be read. */
 export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): boolean => {
   try {
     return (JSON.parse(payloadJson) as OpPayload).maybeApplied === true
@@ -186,12 +206,12 @@ export const isMaybeApplied = ({ payloadJson }: Pick<QueuedOp, 'payloadJson'>): 
 
 export type NetworkState = 'unknown' | 'online' | 'degraded' | 'recovering' | 'offline'
 
-/** Of all accounts. Pending are the changes that wait or are on their way. */
+/** Counts for all accounts. Pending changes wait or are on their way. */
 export type OpsQueueSummary = Readonly<{ pending: number; dead: number }>
 
 export type OpErrorClass = 'gone' | 'auth' | 'conflict' | 'invalid' | 'rate' | 'reject'
 
-/** What a server tells about a send that it refuses. */
+/** What a server says about a send that it refuses. */
 export type RefusalDetails = Readonly<{
   code?: string
   fromIdentitySource?: SendAsIdentity['source'] | 'unknown'
@@ -213,21 +233,21 @@ export type SendRecovery = Omit<RefusalDetails, 'code'> &
 /** The ways out for a send whose sender address was refused. */
 export type SendAsRecoveryAction = 'resend_from_primary' | 'post_to_group_conversation'
 
-/** A row of the queue as the outbox shows it. */
+/** A queued change as the outbox shows it. */
 export type OutboxEntry = Omit<QueuedOp, 'payloadJson'> &
   Readonly<{
     /** Empty when the account is not registered. */
     accountEmail: string
     errorClass: null
-    /** Rows that share it travel in one request. */
+    /** Changes that share this key go out in one request. */
     coalesceKey: string
-    /** These six only for a row that holds a message. */
+    /** This and the following fields are set only for a row that holds a message. */
     subject?: string
     from?: string
     fromIdentitySource?: ComposeEmailData['fromIdentitySource']
     groupKind?: ComposeEmailData['groupKind']
     attemptedFromAddress?: string | null
-    /** The answer to an attempt was lost. */
+    /** Set when the answer to an attempt was lost. */
     mayHaveLeft?: boolean
   }>
 
@@ -235,7 +255,7 @@ export type SendSuccess = Readonly<{
   opId: string
   emailId: string | null
   subject: string
-  /** The names of the files without which it has left. An unnamed one is an empty text. */
+  /** Names of the files that are missing in the sent message. An unnamed file is an empty text. */
   missingFiles?: readonly string[] | undefined
 }>
 
@@ -245,7 +265,9 @@ export type SendFailure = SendSuccess &
     errorClass: OpErrorClass
     message: string
     code?: string
-    /** Its mailbox has gone. The text is a draft of the mailbox with this address now. */
+    /**
+     * Set when the message's account is gone: the address of the account that now has the text as a draft.
+     */
     keptIn?: string | undefined
   }>
 
@@ -262,7 +284,7 @@ export type OpsDrainSuccess = Readonly<{
   sendSuccesses: readonly SendSuccess[]
 }>
 
-/** For the composer's save indicator. */
+/** State of a draft, for the composer's save indicator. */
 export type DraftSyncState = Readonly<{
   accountId: string
   emailId: string
@@ -279,7 +301,7 @@ export type OpsReauthNotice = Readonly<{
   blockReason: AuthBlockReason
 }>
 
-/** So many clicks have become one change. */
+/** Tells that several clicks were merged into one change. */
 export type OpsReductionHint = Readonly<{
   accountId: string
   emailId: string

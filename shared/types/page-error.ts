@@ -1,2 +1,2 @@
-/** An error that escaped a page. */
+/** An error that nothing in a page has caught. */
 export type PageError = Readonly<{ name: string; message: string; stack?: string | undefined }>

@@ -1,4 +1,4 @@
-/** How a page has fared since its last report, in whole numbers; -1 for what is not known. */
+/** How smoothly a page has run since its last report, in whole numbers; -1 stands for unknown. */
 export type PagePerformanceStats = Readonly<{
   longFrames: number
   longFrameTotalMs: number
@@ -8,17 +8,20 @@ export type PagePerformanceStats = Readonly<{
   threadCacheEntries: number
 }>
 
-/** One frame that held up a page for so long that its user has noticed. Times in whole milliseconds, -1 when unknown. */
+/**
+ * A frame that blocked a page so long that its user has noticed. Times are whole milliseconds, -1 when
+ * unknown.
+ */
 export type LongFrameSymptom = Readonly<{
   kind: 'long_frame'
   durationMs: number
   blockingMs: number
-  /** The script to blame, in one line. */
+  /** The script that caused it, in one line. */
   attribution: string
-  /** Every script of the frame, a line each. */
+  /** All scripts of the frame, one a line. */
   scriptsText: string
   renderStartMs: number
   styleAndLayoutStartMs: number
-  /** Since the page began. */
+  /** Milliseconds since the page began. */
   frameEndMs: number
 }>

@@ -1,12 +1,12 @@
 export type EmailPrintRequest = Readonly<{
-  /** A whole document, as it shall look on paper. */
+  /** A whole document as it should look on paper. */
   html: string
   title: string
   /** "A4" or "Letter". */
   pageSize: string
 }>
 
-/** A mail that is ready for paper. Printing and saving name it by its id. */
+/** A mail that is ready to print. Printing and saving refer to it by its id. */
 export type EmailPrintArtifact = Readonly<{ artifactId: string; pdfBase64: string; pageCount: number }>
 
 export type PrintResult = Readonly<{
@@ -16,8 +16,8 @@ export type PrintResult = Readonly<{
   reason?: 'no-printers' | 'print-failed'
 }>
 
-/** A print whose dialog takes its time, and then how that ended. */
+/** Progress of a print whose dialog is slow to open, and its end. */
 export type PrintDialogWait = Readonly<{ jobId: string; phase: 'waiting' | 'shown' | 'settled' }>
 
-/** Closing the dialog is no failure. */
+/** Closing the dialog is not a failure. */
 export type PdfSaveResult = Readonly<{ saved: true } | { saved: false; canceled: true }>

@@ -1,4 +1,4 @@
-// What a window asks with when it opens a message or reads a conversation.
+// Requests to open a message or to read a conversation.
 
 /** The list from which the user reads. */
 export type FolderContext = Readonly<{
@@ -12,25 +12,31 @@ type MessageReference = FolderContext & Readonly<{ emailId: string; accountId: s
 export type OpenEmailQuery = MessageReference &
   Readonly<{
     threadId?: string | undefined
-    /** True when absent. False spares the server the conversation. */
+    /** Counts as true when absent. With false the server need not read the conversation. */
     conversationView?: boolean | undefined
   }>
 
 export type ReadEmailQuery = MessageReference &
   Readonly<{
-    /** These three belong to a post of a group mailbox. */
+    /** Only for a post of a group mailbox, as are the next two. */
     groupId?: string | undefined
     conversationId?: string | undefined
     groupDisplayName?: string | undefined
-    /** The server's id of a draft. By it the draft is found when another device has given it another message. */
+    /** The server's id of a draft. It finds the draft when another device has given it another message. */
     draftId?: string | undefined
-    /** Never asks the server, and answers with whatever body is stored. */
+    /** Never asks the server, and returns whatever body is stored. */
     cacheOnly?: boolean | undefined
     /** Asks the server even when a body is stored. */
     forceRemote?: boolean | undefined
-    /** Finds an IMAP message also by the id that it had before the user moved it. Without it a draft in the trash is gone. */
+    /**
+     * Also finds an IMAP message by the id that it had before the user moved it. Without it a draft in the
+     * trash counts as gone.
+     */
     followsMoves?: boolean | undefined
-    /** For a read that follows `onEmailDetailUpdated`: another refresh could bring that event again, without end. */
+    /**
+     * Set for a read that follows `onEmailDetailUpdated`: another refresh could send that event again,
+     * without end.
+     */
     skipSilentRefresh?: boolean | undefined
   }>
 

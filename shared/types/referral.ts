@@ -1,4 +1,4 @@
-// The backend's own records, which reach the windows unchanged. Times are ISO texts.
+// The backend's own records of invitations, which reach the windows unchanged. Times are ISO texts.
 
 export const REFERRAL_MAX_RECIPIENTS_PER_BATCH = 100
 
@@ -22,7 +22,7 @@ export type ReferralSettlement = Readonly<{
   state: 'never_sent' | 'partial' | 'exhausted'
   accepted_invites: number
   earned_credits: number
-  /** The latest first; all of them where there is no limit. */
+  /** The latest people first. All of them when there is no limit. */
   invited_people: readonly SettlementPerson[]
   invited_people_limit?: number
   /** Absent without a limit, null when nobody was left out. */
@@ -50,7 +50,7 @@ export type ReferralOverview = Versioned &
     content: Readonly<{
       locale: string
       template_version: string
-      /** Which words invite the user, where several are tried. */
+      /** Names the wording of the invitation, where several are tried. */
       copy_variant?: string
       email_preview?: Readonly<{
         subject: string
@@ -62,9 +62,9 @@ export type ReferralOverview = Versioned &
     access: Readonly<{ can_invite: boolean; blocking_reasons: readonly string[] }>
     selection: Readonly<{ max_selected: number; default_selected: boolean }>
     roster: Readonly<{
-      /** A send names the roster from which it was chosen. */
+      /** Identifies the roster. A send names the one from which its recipients were chosen. */
       generation_id: string
-      /** "ready", "preparing" or another. */
+      /** "ready", "preparing" or another state. */
       state: string
       total: number
       eligible_total: number

@@ -1,14 +1,14 @@
 import type { ComposeAttachmentRef } from './compose.ts'
 
-/** A send that waits on the server for its time, with all that is needed to make a draft of it again. */
+/** A message that waits on the server for its time, with all that is needed to make a draft of it again. */
 export type ScheduledEmail = Readonly<{
   scheduledActionId: string
   accountId: string | null
   accountEmail: string | null
-  /** Another address of the user as the sender; null for the account's own. */
+  /** Another address of the user as the sender. Null for the account's own. */
   fromAddress: string | null
   platform: string | null
-  /** ISO text in UTC; empty when the server tells no time. */
+  /** ISO text in UTC. Empty when the server sends no time. */
   scheduledAt: string
   /** In lower case. */
   status: string | null
@@ -35,7 +35,7 @@ export type ScheduledEmail = Readonly<{
 
 export type ScheduleResult = Readonly<{ scheduledActionId: string; scheduledAt: string; platform: string }>
 
-/** After "error" the send may still be scheduled. */
+/** Result of a cancellation. After "error" the send may still be scheduled. */
 export type CancelScheduledOutcome =
   | 'cancelled'
   | 'gone'
@@ -57,12 +57,12 @@ export type CancelScheduledResult =
   | Readonly<{
       outcome: 'cancelled'
       email: ScheduledEmail | null
-      /** The message could not be put back into Drafts. Another cancel tries that again. */
+      /** Set when the message could not be put back into Drafts. Another cancel tries that again. */
       retreatFailed?: true
     }>
   | Readonly<{
       outcome: 'sendFailed'
-      /** Its text has gone back into Drafts all the same. */
+      /** Set when the text has gone back into Drafts all the same. */
       isInDrafts?: true
     }>
   | Readonly<{ outcome: Exclude<CancelScheduledOutcome, 'cancelled' | 'sendFailed'> }>

@@ -1,5 +1,5 @@
-// Booking links: what people can book with the user, when, and with whom. Hosts, invitations and removals keep the keys
-// of the server, also in the windows.
+// Booking links: what people can book with the user, when, and with whom. Hosts, invitations and removals
+// keep the server's field names, also in the windows.
 
 import type { SCHEDULING_VIDEO_PROVIDER_IDS } from '#shared/calendar/constants.ts'
 
@@ -16,12 +16,12 @@ export type SchedulingBookingStatus = 'confirmed' | 'cancelled' | 'rescheduled'
 export type SchedulingEventTypeStatus = 'active' | 'inactive'
 
 export type SchedulingCohost = Readonly<{
-  /** Names this host in the requests about hosts. */
+  /** Identifies this host in the requests about hosts. */
   host_key: string
   /** Can be empty once the person has joined. */
   invited_email: string
   cohost_status: SchedulingCohostStatus
-  /** Only while the availability is shared. */
+  /** Can be true only while the host shares their availability. */
   check_availability: boolean
   shares_availability: boolean
   relationship: SchedulingRelationship
@@ -43,9 +43,9 @@ export type SchedulingHost = Readonly<{
 }>
 
 export type SchedulingProblem = Readonly<{
-  /** Such as "owner_no_calendar". */
+  /** A code such as "owner_no_calendar". */
   code: string
-  /** The host whom it concerns. */
+  /** The host whom the problem concerns. */
   hostKey?: string
 }>
 
@@ -54,15 +54,15 @@ export type SchedulingQuestion = Readonly<{
   label: string
   type: SchedulingQuestionType
   required: boolean
-  /** Of a "select" alone. */
+  /** Only for a "select". */
   options?: readonly string[]
 }>
 
-/** Times of a clock, such as "09:00". */
+/** Clock times such as "09:00". */
 export type SchedulingWindow = Readonly<{ startTime: string; endTime: string }>
 
 export type SchedulingDateOverride = Readonly<{
-  /** Such as "2026-09-08". */
+  /** A date such as "2026-09-08". */
   date: string
   available: boolean
   windows: readonly SchedulingWindow[]
@@ -73,7 +73,7 @@ export type SchedulingEventType = Readonly<{
   id: string
   assignmentMode?: SchedulingAssignmentMode
   availabilityMode?: SchedulingAvailabilityMode
-  /** The owner first. */
+  /** The owner comes first. */
   hosts?: readonly SchedulingHost[]
   problems?: readonly SchedulingProblem[]
   name: string
@@ -100,7 +100,7 @@ export type SchedulingEventType = Readonly<{
   startTimeIncrementMinutes: number
   customQuestions: readonly SchedulingQuestion[]
   confirmationMessage: string | null
-  /** Not listed on the user's public page. */
+  /** Whether the link is missing on the user's public page. */
   isSecret: boolean
   addVideoConference: boolean
   videoProvider: SchedulingVideoProviderId
@@ -108,7 +108,7 @@ export type SchedulingEventType = Readonly<{
   availabilityScheduleId: string | null
 }>
 
-/** Only what is present is sent; null is present. */
+/** Only the fields that are present are sent, also those that are null. */
 export type SchedulingEventTypeInput = Partial<Omit<SchedulingEventType, 'id' | 'hosts' | 'problems'>>
 
 export type SchedulingDay = Readonly<{ enabled: boolean; windows: readonly SchedulingWindow[] }>
@@ -119,14 +119,14 @@ export type SchedulingSchedule = Readonly<{
   name: string
   timezone: string
   isDefault: boolean
-  /** By the server's own word for the day. */
+  /** Keyed by the server's name for the day. */
   weeklyHours: Readonly<Record<string, SchedulingDay>>
   dateOverrides: readonly SchedulingDateOverride[]
-  /** Null: the events of all connected accounts are busy time. */
+  /** Accounts whose events count as busy time. Null means all connected accounts. */
   busyAccountIds: readonly string[] | null
 }>
 
-/** Only what is present is sent; null is present. */
+/** Only the fields that are present are sent, also those that are null. */
 export type SchedulingScheduleInput = Partial<Omit<SchedulingSchedule, 'id'>>
 
 export type SchedulingBooking = Readonly<{
@@ -139,7 +139,7 @@ export type SchedulingBooking = Readonly<{
   endTime: string
   status: SchedulingBookingStatus
   inviteeNotes: string | null
-  /** By the id of the question. */
+  /** Keyed by the id of the question. */
   answers: Readonly<Record<string, string>>
   inviteeTimezone: string | null
   meetingUrl?: string
@@ -157,23 +157,26 @@ export type SchedulingBookingQuery = Readonly<{
   limit?: number
 }>
 
-/** `calendarSyncFailed`: the event is still in the owner's calendar, and only the owner can remove it. */
+/**
+ * `calendarSyncFailed` means that the event is still in the owner's calendar, and only the owner can remove
+ * it.
+ */
 export type SchedulingCancellation = Readonly<{ calendarSyncFailed: boolean }>
 
 export type SchedulingLink = Readonly<{
   eventTypeId: string
   name: string
   slug: string
-  /** The server's path. */
+  /** Path on the server. */
   schedulingUrl: string
   durationMinutes: number
   color: string | null
   isSecret: boolean
-  /** The whole address, to hand out. */
+  /** The whole address, for the user to pass on. */
   publicUrl: string
 }>
 
-/** The user's public page. */
+/** The user's public booking page. */
 export type SchedulingLinkInfo = Readonly<{
   urlIdentifier: string
   baseUrl: string
@@ -182,7 +185,7 @@ export type SchedulingLinkInfo = Readonly<{
   links: readonly SchedulingLink[]
 }>
 
-/** Somebody else's link on which the user is a host. */
+/** Somebody else's booking link on which the user is a host. */
 export type SchedulingCohostingItem = Readonly<{
   eventTypeId: string
   name: string
@@ -194,16 +197,16 @@ export type SchedulingCohostingItem = Readonly<{
   bookingUrl: string
   ownerCohostV2: boolean
   ownerLinkActive: boolean
-  /** Null when the server cannot tell; so is the next one. */
+  /** Null when the server cannot tell, as is `myScheduleNoCalendar`. */
   myCalendarUnreadable: boolean | null
   myScheduleNoCalendar: boolean | null
 }>
 
-/** Who is behind an address that could become a host. */
+/** The person behind an address that could become a host. */
 export type SchedulingCohostLookup = Readonly<{
   address: string
   result: 'self' | 'other' | 'same_org' | 'sharing'
-  /** For "same_org" and "sharing". */
+  /** Set for "same_org" and "sharing". */
   displayName: string | null
 }>
 
@@ -236,7 +239,7 @@ export type SchedulingVideoProviderOption = Readonly<{
   requiresConnection: boolean
 }>
 
-/** What has become of the sharing of the user's availability. */
+/** Result of changing who sees the user's availability. */
 export type SchedulingGrantTransition = Readonly<{ changed: boolean; rowsUpdated: number }>
 
 export type SchedulingCohostScheduleParams = Readonly<{
@@ -247,7 +250,7 @@ export type SchedulingCohostScheduleParams = Readonly<{
   scheduleId: string | null
 }>
 
-/** `invitedAt` tells this membership from an earlier one. */
+/** `invitedAt` distinguishes this membership from an earlier one. */
 export type SchedulingCohostLeaveParams = Readonly<{
   ownerDorovId: string
   eventTypeId: string

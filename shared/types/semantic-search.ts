@@ -1,4 +1,4 @@
-// The assistant's judgement of a search: it reorders what was found, and looks for mail that the words have missed.
+// Search with the assistant, which reorders the results and looks for mail that the words have missed.
 
 import type { EmailRow } from './email.ts'
 import type { CorpusRow, MailSearch, MailSearchFilters } from './mail-search.ts'
@@ -18,16 +18,16 @@ export const SEARCH_RELEVANCES = ['exact', 'related', 'unrelated'] as const
 export type SearchRelevance = (typeof SEARCH_RELEVANCES)[number]
 
 export type SemanticReport = Readonly<{
-  /** The results were reordered. */
+  /** Whether the results were reordered. */
   applied: boolean
   model: string | null
   intent: SearchIntent | null
-  /** 0 to 1. */
+  /** From 0 to 1. */
   intentConfidence: number | null
-  /** How many results were looked at, and how many of them were taken out. */
+  /** How many results were judged; `dropped` of them were removed. */
   judged: number
   dropped: number
-  /** Why there is no judgement. */
+  /** Why nothing was judged. */
   reason?: string
 }>
 
@@ -41,7 +41,7 @@ export type SemanticSearch = MailSearch & Readonly<{ candidateLimit?: number }>
 export type SemanticSearchResult = Readonly<{
   emails: readonly EmailRow[]
   hasMore: boolean
-  /** Of the last row before the reordering: the next page begins there. */
+  /** Date of the last row before the reordering, where the next page begins. */
   nextBeforeDate: string | null
   prunedIds: readonly string[]
   semantic: SemanticReport
@@ -52,9 +52,9 @@ export type SweepRequest = Readonly<{
   query: string
   filters?: MailSearchFilters
   accountId?: string
-  /** Says something only together with its account. */
+  /** Counts only together with its account. */
   folderId?: string
-  /** How many of the newest messages are looked at. */
+  /** How many of the newest messages to judge. */
   corpusLimit?: number
   excludeIds?: readonly string[]
   /** Comes back with each batch. */
@@ -64,7 +64,7 @@ export type SweepRequest = Readonly<{
 export type SweepHit = Judgement & CorpusRow
 
 export type SweepReport = Readonly<{
-  /** Anything was found. */
+  /** Whether anything was found. */
   applied: boolean
   shards: number
   shardsFailed: number
@@ -76,6 +76,6 @@ export type SweepReport = Readonly<{
   reason?: string
 }>
 
-/** All that was found so far. */
+/** All hits so far. */
 export type SweepFindings = Readonly<{ hits: readonly SweepHit[]; meta: SweepReport }>
 export type SweepBatch = SweepFindings & Readonly<{ reqId: string }>

@@ -1,27 +1,33 @@
-/** Who is signed in to the backend, as the UI may know it. */
+/** The signed-in user, as far as the UI may know. */
 export type PublicSession = Readonly<{
-  /** The backend's id of the user; may be empty. */
+  /** The backend's id of the user. Can be empty. */
   dorovId: string
   email: string
   userName: string
-  /** Milliseconds since the epoch. */
+  /** Epoch milliseconds. */
   loginAt: number
   gkVedovudSignatureInject: boolean
   gkAiInboxScheduleSend: boolean
   gkLiveRoom: boolean
 }>
 
-/** "azure" is the backend's own page with further options, "web_select" its page to pick from, "sso" that of a company. */
+/**
+ * "azure" is the backend's own page with further options, "web_select" its page with a choice of providers,
+ * "sso" the page of a company.
+ */
 export const SIGN_IN_PROVIDERS = ['azure', 'google', 'apple', 'web_select', 'sso'] as const
 export type SignInProvider = (typeof SIGN_IN_PROVIDERS)[number]
 
 export type LoginRequest = Readonly<{ provider?: SignInProvider; email?: string }>
 export type LoginResult = Readonly<{ success: boolean; error?: string; cancelled?: true }>
 
-/** "select" offers the backend's page to pick from, "legacy" a button for each provider, "sso" that of a company only. */
+/**
+ * "select" opens the backend's page with a choice of providers, "legacy" shows a button for each provider,
+ * "sso" offers only that of a company.
+ */
 export type LoginEntryMode = 'select' | 'sso' | 'legacy'
 
-/** A backend to sign in to, as the user reads it. */
+/** A backend to which the user can sign in. */
 export type LoginEndpointDescription = Readonly<{
   id: string
   name: string
@@ -33,7 +39,7 @@ export type LoginEndpointSwitch = Readonly<
   { success: true } | { success: false; error: 'already_logged_in' | 'unknown_endpoint' }
 >
 
-/** One step of a sign-in: a message key, or `LOGIN_SUCCESS`. */
+/** A step of a sign-in. `key` is a message key, or `LOGIN_SUCCESS`. */
 export type LoginStatusEvent = Readonly<{
   key: string
   params?: Readonly<Record<string, string>>
@@ -46,7 +52,7 @@ export type LogoutReason = 'user_initiated' | 'session_invalid'
 
 export type MembershipTier = 'Plus' | 'Pro' | 'Team' | 'Enterprise'
 
-/** Features that the backend switches on for each user. Off until it has said so. */
+/** Features that the backend switches on for each user. Each is off until the backend has answered. */
 export type FeatureGate =
   | 'isDogfood'
   | 'referralEnabled'
@@ -66,13 +72,13 @@ export type UserCenterInfo = Pick<PublicSession, 'email' | 'userName' | 'dorovId
     /** The user's own plan comes before that of the organisation. Empty for a free user. */
     membershipTiers: readonly MembershipTier[]
     isPaidMember: boolean
-    /** Seconds since the epoch; only for a paid plan of the user's own. */
+    /** Seconds since the epoch. Only for a paid plan of the user's own. */
     subscriptionEndTime?: number
   }>
 
-/** What the user can spend, in whole credits. */
+/** The user's credits, in whole numbers. */
 export type CreditSummary = Readonly<{
-  /** "shared_pool" draws on what the whole organisation has; with "unavailable" there is nothing to spend. */
+  /** With "shared_pool" the whole organisation's credits are used. With "unavailable" there are none. */
   displayState: 'amount' | 'shared_pool' | 'unavailable'
   displayAmount: number
   accountCreditBalance: number

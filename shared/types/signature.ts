@@ -5,11 +5,11 @@ export type Signature = Readonly<{
   name: string
   /** HTML. */
   content: string
-  /** For every mailbox that has no default of its own. */
+  /** Whether it is used for every account without a default of its own. */
   isDefault: boolean
-  /** The provider from which it was imported. */
+  /** The provider from which the signature was imported. */
   source: SignatureSource | null
-  /** Addresses of the mailboxes that it is meant for; empty means all. */
+  /** Addresses of the accounts for which it is meant. Empty means all. */
   appliedAccounts: readonly string[]
   isDefaultFor: readonly string[]
   createdAt: string
@@ -19,7 +19,10 @@ export type Signature = Readonly<{
 export type SignaturesPayload = Readonly<{
   signatures: readonly Signature[]
   defaultSignatureId: string | null
-  /** By address: a signature's id, or "none" for no signature at all. Without an entry the user's default holds. */
+  /**
+   * Maps addresses to a signature's id, or to "none" for no signature. Without an entry the user's default
+   * counts.
+   */
   defaultSignaturePerAccount: Readonly<Record<string, string>>
 }>
 
@@ -30,10 +33,10 @@ export type SignaturePatch = Partial<
   Pick<Signature, 'name' | 'content' | 'isDefault' | 'isDefaultFor' | 'appliedAccounts'>
 >
 
-/** By address: a signature's id, "none" for no signature, or null to follow the user's default again. */
+/** Maps addresses to a signature's id, to "none" for no signature, or to null for the user's default. */
 export type SignatureAccountDefaults = Readonly<Record<string, string | null>>
 
-/** A signature as Gmail or Outlook keeps it. */
+/** A signature as Gmail or Outlook stores it. */
 export type ProviderSignature = Readonly<{ name: string; content: string; email: string; isPrimary: boolean }>
 
 export type ProviderSignatures = Readonly<{ signatures: readonly ProviderSignature[]; count: number }>

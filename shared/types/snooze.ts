@@ -1,4 +1,4 @@
-// Conversations that the user has put off until later. Times are ISO text in UTC.
+// Conversations that the user has snoozed. Times are ISO text in UTC.
 
 import type { EmailRow } from './email.ts'
 import type { ThreadMetadataById } from './mail-lists.ts'
@@ -9,15 +9,15 @@ export type SnoozeTarget = SnoozeAccount & Readonly<{ threadId: string }>
 
 export type UnsnoozeRequest = SnoozeTarget &
   Readonly<{
-    /** The snooze was a mistake: what lay in the archive stays there. */
+    /** Set when the snooze was a mistake: mail that was in the archive stays there. */
     isUndo?: boolean
   }>
 
-/** What the server says of one conversation. Null where it says nothing. */
+/** The server's times for one conversation. Null where it sends none. */
 export type SnoozeTimes = Readonly<{
   threadId: string
   snoozedUntil: string | null
-  /** Tells one snooze of a conversation from the next. */
+  /** Distinguishes one snooze of a conversation from the next. */
   snoozedAt: string | null
   resurfacedAt: string | null
   version: number | null
@@ -30,12 +30,12 @@ export type SnoozedQuery = SnoozeAccount &
   Readonly<{
     cursor?: string
     limit?: number
-    /** After a change of the user's: an earlier answer would lack it. */
+    /** Set after a change by the user, which an earlier answer would lack. */
     force?: boolean
   }>
 
 export type SnoozedPage = Readonly<{
-  /** Whose records these are. */
+  /** The account to which the records belong, with `accountEmail`. */
   platform: string
   accountEmail: string
   records: readonly SnoozeRecord[]
@@ -43,7 +43,7 @@ export type SnoozedPage = Readonly<{
 }>
 
 export type SnoozedEmails = Readonly<{
-  /** The newest cached message of each conversation, without its body, in the order of their return. */
+  /** The newest cached message of each conversation, without its body, in the order in which they return. */
   emails: readonly EmailRow[]
   snoozedUntilByThread: Readonly<Record<string, string>>
   /** Also counts conversations of which nothing is cached. */
@@ -55,14 +55,14 @@ export type SnoozedEmails = Readonly<{
 export type ResurfacedThread = Readonly<{
   threadId: string
   snoozedUntil: string | null
-  /** The same as `snoozedUntil` when new mail has woken it early. */
+  /** Equal to `snoozedUntil` when new mail has woken the conversation early. */
   resurfacedAt: string | null
-  /** The user has opened it since. */
+  /** Whether the user has opened the conversation since. */
   acknowledged: boolean
 }>
 
 export type SnoozeAcknowledgement = Readonly<{
   serverAcknowledged: boolean
-  /** "ahead": this device had not heard of the return yet. */
+  /** "ahead" when this device had not heard of the return yet. */
   localMark: 'none' | 'ordinary' | 'ahead'
 }>

@@ -1,4 +1,4 @@
-/** How far an update of the application has come. */
+/** Progress of an update of the application. */
 export type UpdateStatus = Readonly<{
   checking: boolean
   available: boolean
@@ -9,12 +9,12 @@ export type UpdateStatus = Readonly<{
   downloaded: boolean
   installing: boolean
   error?: string
-  /** The system asks an administrator before it installs. */
+  /** Whether the system asks for an administrator before it installs. */
   authRequired: boolean
-  /** The user has refused that for the version on offer. */
+  /** Whether the user has refused that for the offered version. */
   authDeclined: boolean
-  /** This update cannot be put in place of the old version: the user installs it by hand. */
+  /** Whether the update cannot replace the old version, so that the user has to install it by hand. */
   reinstallRequired: boolean
-  /** The application runs from a place where nothing can be replaced. */
+  /** Whether the application runs from a place where nothing can be replaced. */
   readOnlyVolume: boolean
 }>

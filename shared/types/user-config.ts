@@ -20,12 +20,12 @@ export type WindowBounds = Readonly<{
   maximized?: boolean
 }>
 
-/** One combination, a sequence of them, or null for a command that has been unbound. */
+/** One key combination, a sequence of them, or null for a command without a key. */
 export type KeybindingOverride = string | readonly string[] | null
 
 export type OpenWithApp = Readonly<{ path: string; name: string }>
 
-/** Every preference of an installation. Records are values: a change makes a new one. */
+/** Every preference of an installation. The record is never modified: a change makes a new one. */
 export type UserConfig = Readonly<Record<SwitchName, boolean>> &
   Readonly<{
     version: number
@@ -43,11 +43,11 @@ export type UserConfig = Readonly<Record<SwitchName, boolean>> &
     aiWriteAgenticEnabled: boolean
     undoSendDelaySeconds: UndoSendDelaySeconds
     mailNotificationMode: MailNotificationMode
-    /** Milliseconds since the epoch; 0 for never. */
+    /** Epoch milliseconds; 0 for never. */
     moveToApplicationsPromptedAt: number
     moveToApplicationsNeverAsk: boolean
     hasNewMail: boolean
-    /** Account id, then scope, to folder ids. */
+    /** Maps account ids and then scopes to folder ids. */
     sidebarFolderOrder: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>
     calendarSidebarOrder: Readonly<Record<string, readonly string[]>>
     calendarGuestPermissionDefaults: GuestPermissionDefaultsMap
@@ -56,16 +56,16 @@ export type UserConfig = Readonly<Record<SwitchName, boolean>> &
     lastAppActiveReportedAt: string | null
     dogfoodPrefs: DogfoodPrefs
     updateChannel: 'beta' | null
-    /** User id, then account id. */
+    /** Keyed by user id, then account id. */
     mailboxHintLedger: Readonly<Record<string, Readonly<Record<string, MailboxHintEntry>>>>
-    /** User id, then provider profile. */
+    /** Keyed by user id, then provider profile. */
     imapAwarenessLedger: Readonly<Record<string, Readonly<Record<string, ImapAwarenessEntry>>>>
     loginEntrySelectByEnv: Readonly<Record<string, boolean>>
     loginEndpoint: string | null
     lastMailboxRemovedInAppUserIds: readonly string[]
-    /** By user id, as the server last sent them. */
+    /** Keyed by user id. The settings as the server last sent them. */
     notificationSettingsByUser: Readonly<Record<string, WireRecord>>
   }>
 
-/** What a writer learns when the disk has answered. */
+/** Whether the preferences were written to the disk. */
 export type ConfigWriteOutcome = Readonly<{ ok: true } | { ok: false; errorClass: string }>

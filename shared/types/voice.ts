@@ -1,7 +1,7 @@
-/** What the dictation service asks to be done with the text that is being dictated to. */
+/** What the dictation service asks the client to do with the text field. */
 export type VoiceAction =
   | Readonly<{ type: 'insert'; value: string }>
-  /** Of a kind that this version does not know. `raw` is the server's own record. */
+  /** An action that this version does not know. `raw` is the server's own record. */
   | Readonly<{ type: 'unknown'; raw: Readonly<Record<string, unknown>> }>
 
 export type VoiceMessage =
@@ -13,5 +13,5 @@ export type VoiceMessage =
   | Readonly<{ type: 'computer'; actions: readonly VoiceAction[] }>
   | Readonly<{ type: 'error'; message: string }>
 
-/** Every window hears of every dictation. `sessionId` is the one that the window has made up. */
+/** Sent to every window, for every dictation. `sessionId` is the id that a window has made up for it. */
 export type VoiceEvent = VoiceMessage & Readonly<{ sessionId: string }>

@@ -1,12 +1,12 @@
-// What a window is told to show when it opens.
+// What a window shows when it opens.
 
 export type AttachmentPreviewInit = Readonly<{
-  /** Whose message holds the attachments; in the composer, the sending account. */
+  /** Account of the message with the attachments. In the composer, the sending account. */
   accountId: string
-  /** The server's id of the message; may be empty for one that is still being written. */
+  /** The server's id of the message. Can be empty for one that is still being written. */
   messageId: string
   attachments: readonly PreviewedAttachment[]
-  /** The one that shows first. */
+  /** The attachment that shows first. */
   initialIndex: number
 }>
 
@@ -14,11 +14,11 @@ export type PreviewedAttachment = Readonly<{
   id: string
   filename: string
   mimeType: string
-  /** In bytes; 0 when unknown. */
+  /** Size in bytes; 0 when unknown. */
   size: number
-  /** The stored copy to read in place of the provider's attachment. */
+  /** Address of a stored copy, to read instead of the provider's attachment. */
   storageUrl?: string | null
-  /** The message that this entry belongs to, when it is another one. */
+  /** The message to which this attachment belongs, when it is another one. */
   messageId?: string | null
 }>
 
@@ -30,7 +30,7 @@ export type EmailDetailInit = Readonly<{
   folderId: string | null
 }>
 
-/** Where a request to open a message in a window of its own may come from. */
+/** The ways in which the user can open a message in a window of its own. */
 export const EMAIL_DETAIL_WINDOW_OPEN_SOURCES = [
   'dblclick',
   'context_menu',
@@ -44,29 +44,32 @@ export type OpenEmailRequest = Readonly<{
   accountId?: string
   folderId?: string
   folderIds?: readonly string[]
-  /** The list keeps its search term. */
+  /** Whether the list keeps its search term. */
   keepListSearch?: boolean
 }>
 
-/** How a message begins. Subject and body are plain text. */
+/** The start of a new message. Subject and body are plain text. */
 export type MailtoFill = Readonly<{
-  /** Further recipients: bare addresses. */
+  /** Further recipients, as bare addresses. */
   alsoTo?: readonly string[] | undefined
   cc?: readonly string[] | undefined
   subject?: string | undefined
   body?: string | undefined
-  /** The mailbox that it leaves from, where that need not be the open one. */
+  /** The sending account, when it need not be the open one. */
   accountId?: string | undefined
 }>
 
-/** What a window that shows one message asks of the main window: to write, or to show the message in a folder. */
+/**
+ * A request of a window that shows one message to the main window: to write, or to show the message in a
+ * folder.
+ */
 export type ComposeRequest =
   | Readonly<{
       kind: 'replyToEmail'
       mode: 'reply' | 'replyAll' | 'forward'
       emailId: string
       accountId: string
-      /** A message of a group mailbox is found only there. */
+      /** Folder of the message. One of a group mailbox is found only there. */
       folderId?: string
     }>
   | (Readonly<{ kind: 'composeTo'; address: string }> & MailtoFill)
@@ -76,7 +79,7 @@ export type ComposeRequest =
 export type InboxAction =
   | Readonly<{ kind: 'openSettings' }>
   | Readonly<{ kind: 'openBookingSettings'; tab?: 'cohost'; eventTypeId?: string }>
-  /** Both may be empty. */
+  /** Asks the user to sign in to an account again. Both fields can be empty. */
   | Readonly<{ kind: 'reconnectAccount'; email: string; platform: string }>
   | Readonly<{
       kind: 'openCalendarEvent'

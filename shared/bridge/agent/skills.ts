@@ -16,7 +16,7 @@ type Skill = Readonly<{ slug: string }>
 export const skillOperations = {
   homeSkills: operation<[], readonly NativeAgentSkill[]>(),
   homeLibrarySkills: operation<[], readonly NativeAgentSkill[]>(),
-  /** Empty when it cannot be read. */
+  /** Empty when the skill cannot be read. */
   homeSkillBody: operation<[skill: Skill & Readonly<{ ownerDorovId?: string | null }>], string>(),
   skillEdit: operation<[edit: SkillEdit], true>(),
   skillSetAutoExecute: operation<[change: Skill & Readonly<{ autoExecute: boolean }>], true>(),
@@ -24,9 +24,9 @@ export const skillOperations = {
   skillDeleteSchedule: operation<[skill: Skill], true>(),
   skillResumeSchedule: operation<[skill: Skill], SkillSchedule | null>(),
   skillDelete: operation<[skill: Skill], true>(),
-  /** Null: the server has not installed it at once. */
+  /** Null when the server does not install the skill at once. */
   skillUpload: operation<[file: Readonly<{ fileName: string; content: string }>], NativeAgentSkill | null>(),
-  /** From the files that the agent has delivered. */
+  /** Installs a skill from the files that the agent has delivered. */
   skillInstallFromProject: operation<
     [bundle: Readonly<{ projectId: string; path: string }>],
     SkillInstallResult
@@ -35,11 +35,11 @@ export const skillOperations = {
 
 export const homeSettingOperations = {
   homeSortSettingsGet: operation<[], SortSettings>(),
-  /** What is left out stays as it is. */
+  /** Settings that are left out stay as they are. */
   homeSortSettingsUpdate: operation<[change: Partial<SortSettings>], SortSettings>(),
   homeCreditState: operation<[], HomeCreditState>(),
   homeSubgroupDigest: operation<[subgroup: TodoSubgroup], Readonly<{ digest: string }>>(),
-  /** Only "archive" is served. What fails comes back with its reason. */
+  /** Supports only the action "archive". Items that fail come back with a reason. */
   homeCleanupBatch: operation<
     [batch: Readonly<{ action: string; items: readonly CleanupItem[] }>],
     Readonly<{ failed: readonly (CleanupItem & Readonly<{ reason: string }>)[] }>

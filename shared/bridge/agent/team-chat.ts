@@ -2,29 +2,29 @@ import type { DezarudDirectorySnapshot, DezarudMember, DezarudSelection } from '
 import type { GroupInviteOutcome, GroupMeeting, MeetingGroup } from '#shared/types/meeting-group.ts'
 import { operation } from '../table.ts'
 
-/** Whom the user can write to in the team chat. */
+/** People and agents to whom the user can write in the team chat. */
 export const teamDirectoryOperations = {
-  /** From the device, without a request. */
+  /** Reads from the device, without a request. */
   dezarudAgentsCached: operation<[], DezarudDirectorySnapshot>(),
-  /** Takes seconds. */
+  /** Asks the server, which takes seconds. */
   dezarudAgents: operation<[], DezarudDirectorySnapshot>(),
-  /** At most 25. */
+  /** Returns at most 25 people. */
   dezarudMemberSearch: operation<
     [search: Readonly<{ serverId: string; query: string; limit?: number }>],
     readonly DezarudMember[]
   >(),
-  /** Adds the id of the channel to post to, which is made if need be. */
+  /** Adds the id of the channel to post to, and creates the channel if need be. */
   dezarudResolve: operation<[selection: DezarudSelection], DezarudSelection>(),
 } as const
 
-/** The group chat of a meeting. For internal users. */
+/** The group chat of a meeting, for internal users. */
 export const meetingGroupOperations = {
   dezarudCalendarGroup: operation<[icalUid: string], MeetingGroup>(),
   dezarudCalendarGroupCreate: operation<
     [request: Readonly<{ serverId: string; event: GroupMeeting }>],
     MeetingGroup
   >(),
-  /** In the system's browser. */
+  /** Opens the chat in the system's browser. */
   dezarudCalendarGroupOpen: operation<[request: Readonly<{ serverId: string; icalUid: string }>], true>(),
   dezarudCalendarGroupInvite: operation<
     [request: Readonly<{ serverId: string; channelId: string; emails: readonly string[] }>],

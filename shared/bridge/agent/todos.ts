@@ -7,23 +7,23 @@ import type {
 } from '#shared/types/agent-todo.ts'
 import { operation } from '../table.ts'
 
-/** What the assistant suggests to do. */
+/** To-dos that the assistant suggests. */
 export const todoOperations = {
-  /** From the device, without a request. */
+  /** Reads from the device, without a request. */
   homeTodosCached: operation<[], TodoFeedSnapshot>(),
-  /** Keeps them up to date until the home is closed. */
+  /** Keeps the to-dos up to date until `homeTodosClose`. */
   homeTodosOpen: operation<[opening: Readonly<{ openGeneration: number }>], true>(),
   homeTodosClose: operation<[], true>(),
   homeRefreshTodos: operation<[], true>(),
-  /** The user has changed their categories. */
+  /** Reads the to-dos again after the user has changed their categories. */
   homeRefreshTaxonomy: operation<[], true>(),
   homeIdentity: operation<[], AgentHomeIdentity>(),
-  /** The event that an invitation by mail is about. */
+  /** Finds the event that an invitation mail is about. */
   homeResolveCalendarEvent: operation<
     [invitation: Readonly<{ accountEmail: string; messageId: string; threadId?: string }>],
     CalendarEventResolution
   >(),
-  /** How far the first to-dos of a new user are. */
+  /** Tells how far a new user's first to-dos are. */
   homeColdStart: operation<[], ColdStartSnapshot>(),
   homeColdStartRetry: operation<[], ColdStartSnapshot>(),
 } as const

@@ -35,7 +35,7 @@ export const bookingOperations = {
     SchedulingEventType
   >(),
   deleteSchedulingEventType: operation<[id: string], true>(),
-  /** Empty when the server cannot tell: then every provider can be chosen. */
+  /** Empty when the server cannot tell. Every provider can then be chosen. */
   listSchedulingVideoProviders: operation<[calendarId?: string], readonly SchedulingVideoProviderOption[]>(),
 
   listSchedulingSchedules: operation<[], readonly SchedulingSchedule[]>(),
@@ -66,7 +66,7 @@ export const bookingOperations = {
     SchedulingHost
   >(),
   resendSchedulingCohostInvite: operation<[eventTypeId: string, hostKey: string], SchedulingHost>(),
-  /** To hand over by hand: the server sends nothing. */
+  /** Returns a link that the user passes on: the server sends nothing. */
   getSchedulingCohostInviteLink: operation<
     [eventTypeId: string, hostKey: string],
     Readonly<{ url: string }>

@@ -8,9 +8,9 @@ import type {
 } from '#shared/types/calendar-accounts.ts'
 import { operation, readyValue } from '../table.ts'
 
-/** What public services know: holidays, places and maps. */
+/** Data of public services: holidays, places and maps. */
 export const placeOperations = {
-  /** A year that could not be read is left out. */
+  /** Leaves out years that could not be read. */
   publicHolidays: operation<[request: PublicHolidaysParams], PublicHolidays>(),
   /** Empty when the service does not answer. */
   holidayCountries: operation<[], readonly HolidayCountry[]>(),

@@ -12,7 +12,10 @@ import { operation } from '../table.ts'
 export const sourceOperations = {
   listSources: operation<[], readonly CalendarSubscription[]>(),
   listSourceProviders: operation<[], readonly CalendarSourceProvider[]>(),
-  /** What lies behind an address. A password is asked for only after the user has seen the host that was found. */
+  /**
+   * Finds out what lies behind an address. The user is asked for a password only after seeing the host that
+   * was found.
+   */
   discoverSource: operation<[address: string], CalendarSourceDiscovery>(),
   connectSource: operation<[source: SourceConnectParams], CalendarSubscription>(),
   updateSource: operation<[sourceId: string, changes: SourceChanges], CalendarSubscription>(),
@@ -20,7 +23,7 @@ export const sourceOperations = {
     [sourceId: string, credentials: SourceCredentials],
     CalendarSubscription
   >(),
-  /** The server reads the source now, not when it is due. */
+  /** Makes the server read the source now, before it is due. */
   refreshSource: operation<[sourceId: string], true>(),
   deleteSource: operation<[sourceId: string], true>(),
 } as const

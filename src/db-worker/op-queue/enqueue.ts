@@ -7,7 +7,7 @@ import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/acco
 import {
   GMAIL_SYNTHETIC_ARCHIVE_ID,
   isGmailUserLabel,
-  staysOnMovedGmailMail,
+  keepsGmailLabelOnMove,
 } from '#shared/mail/folder-ids.ts'
 import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
 import { filledText } from '#shared/read-fields.ts'
@@ -184,7 +184,7 @@ const folderLeftBy = (input: EnqueueInput): string | null => {
   if (providerKindFromAccountId(accountId) !== 'gmail')
     return (target || input.impliedTarget) === sourceFolder ? '' : sourceFolder
   const isArchive = OP_KINDS[opType].target === 'archive'
-  const staysListed = target === sourceFolder || staysOnMovedGmailMail(sourceFolder)
+  const staysListed = target === sourceFolder || keepsGmailLabelOnMove(sourceFolder)
   const keepsPlace = staysListed || sourceFolder === GMAIL_SYNTHETIC_ARCHIVE_ID
   const keepsLabel = staysListed || (opType === 'thread-move' && isGmailUserLabel(sourceFolder))
   if (target === 'INBOX' && keepsLabel) return GMAIL_SYNTHETIC_ARCHIVE_ID

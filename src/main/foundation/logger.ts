@@ -6,7 +6,7 @@ import { format } from 'node:util'
 import { appFacts } from '#platform/process/app-facts.ts'
 import { type LogEntry, type LogFile, type LogLevel, openLogFile } from '#platform/process/log-files.ts'
 import { describeError, toLogLine } from '#shared/log-line.ts'
-import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
+import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 import type { Log, LogWriter } from '#shared/types/log.ts'
 
 export type LogChannel = 'main' | 'renderer' | 'console'
@@ -63,7 +63,7 @@ export const isLogged = (level: LogLevel): boolean =>
 const record = ({ text: given, ...source }: Entry): void => {
   const { level, channel } = source
   if (!isLogged(level)) return
-  const text = withoutPrivateWords(given)
+  const text = maskPrivateWords(given)
   const entry = { ...source, text }
   if (configuration) fileOf(channel, configuration.files).write(entry)
   else if (earlyEntries.length < MAXIMUM_EARLY_ENTRIES) earlyEntries.push({ ...entry, at: new Date() })

@@ -1,6 +1,6 @@
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { textOf } from '#shared/outside-values.ts'
 import type { MailboxNotifications } from '#shared/types/notifications.ts'
 import type { CoalescedNoticePayload, NewMailPayload } from './notification-service.ts'
@@ -42,6 +42,6 @@ export const announceMail = (
 
 /** What a notice calls the sender of a message. */
 export const nameSender = (from: string | null | undefined): string =>
-  withoutTurningMarks(displayNameOf(from) || textOf(from))
+  stripDirectionMarks(displayNameOf(from) || textOf(from))
 
 export const readDateMs = (date: string): number => Date.parse(date) || 0

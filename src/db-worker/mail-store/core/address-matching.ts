@@ -1,7 +1,7 @@
 // Finds an address in stored headers, which hold it bare or behind a name.
 
 import type { DatabaseSync } from 'node:sqlite'
-import { plainLetters } from '#shared/text/plain-letters.ts'
+import { stripAccents } from '#shared/text/plain-letters.ts'
 
 /** SQLite folds only A to Z, by itself and in LIKE. Contacts have names in every script. */
 export const registerLetterFunctions = (connection: DatabaseSync): void => {
@@ -9,7 +9,7 @@ export const registerLetterFunctions = (connection: DatabaseSync): void => {
     typeof text === 'string' ? text.toLowerCase() : text,
   )
   connection.function('plain_letters', { deterministic: true }, text =>
-    typeof text === 'string' ? plainLetters(text) : text,
+    typeof text === 'string' ? stripAccents(text) : text,
   )
 }
 

@@ -1,6 +1,6 @@
 // Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
 
-import { withGmailStar } from '#shared/mail/folder-ids.ts'
+import { updateGmailStarLabel } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { _liesOutsideBins } from '../core/folder-kinds.ts'
 import { lastFolderLeft, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
@@ -111,7 +111,7 @@ export const replaceEmailFolders = (
     emailId,
   )
   const listedIn =
-    row?.platform?.toLowerCase() === 'gmail' ? withGmailStar(folders, row.is_starred === 1) : folders
+    row?.platform?.toLowerCase() === 'gmail' ? updateGmailStarLabel(folders, row.is_starred === 1) : folders
   const places = _withRestorePins(store, emailId, accountId, listedIn)
   const dateIso = row?.date ?? new Date(store.now()).toISOString()
   countedWrite(store, [emailId], () => _writeFolderMembership(store, emailId, accountId, places, dateIso))

@@ -5,7 +5,7 @@ import {
   GMAIL_SYNTHETIC_ARCHIVE_ID,
   isGmailArchivedFolderSet,
   isGmailStateLabel,
-  withGmailStar,
+  updateGmailStarLabel,
 } from '#shared/mail/folder-ids.ts'
 import { type EmailTableRow, type IncomingEmail, toIsoDate } from '../core/email-record.ts'
 import {
@@ -204,5 +204,5 @@ const foldersAfter = (
   const isArchived = isGmailArchivedFolderSet(folders) && !isHidden
   const listedIn = isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
   // The star stays on what is thrown away. The patch may take it off without naming the flag.
-  return withGmailStar(listedIn, is_starred === 1 && !removed.includes('STARRED'))
+  return updateGmailStarLabel(listedIn, is_starred === 1 && !removed.includes('STARRED'))
 }

@@ -2,7 +2,7 @@
 
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
 
@@ -50,7 +50,7 @@ export const addContactsFromEmail = (
 export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: number, mask: number): void => {
   const named = new Set<string>()
   for (const header of listOf(raw as readonly unknown[])) {
-    const person = typeof header === 'string' ? parseHeaderAddress(withoutTurningMarks(header)) : null
+    const person = typeof header === 'string' ? parseHeaderAddress(stripDirectionMarks(header)) : null
     const address = person?.email.toLowerCase() ?? ''
     if (!person || named.has(address)) continue
     named.add(address)

@@ -2,7 +2,7 @@
 
 import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { cutText } from '#shared/text/cut.ts'
-import { plainLetters, spellPlainly } from '#shared/text/plain-letters.ts'
+import { simplifyLetters, stripAccents } from '#shared/text/plain-letters.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
 import { LIES_OUTSIDE_BINS } from '../core/folder-kinds.ts'
@@ -82,7 +82,7 @@ export const contacts = (store: StoreContext) => ({
 const findContaining = (store: StoreContext, typed: string, limit: number): readonly ContactRow[] =>
   store.all<ContactRow>(SEARCH_CONTACTS_SQL, {
     pattern: `%${escapeLikePattern(typed)}%`,
-    plain: `%${escapeLikePattern(spellPlainly(typed))}%`,
+    plain: `%${escapeLikePattern(simplifyLetters(typed))}%`,
     limit,
   })
 
@@ -96,12 +96,12 @@ const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] 
   // Only the last word may still grow: "ann lee" is not Annabel Leeds, to whom the assistant would address the mail.
   const patterns = words.map((word, index) => {
     const end = index < others.length ? `(?!${LETTER})` : ''
-    const spellings = `(?:${RegExp.escape(word)}|${RegExp.escape(spellPlainly(word))})`
+    const spellings = `(?:${RegExp.escape(word)}|${RegExp.escape(simplifyLetters(word))})`
     return new RegExp(`(?<!${LETTER})${spellings}${end}`, 'u')
   })
   return findContaining(store, first, CONTACTS_EVICT_HIGH).filter(({ display_name, email_lower }) => {
     const name = display_name ?? ''
-    const names = `${name.toLowerCase()} ${plainLetters(name)} ${email_lower}`.replace(/@\S*/g, '')
+    const names = `${name.toLowerCase()} ${stripAccents(name)} ${email_lower}`.replace(/@\S*/g, '')
     return patterns.every(pattern => pattern.test(names))
   })
 }

@@ -1,7 +1,7 @@
 // What goes into the text index, and the match expression for what the user types.
 
 import { isGrowingPiece, segmentFtsText, splitQuery } from '#shared/mail/index-words.ts'
-import { textBehindNote } from '#shared/mail/plain-note.ts'
+import { readTextBehindNote } from '#shared/mail/plain-note.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { cutText } from '#shared/text/cut.ts'
 import { storedRecord } from '../core/stored-json.ts'
@@ -47,7 +47,7 @@ const textOfHtml = (html: string): string => {
 /** The part of a body that can be searched. */
 export const extractFtsBody = (html: string | null | undefined, text: string | null | undefined): string => {
   const plain = text && /\S/.test(text) ? cutText(text, MAXIMUM_BODY_LENGTH) : ''
-  const parts = [plain, textBehindNote(plain, () => textOfHtml(html ?? ''))]
+  const parts = [plain, readTextBehindNote(plain, () => textOfHtml(html ?? ''))]
   return cutText(parts.filter(Boolean).join(' '), MAXIMUM_BODY_LENGTH)
 }
 

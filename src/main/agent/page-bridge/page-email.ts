@@ -2,7 +2,7 @@
 
 import { htmlToText } from '#main/mail-api/direct/mime/decode-message.ts'
 import { isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
-import { canBeNote, textBehindNote } from '#shared/mail/plain-note.ts'
+import { canBeNote, readTextBehindNote } from '#shared/mail/plain-note.ts'
 import { displayNameOf, parseContact, splitAddressList } from '#shared/mail/recipients.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -69,7 +69,7 @@ const readText = async ({ htmlBody, textBody }: EmailRow): Promise<string> => {
   const plain = textBody ?? ''
   if (!htmlBody || !canBeNote(plain)) return plain
   const shown = await htmlToText(htmlBody)
-  return textBehindNote(plain, () => shown) || plain
+  return readTextBehindNote(plain, () => shown) || plain
 }
 
 const writeContent = async (

@@ -1,7 +1,7 @@
 // What a log line, an error message or a usage event may tell of an address or of an answer. Any query value can be
 // a code, a signature, an address or a search text, so none is kept.
 
-import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
+import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 
 const LONGEST_PLAIN_SEGMENT = 12
 const KEPT_OF_AN_ID = 6
@@ -45,7 +45,7 @@ const SHORTEST_ID = 20
 
 /** The beginning of a text from outside, such as a failed answer, without anything that could be used or traced. */
 export const redactText = (text: string, maximumLength = 500): string =>
-  withoutPrivateWords(text.slice(0, READ_CHARACTERS))
+  maskPrivateWords(text.slice(0, READ_CHARACTERS))
     .replace(ADDRESS, address => redactUrlForLog(address.replaceAll('\\', '')))
     .replace(MAIL_ADDRESS, MARK)
     .replace(NAMED_VALUE, (whole: string, name: string, separator: string, value: string) =>

@@ -1,4 +1,4 @@
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { filledText, firstOf, recordOf, textOrNull, wireList, wireText } from '#shared/read-fields.ts'
 import type { ContactSuggestion } from '#shared/types/email.ts'
 
@@ -6,7 +6,7 @@ import type { ContactSuggestion } from '#shared/types/email.ts'
 export const parseContactSuggestions = (contacts: unknown): readonly ContactSuggestion[] => {
   const rows = new Map<string, ContactSuggestion>()
   for (const contact of wireList(contacts).map(recordOf)) {
-    const name = withoutTurningMarks(wireText(firstOf(contact, 'display_name', 'displayName')))
+    const name = stripDirectionMarks(wireText(firstOf(contact, 'display_name', 'displayName')))
     for (const email of addressesOf(contact.emails)) {
       if (rows.has(email.toLowerCase())) continue
       rows.set(email.toLowerCase(), {
@@ -26,4 +26,4 @@ const addressesOf = (entries: unknown): readonly string[] =>
     .map(recordOf)
     .sort((one, other) => Number(other.is_primary === true) - Number(one.is_primary === true))
     .flatMap(entry => filledText(entry.value) ?? filledText(entry.email) ?? [])
-    .map(withoutTurningMarks)
+    .map(stripDirectionMarks)

@@ -3,7 +3,7 @@
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import {
   filledText,
@@ -68,7 +68,7 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
   const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
   return {
     id: wireText(value.id),
-    filename: withoutTurningMarks(wireText(value.filename)),
+    filename: stripDirectionMarks(wireText(value.filename)),
     mimeType: filledText(read('mime_type', 'mimeType')) ?? 'application/octet-stream',
     size: wireNumber(value.size),
     contentId: textOrNull(read('content_id', 'contentId')),

@@ -1,7 +1,7 @@
 // Recipients come as texts, as records of a name and an address, or all together in one text or one typed list.
 
-import { formatRecipient, splitAddressList, withNameInFront } from '#shared/mail/recipients.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { formatRecipient, moveNameToFront, splitAddressList } from '#shared/mail/recipients.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { recordOf, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 
@@ -12,7 +12,7 @@ const RECIPIENT_FIELDS = ['to', 'cc', 'bcc'] as const
 
 /** Empty when there is no recipient. */
 export const contactToString = (value: unknown): string => {
-  if (typeof value === 'string') return withNameInFront(withoutTurningMarks(value))
+  if (typeof value === 'string') return moveNameToFront(stripDirectionMarks(value))
   if (typeof value === 'number' || typeof value === 'boolean') return String(value)
   if (!isRecord(value)) return ''
   // As Outlook itself writes a contact.

@@ -1,7 +1,7 @@
 // Puts the queue in order at the start and after a crash of the database thread. Workers pick only rows that are
 // "queued", so what a dead process or thread has left "running" is settled here.
 
-import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import { parseRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import { ACCOUNT_DISCONNECTED, isMaybeApplied, NEVER_TRIED, type QueuedOp } from '#shared/types/op-queue.ts'
 import { rollBack } from './commit/side-effects.ts'
@@ -200,7 +200,7 @@ const reportEndedSend = async (
   if (await tryOrWarn(warn, () => cache.isSendConfirmed(emailId))) return
   // The answer to the last attempt may have come too late.
   const isOpen = isMaybeApplied(send) || lastError === ACCOUNT_DISCONNECTED
-  const refused = recipientsOfRefusal(lastError)
+  const refused = parseRecipientRefusal(lastError)
   const failure = describeSendFailure(send, {
     ...rejection(lastError ?? ''),
     code: lastErrorCode ?? (isOpen ? 'send_outcome_unknown' : undefined),

@@ -11,7 +11,7 @@ import { getDateTimeFormat, i18n, isRTL, uiLocale } from '#renderer/core/i18n/i1
 import { extractReferencedCids } from '#shared/mail/attachment-url.ts'
 import { escapeHtml, isPlainTextContent, plainBodyToHtml } from '#shared/mail/plain-html.ts'
 import { OWN_QUOTE_ID } from '#shared/mail/quote-markers.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { EMPTY_LINE } from './body/empty-lines.ts'
 import { findQuoteBoundary, isNestedInQuoteRoot, isQuotedNode } from './body/quote-boundary.ts'
@@ -116,7 +116,7 @@ const buildHeaderRows = (message: QuotedMessage): string => {
   const { t } = i18n.global
   const { from, date, to, cc, subject } = message
   return [
-    buildRow(t('mail.quote.from'), buildValue(withoutTurningMarks(from ?? '') || t('mail.quote.unknown'))),
+    buildRow(t('mail.quote.from'), buildValue(stripDirectionMarks(from ?? '') || t('mail.quote.unknown'))),
     buildRow(t('mail.quote.sent'), buildValue(formatQuoteDate(date) ?? t('mail.quote.unknownDate'))),
     buildRow(t('mail.quote.to'), buildValue(joinRecipients(to) || t('mail.quote.unknown'))),
     buildRow(t('mail.quote.cc'), buildValue(joinRecipients(cc))),
@@ -133,7 +133,7 @@ const buildRow = (label: string, valueHtml: string): string =>
 const buildValue = (text: string): string => text && `<span dir="auto">${escapeLine(text)}</span>`
 
 const joinRecipients = (entries: readonly string[] | null | undefined): string =>
-  withoutTurningMarks((entries ?? []).filter(Boolean).join('; '))
+  stripDirectionMarks((entries ?? []).filter(Boolean).join('; '))
 
 const formatQuoteDate = (iso: string | undefined): string | null => {
   const time = new Date(iso ?? '')

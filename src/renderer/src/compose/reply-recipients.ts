@@ -7,7 +7,7 @@ import {
   isCalendarAddress,
   isFromSelf,
 } from '#shared/mail/addresses.ts'
-import { piecesOf, splitAddressList, stripDisplayQuotes } from '#shared/mail/recipients.ts'
+import { splitAddressList, splitAtSeparators, stripDisplayQuotes } from '#shared/mail/recipients.ts'
 import { listOf, textOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
@@ -111,7 +111,7 @@ export const threadParticipants = (
 export const splitAddressMetadata = (
   text: string | null | undefined,
 ): Readonly<{ emails: readonly string[]; names: readonly string[] }> => {
-  const pieces = piecesOf(textOf(text))
+  const pieces = splitAtSeparators(textOf(text))
     .map(piece => angleAddressesIn(piece)[0]?.address ?? /<([^<>]*)>/.exec(piece)?.[1] ?? piece)
     .map(stripDisplayQuotes)
     .filter(Boolean)

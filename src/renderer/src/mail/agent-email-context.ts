@@ -4,7 +4,7 @@ import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailThreadContextEntry } from '#renderer/core/ports/agent-attach-port.ts'
 import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { textBehindNote } from '#shared/mail/plain-note.ts'
+import { readTextBehindNote } from '#shared/mail/plain-note.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
 type DescribedEmail = Pick<
@@ -50,7 +50,7 @@ const toEntry = (email: ReadableEmail): EmailThreadContextEntry => {
 
 const plainBody = ({ textBody, htmlBody }: ReadableEmail): string => {
   const text = textBody?.trim() ?? ''
-  return textBehindNote(text, () => htmlToPlain(htmlBody ?? '')) || text
+  return readTextBehindNote(text, () => htmlToPlain(htmlBody ?? '')) || text
 }
 
 const timeOf = ({ date }: ReadableEmail): number => Date.parse(date) || 0

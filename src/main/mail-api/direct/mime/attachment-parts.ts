@@ -2,7 +2,7 @@
 
 import type { MessageStructureObject } from 'imapflow'
 import { isPicture } from '#shared/mail/pictures.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import type { AttachmentDescriptor } from './decoded-email.ts'
 import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 
@@ -54,7 +54,7 @@ export const withDecodedSizes = (
       ...descriptor,
       // Files may have been left out.
       size: size || descriptor.size,
-      ...(isUnreadable && filename && { filename: withoutTurningMarks(filename) }),
+      ...(isUnreadable && filename && { filename: stripDirectionMarks(filename) }),
     }
   })
 }
@@ -106,7 +106,7 @@ const describeAttachment = (
   const isRelated = parentType === 'multipart/related' && Boolean(node.id)
   return {
     id,
-    filename: withoutTurningMarks(filenameOf(node) || `attachment-${id}${NAMELESS_ENDINGS[node.type] ?? ''}`),
+    filename: stripDirectionMarks(filenameOf(node) || `attachment-${id}${NAMELESS_ENDINGS[node.type] ?? ''}`),
     mimeType: node.type,
     size: decodedPartSize(node),
     isInlineFromApi: node.disposition === 'inline' || (isRelated && node.disposition !== 'attachment'),

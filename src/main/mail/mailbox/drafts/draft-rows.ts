@@ -1,7 +1,7 @@
 // The cached row of a draft that this device writes, ahead of its server.
 
 import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { withGmailStar } from '#shared/mail/folder-ids.ts'
+import { updateGmailStarLabel } from '#shared/mail/folder-ids.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import type { Folder } from '#shared/types/account.ts'
@@ -37,7 +37,7 @@ export const _writeLocalDraftRowToCache = async (
     const row = _buildLocalDraftRow(mailbox, data, { emailId, draftId }, cached)
     assertLease(lease)
     const isGmail = providerKindFromAccountId(accountId) === 'gmail'
-    const folders = isGmail ? withGmailStar([row.folderId], row.isStarred) : [row.folderId]
+    const folders = isGmail ? updateGmailStarLabel([row.folderId], row.isStarred) : [row.folderId]
     await cache.setEmail(row, { folders, bypassPendingGuard: true, extrasMode: 'overwrite' })
     assertLease(lease)
     await mailbox.storage?.coverDrafts(accountId, row.folderId)

@@ -1,7 +1,7 @@
 // Another device has sent, saved or discarded a draft whose last save here has failed for good. The words of that save are
 // nowhere else, so they become a draft of their own: at Outlook the Sent copy keeps the id of the former one.
 
-import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
+import { isStoredOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { PendingDraftPayload } from '#shared/types/compose.ts'
 import { listUnsavedDrafts } from '../accounts/unsent-texts.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
@@ -22,7 +22,7 @@ export const keepUnsavedText = async (
     const unsaved = await readUnsavedText(mailbox, emailId, accountId)
     if (!unsaved) return
     const { versions, originalMessageId, attachments, ...text } = unsaved
-    const files = attachments?.filter(file => !liesOnDraftOnly(file))
+    const files = attachments?.filter(file => !isStoredOnDraftOnly(file))
     const kept = await upsertDraft(mailbox, { ...text, accountId, attachments: files })
     await mailbox.storage?.clearPendingDraft(emailId)
     // A composer that went on with the other device's text would replace it with this one.

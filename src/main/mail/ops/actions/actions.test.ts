@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { IMAP_REMOVAL_UNDO_HOLD_MS } from '#shared/mail/limits.ts'
 import { GROUP_OP_UNSUPPORTED_CODE, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
 import { configureSnoozeGate } from '#shared/mail/snooze.ts'
-import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
+import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 import type { OpsReductionHint } from '#shared/types/op-queue.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openOpsMail } from '#tests/support/queue/open-ops-mail.ts'
@@ -268,7 +268,7 @@ test('mail that leaves a folder marked as read stays read, and a release takes o
   const mask = { watermarkDateTs: Date.parse(RECEIVED), clickedAt: 1 }
   for (const folderId of ['INBOX', 'Label_1', 'INBOX'])
     await ops.markFolderRead({ accountId, folderId, ...mask })
-  expect(withoutPrivateWords(logLines.join('\n'))).not.toContain('Label_1')
+  expect(maskPrivateWords(logLines.join('\n'))).not.toContain('Label_1')
   await ops.markRead({ accountId, emailId: 'marked unread', isRead: false })
   await ops.archive({ accountId, emailId: 'archived', sourceFolder: 'INBOX' })
   await ops.move({ accountId, emailId: 'moved', sourceFolder: 'INBOX', targetFolderId: 'Label_2' })

@@ -2,8 +2,8 @@
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
-import { piecesOf } from '#shared/mail/recipients.ts'
-import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import { splitAtSeparators } from '#shared/mail/recipients.ts'
+import { parseRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -26,7 +26,9 @@ export const maySentCopyReplaceDraft = ({ accountId, lastErrorCode }: QueuedOp):
  */
 export const draftOfSend = (op: QueuedOp): ComposeEmailData | null => {
   const data = composeDataOf(op)
-  const refused = piecesOf((mayHaveLeft(op) && recipientsOfRefusal(op.lastError)) || '').map(bareAddressOf)
+  const refused = splitAtSeparators((mayHaveLeft(op) && parseRecipientRefusal(op.lastError)) || '').map(
+    bareAddressOf,
+  )
   if (!data || refused.length === 0) return data
   const keepRefused = (people: readonly string[] = []) =>
     people.filter(person => refused.includes(bareAddressOf(person)))

@@ -2,7 +2,7 @@
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
-import { copyFromDraft, liesOnDraftOnly } from '#shared/mail/draft-files.ts'
+import { copyFromDraft, isStoredOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { SendAsRecoveryAction } from '#shared/types/op-queue.ts'
 import { _logEnqueueResult } from '../actions/action-log.ts'
@@ -63,7 +63,7 @@ const resendFromPrimary = async (
   data: ComposeEmailData,
 ): Promise<string> => {
   const { fromAddress, clientSendId, emailId, draftId, draftRevision, originalMessageId, ...message } = data
-  const replacedDraft = data.attachments?.some(liesOnDraftOnly) && emailId ? { emailId, draftId } : null
+  const replacedDraft = data.attachments?.some(isStoredOnDraftOnly) && emailId ? { emailId, draftId } : null
   const cleanupId = replacedDraft ? null : await queueDraftCleanup(context, run, data)
   const attachments = data.attachments?.map(file => copyFromDraft(file, emailId))
   try {

@@ -2,7 +2,7 @@
 // save that still names the old ones, so it is asked once how they are called.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
-import { liesOnDraftOnly } from '#shared/mail/draft-files.ts'
+import { isStoredOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { OpsRun } from '../ops-context.ts'
@@ -38,7 +38,7 @@ const readPresentFiles = async (
     !api ||
     !draftId ||
     providerKindFromAccountId(accountId) !== 'gmail' ||
-    !attachments?.some(liesOnDraftOnly)
+    !attachments?.some(isStoredOnDraftOnly)
   )
     return null
   const folderId = cache?.resolveWellKnownFolderId(accountId, 'drafts') ?? 'drafts'

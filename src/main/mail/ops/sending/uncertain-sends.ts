@@ -3,7 +3,7 @@
 
 import { ownMessageIdOf } from '#main/mail-api/sending/compose-body.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
-import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import { parseRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
 import { composeDataOf } from '../op-payload.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
@@ -33,7 +33,7 @@ const isUncertain = ({ opType, status, lastError, lastErrorCode }: QueuedOp): bo
   lastErrorCode === 'send_outcome_unknown' &&
   lastError !== NOT_IN_SENT &&
   // Some have it, and the draft is for the others.
-  !recipientsOfRefusal(lastError)
+  !parseRecipientRefusal(lastError)
 
 const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
   const { api, cache, opQueueStorage } = run

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
 import type { Fault } from '#local-backend/http/faults.ts'
 import { trackingService } from '#main/foundation/tracking/service.ts'
-import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import { parseRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import { Semaphore } from '#shared/semaphore.ts'
 import { sumOf } from '#shared/sum-of.ts'
 import { isMaybeApplied } from '#shared/types/op-queue.ts'
@@ -246,7 +246,7 @@ test('a failed send stays in the outbox, and tells what the user can do', async 
   ])
   const rows = await storage.listOutbox()
   expect(rows.map(({ status }) => status)).toEqual(Array(4).fill('dead'))
-  expect(recipientsOfRefusal(rows.at(-1)?.lastError ?? null)).toBe('al@post.example, bo@post.example')
+  expect(parseRecipientRefusal(rows.at(-1)?.lastError ?? null)).toBe('al@post.example, bo@post.example')
   const deaths = track.mock.calls.filter(([name]) => name === 'mail_send_dead')
   expect(deaths.map(([, event]) => event?.code)).toEqual([code, 'http_5xx', 'none', 'send_outcome_unknown'])
 })

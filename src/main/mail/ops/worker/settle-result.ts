@@ -3,7 +3,7 @@
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { LONGEST_ADVISED_WAIT_MS } from '#shared/mail/limits.ts'
-import { listRefusedRecipients, refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
+import { formatRecipientRefusal, listRefusedRecipients } from '#shared/mail/refused-recipients.ts'
 import { OP_KINDS } from '#shared/types/op-kinds.ts'
 import {
   ACCOUNT_DISCONNECTED,
@@ -170,7 +170,7 @@ const fail = async (worker: WorkerState, op: QueuedOp, result: RejectResult, dea
 /** The error that the row of a failed send keeps. */
 export const errorToKeep = (result: RejectResult): string => {
   const refused = listRefusedRecipients(result)
-  return refused.length > 0 ? refusalOfRecipients(refused) : result.message
+  return refused.length > 0 ? formatRecipientRefusal(refused) : result.message
 }
 
 const requeueOnLadder = async (worker: WorkerState, ladder: Ladder, rows: readonly Waiting[]) => {

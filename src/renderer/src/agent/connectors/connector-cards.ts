@@ -1,6 +1,6 @@
 // Builds the cards of the connectors panel from the server's answers and our own tables.
 
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type {
   ConnectorAllowlist,
   ConnectorCatalogEntry,
@@ -169,6 +169,7 @@ export const filterCards = (
 ): readonly ConnectorCard[] => {
   const wanted = search.trim()
   return cards.filter(
-    card => isInView(card, view) && holdsTyped(`${card.title} ${card.description ?? ''} ${card.key}`, wanted),
+    card =>
+      isInView(card, view) && containsTyped(`${card.title} ${card.description ?? ''} ${card.key}`, wanted),
   )
 }

@@ -1,6 +1,6 @@
 // Builds the rows of the destination picker, and the selection that each of them makes.
 
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type {
   DezarudAgent,
   DezarudChannel,
@@ -46,7 +46,7 @@ export const filterDezarudChannelRows = (
   const wanted = channelLabel(query)
   const byKey = new Map(channels.toReversed().map(row => [channelKey(row), row]))
   return channels.filter(
-    row => byKey.get(channelKey(row)) === row && holdsTyped(channelLabel(row.channel.name), wanted),
+    row => byKey.get(channelKey(row)) === row && containsTyped(channelLabel(row.channel.name), wanted),
   )
 }
 
@@ -80,7 +80,10 @@ const filterAgents = (
 ): readonly DezarudAgent[] => {
   const wanted = query.trim()
   return agents.filter(({ displayName, description, serverName }) =>
-    holdsTyped(mode === 'mention' ? displayName : [displayName, description, serverName].join(' '), wanted),
+    containsTyped(
+      mode === 'mention' ? displayName : [displayName, description, serverName].join(' '),
+      wanted,
+    ),
   )
 }
 

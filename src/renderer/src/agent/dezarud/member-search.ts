@@ -7,7 +7,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { isRecord, listOf, messageOf, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { DezarudMember } from '#shared/types/dezarud.ts'
 
 type People = readonly DezarudMember[]
@@ -47,7 +47,9 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
   }
 
   const findRecent = (serverIds: readonly string[], wanted: string): People =>
-    withoutRepeats(serverIds.flatMap(recentOf).filter(({ displayName }) => holdsTyped(displayName, wanted)))
+    withoutRepeats(
+      serverIds.flatMap(recentOf).filter(({ displayName }) => containsTyped(displayName, wanted)),
+    )
 
   const hydrate = async (): Promise<void> => {
     const isSameUser = user.fence()

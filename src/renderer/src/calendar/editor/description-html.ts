@@ -8,7 +8,7 @@ import {
   getInlineStyle,
   getLocalName,
 } from '#renderer/core/html/dom-access.ts'
-import { plainToHtml, withLineBreaks } from '#shared/mail/plain-html.ts'
+import { addLineBreaks, plainToHtml } from '#shared/mail/plain-html.ts'
 
 const toSet = (words: string): ReadonlySet<string> => new Set(words.split(/\s+/))
 
@@ -32,7 +32,7 @@ export const calendarDescriptionEditorHtml = (
   contentType?: string | null,
 ): string => {
   if (contentType === 'text' || !html?.trim()) return plainToHtml(description)
-  const parsed = new DOMParser().parseFromString(withLineBreaks(html), 'text/html')
+  const parsed = new DOMParser().parseFromString(addLineBreaks(html), 'text/html')
   const container = document.createElement('div')
   for (const node of getChildNodes(getDocumentPart(parsed, 'body'))) copySafeNode(node, container)
   return container.innerHTML

@@ -1,7 +1,7 @@
 // The rows of the time zone pickers.
 
 import { canonicalTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import {
   abbrFor,
   allZoneIds,
@@ -44,7 +44,7 @@ export const buildTimezonePickerRows = (
   const namesOffset = /[\d+-]/.test(wanted)
   const isWanted = (id: string): boolean =>
     [displayTimeZoneLabel(id, cityLabel, at), idHaystack(id), abbrFor(id)].some(text =>
-      holdsTyped(text, wanted),
+      containsTyped(text, wanted),
     ) ||
     (namesOffset && timeZoneOffsetLabel(id, at).toLowerCase().includes(wanted))
 

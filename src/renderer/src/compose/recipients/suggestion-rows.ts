@@ -4,7 +4,7 @@ import { addressDisplayName } from '#renderer/core/html/mentions.ts'
 import { accountDisplayEmail, isImapAccountId } from '#shared/mail/account-ids.ts'
 import { bareAddressOf, isNoReplyAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 import { textOf } from '#shared/outside-values.ts'
-import { holdsTyped, plainLetters } from '#shared/text/plain-letters.ts'
+import { containsTyped, stripAccents } from '#shared/text/plain-letters.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 
@@ -70,7 +70,7 @@ export const filterRows = (rows: Rows, query: string): Rows =>
   rows.filter(({ email, displayName }) => containsQuery([email, displayName], query))
 
 const containsQuery = (texts: readonly string[], query: string): boolean =>
-  texts.some(text => holdsTyped(textOf(text), query))
+  texts.some(text => containsTyped(textOf(text), query))
 
 /** A person comes before the services that write in their name, however often those do: Enter takes the first row. */
 export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContact[]): Rows => {
@@ -98,8 +98,8 @@ const VOWELS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue',
 /** Müller is "muller" in one company and "mueller" in another. */
 const spellInAddress = (word: string): readonly string[] => [
   word,
-  plainLetters(word),
-  plainLetters(word.replace(/[äöüøå]/g, letter => VOWELS[letter] ?? letter)),
+  stripAccents(word),
+  stripAccents(word.replace(/[äöüøå]/g, letter => VOWELS[letter] ?? letter)),
 ]
 
 /** One row an address. The directory adds people at the end, and fills in what a local row lacks. */

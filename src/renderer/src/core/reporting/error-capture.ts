@@ -2,7 +2,7 @@
 // and reported with the place where it happened; the last ones go along when the user sends feedback.
 
 import type { App } from 'vue'
-import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
+import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 import type { RecentError, RendererContext } from '#shared/types/feedback.ts'
 import { getLogger } from '../logger.ts'
 import { formatResizeObserverActivity, recentResizeObserverActivity } from '../perf/resize-observers.ts'
@@ -91,7 +91,7 @@ export const installErrorHandlers = (app: App): void => {
 const fileOf = ({ filename }: ErrorEvent): string => filename.replace(/[?#].*/s, '')
 
 const recordRecentError = (error: RecentError): void => {
-  const message = withoutPrivateWords(error.message)
+  const message = maskPrivateWords(error.message)
   recentErrors = [...recentErrors, { ...error, message }].slice(-MAX_RECENT_ERRORS)
 }
 

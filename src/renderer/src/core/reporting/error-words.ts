@@ -1,6 +1,6 @@
 // Whatever was thrown, in words that may leave the device.
 
-import { withoutPrivateWords } from '#shared/telemetry/private-words.ts'
+import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 
 const MAX_SHORT_MESSAGE_LENGTH = 200
 const MAX_STACK_LINES = 30
@@ -20,7 +20,7 @@ export const shortMessage = (message: string): string =>
 
 /** Usage events never tell whose mail it is. */
 const toReportable = (text: string): string =>
-  withoutPrivateWords(text).replace(/[^\s"'<>,:;=()[\]/]+@[^\s"'<>,:;=()[\]/]+/g, '…')
+  maskPrivateWords(text).replace(/[^\s"'<>,:;=()[\]/]+@[^\s"'<>,:;=()[\]/]+/g, '…')
 
 const clipStack = (stack: string): string => {
   const lines = stack.split('\n')

@@ -1,4 +1,4 @@
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { Folder } from '#shared/types/account.ts'
 
 export type PickerRow = Readonly<{ folder: Folder; depth: number; label: string }>
@@ -22,6 +22,6 @@ export const listPickerRows = (
       return [row, ...walk(folder.children ?? [], path)]
     })
   return walk(folders, []).filter(({ folder, label }) =>
-    [folder.name, label].some(text => holdsTyped(text, wanted)),
+    [folder.name, label].some(text => containsTyped(text, wanted)),
   )
 }

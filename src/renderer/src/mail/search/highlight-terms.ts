@@ -2,7 +2,7 @@
 // are compared without case and accents.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { spellPlainly } from '#shared/text/plain-letters.ts'
+import { simplifyLetters } from '#shared/text/plain-letters.ts'
 
 /** A letter stays together with the accents that follow it. */
 const CHARACTERS = /\P{M}\p{M}*|\p{M}+/gu
@@ -58,7 +58,7 @@ const normalize = (text: string): string =>
   // Most letters are plain, and hundreds of rows are marked with each key.
   PLAIN.test(text)
     ? text.toLowerCase()
-    : spellPlainly(text).normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+    : simplifyLetters(text).normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
 
 const mergeRanges = (ranges: readonly Range[]): readonly Range[] => {
   const merged: Range[] = []

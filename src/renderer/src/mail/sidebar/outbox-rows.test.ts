@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { refusalOfRecipients } from '#shared/mail/refused-recipients.ts'
+import { formatRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { buildOutboxSections, describeStatus } from './outbox-rows.ts'
 
@@ -13,7 +13,7 @@ test.each<[string, string, string, RegExp, string?]>([
   [
     'names whom the mail server has refused',
     'send_outcome_unknown',
-    refusalOfRecipients(['al@x.example']),
+    formatRecipientRefusal(['al@x.example']),
     /^“Plans” did not reach al@x\.example\.$/,
   ],
   [

@@ -3,7 +3,7 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
 import { providerOfWaitError } from '#shared/mail/provider-wait.ts'
-import { recipientsOfRefusal } from '#shared/mail/refused-recipients.ts'
+import { parseRecipientRefusal } from '#shared/mail/refused-recipients.ts'
 import type { OpType } from '#shared/types/op-kinds.ts'
 import type { OpStatus, OutboxEntry } from '#shared/types/op-queue.ts'
 import { providerDisplayName } from '../account-rules.ts'
@@ -125,7 +125,7 @@ const buildRow = (members: Members): OutboxRow => {
 const describeFailure = (entry: OutboxEntry): string => {
   const { accountId, lastError, lastErrorCode, fromIdentitySource, subject = '' } = entry
   const { t } = i18n.global
-  const recipients = recipientsOfRefusal(lastError)
+  const recipients = parseRecipientRefusal(lastError)
   if (recipients) return t('mail.toast.recipientsRefused', { subject, recipients })
   switch (lastErrorCode ?? '') {
     case 'unauthorized_from_identity':

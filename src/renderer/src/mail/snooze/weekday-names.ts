@@ -2,7 +2,7 @@
 // typed times are read anew at every key.
 
 import { withLatinDigits } from '#renderer/core/formats/digits.ts'
-import { plainLetters } from '#shared/text/plain-letters.ts'
+import { stripAccents } from '#shared/text/plain-letters.ts'
 
 /** Monday is 1, Sunday 7. */
 type WeekdayName = Readonly<{ name: string; weekday: number }>
@@ -59,7 +59,7 @@ const listWeekdayNames = rememberByLocale((locale): readonly WeekdayName[] => {
 })
 
 /** "pon" is "pon." in Polish, and "sab" is "sáb." in Portuguese. */
-const asTyped = (name: string): string => plainLetters(name).replace(/\.$/, '')
+const asTyped = (name: string): string => stripAccents(name).replace(/\.$/, '')
 
 /** Also for the beginning of a name in Latin letters, when no other day begins with it. Null for any other word. */
 export const matchWeekday = (word: string, locale: string): number | null => {

@@ -1,7 +1,7 @@
 // How the people who can be invited read in the list: what differs from the invitation beside it is noted in their row.
 
 import { LOCALE_REGISTRY } from '#shared/locales/registry.ts'
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { ReferralOverview, ReferralRecipient } from '#shared/types/referral.ts'
 
 /** A note is empty where nothing is to be said. */
@@ -37,7 +37,7 @@ export const createRecipientRows = (
 
 export const filterRecipients = (rows: readonly RecipientRow[], query: string): readonly RecipientRow[] => {
   const wanted = query.trim()
-  return wanted ? rows.filter(({ searchText }) => holdsTyped(searchText, wanted)) : rows
+  return wanted ? rows.filter(({ searchText }) => containsTyped(searchText, wanted)) : rows
 }
 
 const trimmed = (text = ''): string => text.trim()

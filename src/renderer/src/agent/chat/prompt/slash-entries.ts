@@ -1,6 +1,6 @@
 // The rows of the menu behind "/".
 
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { SkillCommand, SlashCommand } from './composer-state.ts'
 
 export type SlashMenuEntry =
@@ -36,7 +36,7 @@ export const listSlashEntries = (
 /** A skill matches by any part of its name, a command only by its beginning. */
 const matches = (command: SlashCommand, searched: string): boolean =>
   command.action === 'skill'
-    ? [command.label, command.slug].some(name => holdsTyped(name, searched))
+    ? [command.label, command.slug].some(name => containsTyped(name, searched))
     : command.name.startsWith(searched)
 
 const headOfOthers = (searched: string, count: number): SlashMenuEntry =>

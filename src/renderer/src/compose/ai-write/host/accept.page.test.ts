@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, nextTick, shallowRef } from 'vue'
 import { useAppToast } from '#renderer/core/toasts.ts'
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import { exampleAccount } from '#tests/support/page/example-folders.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
@@ -35,7 +35,7 @@ const openComposer = async (html = '<p>Hello</p>') => {
         await search.wait
         return {
           success: true,
-          data: ADDRESS_BOOK.filter(({ displayName }) => holdsTyped(displayName, prefix)),
+          data: ADDRESS_BOOK.filter(({ displayName }) => containsTyped(displayName, prefix)),
         }
       },
       // The directory does not answer, and knows Ida under the same address.

@@ -1,7 +1,7 @@
 // The assistant can know a recipient by name only. Here the name becomes an address, if it can only mean one person.
 
 import { callMain } from '#renderer/core/bridge.ts'
-import { plainLetters, spellPlainly } from '#shared/text/plain-letters.ts'
+import { simplifyLetters, stripAccents } from '#shared/text/plain-letters.ts'
 import type { FoundContact } from '#shared/types/contacts.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { writesForOthers } from '../../recipients/suggestion-rows.ts'
@@ -43,12 +43,12 @@ const LETTER = '[\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}]'
  * word, and an initial stands for a last name.
  */
 const findsOnlyInsideWords = (query: string) => {
-  const name = spellPlainly(query.toLowerCase())
+  const name = simplifyLetters(query.toLowerCase())
   const lastName = /\s(\S{2,})$/.exec(name)?.[1]
   const wordStart = new RegExp(`(?<!${LETTER})${RegExp.escape(name)}`, 'u')
   const wordEnd = new RegExp(`${RegExp.escape(lastName ?? '')}(?!${LETTER})`, 'u')
   return ({ email, displayName }: FoundContact): boolean => {
-    const texts = [email.toLowerCase(), spellPlainly(displayName.toLowerCase()), plainLetters(displayName)]
+    const texts = [email.toLowerCase(), simplifyLetters(displayName.toLowerCase()), stripAccents(displayName)]
     const isCut = (part: string, whole: RegExp) =>
       texts.some(text => text.includes(part)) && !texts.some(text => whole.test(text))
     return isCut(name, wordStart) || (lastName !== undefined && isCut(lastName, wordEnd))

@@ -2,7 +2,7 @@
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
-import { withoutTurningMarks } from '#shared/mail/turning-marks.ts'
+import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { FRAME_LAYER, ONLY_HEIGHT } from '../body/frame-document.ts'
 
 export type PageSize = 'A4' | 'Letter'
@@ -72,7 +72,7 @@ const renderContacts = (contacts: readonly Contact[]): string => contacts.map(re
 
 const renderContact = (contact: Contact): string => {
   const [name, address] = [contact.name, contact.address].map(text =>
-    escapeHtml(withoutTurningMarks(text).trim()),
+    escapeHtml(stripDirectionMarks(text).trim()),
   )
   if (!name || name === address) return `<span class="vdv-print-addr">${address}</span>`
   const shownName = `<span class="vdv-print-name">${name}</span>`

@@ -9,7 +9,7 @@ import {
   GMAIL_SYNTHETIC_ARCHIVE_ID,
   isGmailMarkLabel,
   isGmailUserLabel,
-  staysOnMovedGmailMail,
+  keepsGmailLabelOnMove,
 } from '#shared/mail/folder-ids.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import { REMOVAL_UNDO_TOAST_MS } from '#shared/mail/limits.ts'
@@ -160,7 +160,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       const row = rows.find(({ id }) => id === emailId)
       const folderIds = row ? foldersOf(row) : []
       const returned = { ...item, inboxLabelId: findInboxLabel(folderIds, restoreFolderId) }
-      const liesThere = listedIds.has(emailId) && !staysOnMovedGmailMail(restoreFolderId)
+      const liesThere = listedIds.has(emailId) && !keepsGmailLabelOnMove(restoreFolderId)
       const place = !liesThere && folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId)
       return place ? { ...returned, restoreFolderId: place } : returned
     })

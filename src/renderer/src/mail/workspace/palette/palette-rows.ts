@@ -6,7 +6,7 @@ import { pressesFor } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
-import { holdsTyped } from '#shared/text/plain-letters.ts'
+import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { buildSelfAvatarIndex, selfAvatarFor } from '../../../compose/own-photos.ts'
@@ -80,7 +80,7 @@ const listSections = (
   const { t } = i18n.global
   if (text.startsWith('>')) {
     const wanted = text.slice(1).trim()
-    const rows = listActions(inputs).filter(({ label }) => holdsTyped(label, wanted))
+    const rows = listActions(inputs).filter(({ label }) => containsTyped(label, wanted))
     return [{ key: 'commands', title: t('cmdk.sectionCommands'), rows }]
   }
   const title = t('cmdk.sectionRecent')
