@@ -86,6 +86,6 @@ export const buildAddTimezoneRows = (
   const wanted = query.trim().toLowerCase()
   return TIMEZONE_CATALOG.filter(zone =>
     // Ids are also searched with blanks, so that the city of "America/Sao_Paulo" is found without its accent.
-    [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text => holdsTyped(text, wanted)),
+    [cityLabel(zone), zone.id, zone.id.replaceAll('_', ' ')].some(text => containsTyped(text, wanted)),
   ).map(zone => ({ ...zone, pinned: pinnedIds.includes(zone.id) }))
 }
