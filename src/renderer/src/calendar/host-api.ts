@@ -1,7 +1,7 @@
 // What the calendar's screens ask of the mailboxes and of the team chat. Each call answers with an `IpcResult`.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
-import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
+import { waitUntilBrowserShows } from '#renderer/mail/browser-start.ts'
 import type { inboxTable } from '#shared/bridge/inbox.ts'
 import type { mailTable } from '#shared/bridge/mail.ts'
 import type { nativeAgentTable } from '#shared/bridge/native-agent.ts'
@@ -14,7 +14,7 @@ type Provider = Parameters<MailApi['addAccount']>[0]
 
 const signIn = async (...request: Parameters<MailApi['addAccount']>) => {
   const answer = await callMain(main => main.mail?.addAccount(...request))
-  if (answer.success) await untilBrowserShows()
+  if (answer.success) await waitUntilBrowserShows()
   return answer
 }
 

@@ -10,11 +10,11 @@ import type { Account } from '#shared/types/account.ts'
 
 type WithPlatform = Pick<Account, 'platform'>
 
-/** It does not work until the user acts. A missing permission alone is no such case. */
+/** True while the account does not work until the user acts. A missing permission alone does not count. */
 export const accountNeedsAttention = (account: Account): boolean =>
   account.needsReauth || account.suspended || account.isConnected === false
 
-/** With a single mailbox the view of all of them is that mailbox. */
+/** The one account of a user who has only one: for that user the view of all accounts is that account's. */
 export const findOnlyAccount = (accounts: readonly Account[]): Account | null =>
   accounts.length === 1 ? (accounts[0] ?? null) : null
 
@@ -34,7 +34,7 @@ export const missingMailScopes = (
 
 export const accountNeedsAuth = (account: Account): boolean => missingMailScopes(account).length > 0
 
-/** What the provider is asked for: always mail, and of the rest what is missing. */
+/** The permissions to ask the provider for: always mail, and of the rest what is missing. */
 export const buildIncrementalOauthScopes = (platform: string, missing: readonly MailScope[]): string => {
   const names =
     platform === 'google'
@@ -44,11 +44,11 @@ export const buildIncrementalOauthScopes = (platform: string, missing: readonly 
   return (['email', ...others] as const).map(scope => names[scope]).join(',')
 }
 
-/** The second line of an account's row; empty where the first is the address already. */
+/** The second line of an account's row. Empty where the first line is the address already. */
 export const accountRowSubEmail = (label: string, displayEmail: string): string =>
   sameEmail(label, displayEmail) ? '' : displayEmail
 
-/** Who signs the account in. Null for an account with a password. */
+/** The provider that signs the account in. Null for an account with a password. */
 export const mailProviderForAccount = (
   account: WithPlatform | null | undefined,
 ): 'google' | 'outlook' | null => {
@@ -59,11 +59,10 @@ export const mailProviderForAccount = (
 
 const RECONNECT_PLATFORMS = ['gmail', 'outlook', 'imap'] as const
 
-/** A link names it in any letter case. Null for anything else. */
+/** Reads the platform that a link names, in any letter case. Null for anything else. */
 export const parseReconnectPlatform = (platform: string): (typeof RECONNECT_PLATFORMS)[number] | null =>
   RECONNECT_PLATFORMS.find(known => known === platform.trim().toLowerCase()) ?? null
 
-/** The account that a reconnect link means. */
 export const matchAccountForReconnect = (
   accounts: readonly Account[],
   email: string,
@@ -85,11 +84,11 @@ export const providerDisplayName = (platform: string | null | undefined): string
   return kind ? PROVIDER_NAMES[kind] : i18n.global.t('mail.providerHealth.unknownProvider')
 }
 
-/** Whether the backend keeps its scheduled sends and snoozes. */
+/** Whether the backend keeps the scheduled sends and snoozes of this account. */
 export const supportsHostedMailState = ({ platform }: WithPlatform): boolean =>
   canonicalPlatform(platform) !== null
 
-/** The count of the cache is newer than that of the folder tree. */
+/** Prefers the count of the cache: it is newer than that of the folder tree. */
 export const inboxUnreadForAccount = (
   account: Account,
   inboxUnreadByAccount: ReadonlyMap<string, number>,
@@ -105,6 +104,6 @@ export const accountOwnsFolderId = (
     [id, wellKnownName].some(name => name?.toLowerCase() === folderId?.toLowerCase()),
   )
 
-/** Null for every failure but that of something an IMAP server cannot do. */
+/** The message for an operation that an IMAP server cannot do. Null for every other failure. */
 export const imapUnsupportedI18nKey = (error: unknown): string | null =>
   imapUnsupportedCodeOf(error) && 'mail.toast.imapUnsupported'

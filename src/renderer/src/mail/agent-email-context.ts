@@ -26,7 +26,7 @@ export const buildAttachEmailPayload = (email: DescribedEmail): AgentEmailRef =>
 
 type ReadableEmail = Pick<EmailRow, 'from' | 'to' | 'date' | 'textBody' | 'htmlBody'>
 
-/** Those messages of the conversation that have a text, oldest first; without any, the open e-mail alone. */
+/** The messages of the conversation that have a text, oldest first. Without any, the open e-mail alone. */
 export const buildEmailThreadContext = (
   email: ReadableEmail,
   thread: readonly ReadableEmail[] = [],

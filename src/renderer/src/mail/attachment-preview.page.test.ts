@@ -19,7 +19,7 @@ const file = (filename: string, fields: Partial<PreviewedAttachment> = {}): Prev
 
 type Read = (request: AttachmentRequest) => Uint8Array | null | Promise<Uint8Array | null>
 
-/** Answers what the window asked of the main process. */
+/** Returns what the window asked of the main process. */
 const openPreview = (
   attachments: readonly PreviewedAttachment[],
   read: Read = ({ filename }) => new TextEncoder().encode(`Text of ${filename}`),

@@ -2,5 +2,5 @@ import { promiseTimeout } from '@vueuse/core'
 
 const BROWSER_SHOWS_MS = 1500
 
-/** Until the user sees the browser that has been started, more clicks mean the same sign-in. */
-export const untilBrowserShows = (): Promise<void> => promiseTimeout(BROWSER_SHOWS_MS)
+/** Waits until the user sees the browser that has been started. Clicks during that time mean the same sign-in. */
+export const waitUntilBrowserShows = (): Promise<void> => promiseTimeout(BROWSER_SHOWS_MS)

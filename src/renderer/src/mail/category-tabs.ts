@@ -7,7 +7,7 @@ const CATEGORY_TABS = ['primary', 'social', 'promotion', 'update', 'other'] as c
 
 export type CategoryTab = (typeof CATEGORY_TABS)[number]
 
-/** Of one account's inbox, or of the joint inbox of several: there every tab that one of them has. */
+/** The tabs of one account's inbox. The joint inbox of several accounts has every tab that one of them has. */
 export const listCategoryTabs = (
   accountIds: readonly string[],
   hasUnifiedCategories: boolean,

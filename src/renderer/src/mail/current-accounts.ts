@@ -3,8 +3,8 @@ import type { Account } from '#shared/types/account.ts'
 import { useAccountsStore } from './store/accounts.ts'
 
 /**
- * For mailboxes that were listed once. The user may have chosen another default sender since, or have switched the
- * promotional line off.
+ * Keeps accounts current that a component was given once: the user may have chosen another default sender since, or
+ * have switched the promotional line off.
  */
 export const useCurrentAccounts = (listed: () => readonly Account[]): ComputedRef<readonly Account[]> => {
   const roster = useAccountsStore()

@@ -12,7 +12,7 @@ export const startSave = (emailId: string, save: Promise<unknown>): void => {
   savesByEmailId.set(emailId, allSaves)
 }
 
-/** No save may start while this holds. */
+/** While this is true, no save of the draft may start. */
 export const isDeleting = (emailId: string): boolean => deletingIds.has(emailId)
 
 /** Stops further saves and waits for the running ones, however they end. Each id needs a `clearDeleting` afterwards. */
@@ -20,66 +20,74 @@ export const quiesceDeletes = async (emailIds: readonly string[]): Promise<void>
   const ids = emailIds.filter(Boolean)
   for (const id of ids) {
     deletingIds.add(id)
-    for (const hear of listeners) hear(id)
+    for (const listener of listeners) listener(id)
   }
   await Promise.all(ids.flatMap(id => savesByEmailId.get(id) ?? []))
 }
 
-/** For whoever would save a draft later on. Answers how to stop. */
-export const listenToDeletions = (hear: (emailId: string) => void): (() => void) => {
-  listeners.add(hear)
-  return () => void listeners.delete(hear)
+/** Calls `listener` when a draft is about to be deleted, so that nobody saves it later. Returns how to stop. */
+export const listenToDeletions = (listener: (emailId: string) => void): (() => void) => {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
 }
 
 export const clearDeleting = (emailId: string): void => void deletingIds.delete(emailId)
 
-const leavingIds = new Set<string>()
+const sendingIds = new Set<string>()
 
-/** While the draft is sent: that it goes then is no news. Answers how to end that. */
-export const expectLeaving = (emailId: string): (() => void) => {
-  leavingIds.add(emailId)
-  return () => void leavingIds.delete(emailId)
+/** Marks a draft that is being sent, so that its removal is not reported to the user. Returns how to end that. */
+export const markDraftSending = (emailId: string): (() => void) => {
+  sendingIds.add(emailId)
+  return () => void sendingIds.delete(emailId)
 }
 
-export const isLeaving = (emailId: string): boolean => leavingIds.has(emailId)
+export const isDraftSending = (emailId: string): boolean => sendingIds.has(emailId)
 
-const departureListeners = new Set<(emailId: string) => void>()
+const sentDraftListeners = new Set<(emailId: string) => void>()
 
-/** The agent's card has scheduled the draft, or its failed send is tried again: nobody may send it once more from Drafts. */
-export const tellOfDeparture = (emailId: string): void => {
-  for (const hear of departureListeners) hear(emailId)
+/**
+ * Tells the composer that a draft was scheduled from the agent's card, or that its failed send is tried again. Nobody
+ * may send it once more from Drafts.
+ */
+export const announceSentDraft = (emailId: string): void => {
+  for (const listener of sentDraftListeners) listener(emailId)
 }
 
-/** Answers how to stop. */
-export const listenToDepartures = (hear: (emailId: string) => void): (() => void) => {
-  departureListeners.add(hear)
-  return () => void departureListeners.delete(hear)
+/** Returns a function that stops it. */
+export const listenToSentDrafts = (listener: (emailId: string) => void): (() => void) => {
+  sentDraftListeners.add(listener)
+  return () => void sentDraftListeners.delete(listener)
 }
 
 const cancelledSendListeners = new Set<(opId: string) => void>()
 
-/** A message that was still held back is a draft again: nothing is left to undo, and what was to follow it must not. */
-export const tellOfCancelledSend = (opId: string): void => {
-  for (const hear of cancelledSendListeners) hear(opId)
+/**
+ * Reports that a message was taken back before it left. It is a draft again: the offer to undo the send ends, and so
+ * does whatever was to follow the send.
+ */
+export const announceCancelledSend = (opId: string): void => {
+  for (const listener of cancelledSendListeners) listener(opId)
 }
 
-/** Answers how to stop. */
-export const listenToCancelledSends = (hear: (opId: string) => void): (() => void) => {
-  cancelledSendListeners.add(hear)
-  return () => void cancelledSendListeners.delete(hear)
+/** Returns a function that stops it. */
+export const listenToCancelledSends = (listener: (opId: string) => void): (() => void) => {
+  cancelledSendListeners.add(listener)
+  return () => void cancelledSendListeners.delete(listener)
 }
 
 type DraftIds = Readonly<{ emailId?: string | null; draftId?: string | null }>
 
 const cardSaves = new Set<DraftIds>()
 
-/** While the agent's card saves the draft: others show it without these words. Answers how to end that. */
-export const noteCardSave = (draft: DraftIds): (() => void) => {
+/**
+ * Marks a draft that the agent's card is saving. Others show it without its text meanwhile. Returns how to end that.
+ */
+export const markSavedByCard = (draft: DraftIds): (() => void) => {
   cardSaves.add(draft)
   return () => void cardSaves.delete(draft)
 }
 
-/** Gmail gives the draft another message before that save has answered. */
+/** Compares the draft id too: Gmail gives the draft another message id before the card's save has ended. */
 export const isSavedByCard = ({ emailId, draftId }: DraftIds): boolean =>
   cardSaves
     .values()
@@ -87,13 +95,13 @@ export const isSavedByCard = ({ emailId, draftId }: DraftIds): boolean =>
 
 const newTextListeners = new Set<(emailId: string) => void>()
 
-/** The device has the new text by then. */
-export const tellOfNewText = (emailId: string): void => {
-  for (const hear of newTextListeners) hear(emailId)
+/** Reports that the draft has a new text. Call it when this device has stored that text. */
+export const announceNewText = (emailId: string): void => {
+  for (const listener of newTextListeners) listener(emailId)
 }
 
-/** For whoever shows a draft that is also written elsewhere in this window. Answers how to stop. */
-export const listenToNewTexts = (hear: (emailId: string) => void): (() => void) => {
-  newTextListeners.add(hear)
-  return () => void newTextListeners.delete(hear)
+/** Calls `listener` when a shown draft was changed elsewhere in this window. Returns how to stop. */
+export const listenToNewTexts = (listener: (emailId: string) => void): (() => void) => {
+  newTextListeners.add(listener)
+  return () => void newTextListeners.delete(listener)
 }

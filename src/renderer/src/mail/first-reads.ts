@@ -1,12 +1,12 @@
-// What the mail screen reads first, asked while its scripts still load. Its own calls are answered only when the page has
-// drawn it without mail, and the rows come a tenth of a second later.
+// Sends the first requests of the mail screen while its scripts still load. Its own calls are answered only when the
+// page has drawn it without mail, and the rows would come a tenth of a second later.
 
 import { callMain, callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import { parseJson, recordOf } from '#shared/outside-values.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { AggregateListRequest, CachedListRequest } from '#shared/types/mail-lists.ts'
 
-/** How the inbox was read last. The next start shows it again. */
+/** The request that has last read the inbox. The next start repeats it. */
 export type InboxRead = Readonly<
   | { operation: 'listFromCache'; request: CachedListRequest }
   | { operation: 'listFromCacheAggregate'; request: AggregateListRequest }
@@ -15,7 +15,7 @@ export type InboxRead = Readonly<
 const STORAGE_KEY = 'vedovud.mail.inboxRead'
 const ROSTER_REQUEST = { includeFolders: true }
 
-/** Null until it is known whose answers these are. */
+/** The user whom the answers belong to. Null until that is known. */
 let userId: string | null = null
 const answers = new Map<string, Promise<IpcResult<unknown>>>()
 
@@ -25,12 +25,12 @@ export const keepInboxRead = (ownerId: string | null, read: InboxRead): void => 
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify({ ownerId, read }))
   } catch {
-    // A full storage costs the next start a moment, and nothing else.
+    // With a full storage the next start only takes a moment longer.
   }
 }
 
 export const askFirstReads = async (): Promise<void> => {
-  // Whatever is pushed is newer.
+  // A push brings newer data than these answers.
   listenToMain(main => main.mail?.onAccountsUpdated(forget))
   listenToMain(main => main.mail?.onAccountsChanged(forget))
   listenToMain(main => main.auth?.onLoggedOut(forget))
@@ -63,7 +63,10 @@ export const readUserId = async (): Promise<string | null> => {
   return (session.success && (session.data?.dorovId || session.data?.email)) || null
 }
 
-/** Each answer serves once, and none after the first list: it would bring back what has left the inbox since. */
+/**
+ * Hands out the early answer to a request, once. After the first list all others are dropped: they would bring back
+ * what has left the inbox since.
+ */
 export const takeFirstRead = (
   operation: string,
   args: readonly unknown[],

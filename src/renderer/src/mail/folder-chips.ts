@@ -1,4 +1,4 @@
-// The folders beside the shown one that hold a message, as chips.
+// The chips that name the other folders of a message, beside the folder that is shown.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -6,7 +6,7 @@ import { labelForFolderId } from './folder-view.ts'
 
 export type FolderChip = Readonly<{ folderId: string; label: string }>
 
-/** Each label once. A folder that the account does not list has none. */
+/** Lists each label once, and skips folders that the account does not list. */
 export const listFolderChips = (
   account: Pick<Account, 'folders'> | null,
   folderIds: readonly string[],

@@ -28,11 +28,14 @@ export const validateNewFolderName = (typed: string): NewFolderName => {
   return { kind: 'ok', name }
 }
 
-/** Of requests without an answer, or with one that has no words. An IMAP server's refusal is such an answer. */
+/**
+ * The codes of requests that got no answer, or one without a text for the user. The refusal of an IMAP server has
+ * such a text.
+ */
 const UNANSWERED =
   /^(?:ENETWORK|EOFFLINE|ENETDOWN|ETIMEDOUT|HTTP_\d+|provider_unavailable|mailbox_busy|closed|ipc_error)$/i
 
-/** Of a mailbox that takes no request now. The words are for the log. */
+/** The codes of a mailbox that takes no requests now. Their texts are for the log, not for the user. */
 const CLOSED_MAILBOX_CODES = [
   'needs_reauth',
   'credential_unavailable',
@@ -43,7 +46,7 @@ const CLOSED_MAILBOX_CODES = [
   'rate_limited',
 ]
 
-/** Any other refusal with a code brings the server's own words. */
+/** The text for a folder that could not be created. A refusal with any other code shows the server's own words. */
 export const folderCreateFailText = (error: unknown): string => {
   const fallback = i18n.global.t('mail.sidebar.folderCreateFailed')
   if (!(error instanceof MailIpcError) || !error.code || !error.message) return fallback
@@ -52,7 +55,7 @@ export const folderCreateFailText = (error: unknown): string => {
     : error.message
 }
 
-/** Reports how it goes, as usage events. `depth` counts from 1 at the account's root. */
+/** Reports the start and end of `create` as usage events. `depth` counts from 1 at the account's root. */
 export const trackFolderCreation = async <Created>(
   use: Readonly<{ depth: number; provider: string }>,
   create: () => Promise<Created>,

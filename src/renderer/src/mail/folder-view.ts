@@ -25,7 +25,7 @@ type Folders = readonly Folder[]
 type Translate = (key: string) => string
 type NamedFolder = Pick<Folder, 'id' | 'name' | 'wellKnownName'>
 
-/** Each has the message "mail.folders." and its name. */
+/** Every kind needs a message "mail.folders.<kind>". */
 type FolderKind = FolderKey | 'scheduled' | 'snoozed'
 
 const ICON_OF_KIND: Readonly<Record<FolderKind, IconName>> = {
@@ -63,14 +63,17 @@ export const folderIconName = (folder: NamedFolder): IconName => {
   return kind ? ICON_OF_KIND[kind] : (GMAIL_LABEL_ICONS.get(folder.id.toLowerCase()) ?? 'folder')
 }
 
-/** Some IMAP mailboxes have a "Junk" beside a "Spam". Among its `siblings` such a folder keeps its own name. */
+/**
+ * The folder's translated name. Some IMAP accounts have a "Junk" beside a "Spam": such a folder keeps its own name
+ * among its `siblings`.
+ */
 export const displayFolderLabel = (folder: NamedFolder, t: Translate, siblings: Folders = []): string => {
   const kind = kindOf(folder)
   const hasDouble = siblings.some(other => other.id !== folder.id && kindOf(other) === kind)
   return kind && !hasDouble ? t(`mail.folders.${kind}`) : folder.name || folder.id
 }
 
-/** Null when the account has no such folder. */
+/** The label of a folder that is known by its id. Null when the account has no such folder. */
 export const labelForFolderId = (
   account: Pick<Account, 'folders'> | null | undefined,
   folderId: string | null | undefined,
@@ -94,7 +97,7 @@ export const makeScheduledFolder = (count = 0): Folder => makeVirtualFolder(SCHE
 
 export const makeSnoozedFolder = (count = 0): Folder => makeVirtualFolder(SNOOZED_FOLDER_ID, count)
 
-/** `top` always shows, `more` when the user unfolds it. */
+/** Splits an account's folders: `top` always shows, `more` only when the user unfolds it. */
 export const splitSidebarFolders = (
   account: Pick<Account, 'folders'>,
   areCustomFoldersExpanded: boolean,
@@ -111,7 +114,7 @@ export const splitSidebarFolders = (
     : { top: inSavedOrder(pinned), more: inSavedOrder([...custom, ...rest]) }
 }
 
-/** Also for the mailbox of a group, which is not among the folders. */
+/** Whether the account has this folder, or the group whose mailbox the id names. */
 export const hasFolderOrGroup = (
   account: Pick<Account, 'id' | 'folders' | 'groups'> | null,
   folderId: string | null,
@@ -120,7 +123,10 @@ export const hasFolderOrGroup = (
     ? listOf(account?.groups).some(({ id }) => GROUP_FOLDER_PREFIX + id === folderId)
     : findFolderById(account, folderId) !== null
 
-/** By its key, where that leads back to it: two folders of an account may have the same. Else by its id. */
+/**
+ * Names a folder by its key where the key leads back to it, and by its id otherwise: two folders of an account may
+ * have the same key.
+ */
 export const nameFolderInView = (
   account: Pick<Account, 'folders'> | null,
   folderId: string,
@@ -130,7 +136,10 @@ export const nameFolderInView = (
   return isFoundByKey ? { folderKey, folderId: null } : { folderKey: null, folderId }
 }
 
-/** Null where "mark all read" is not offered for all accounts, or no account has the folder. */
+/**
+ * The target of "mark all read" in the view of all accounts. Null where it is not offered, or no account has the
+ * folder.
+ */
 export const aggregateMarkAllReadTarget = (
   accounts: readonly Pick<Account, 'folders'>[],
   folderKey: FolderKey,
@@ -140,7 +149,10 @@ export const aggregateMarkAllReadTarget = (
   return accountCount > 0 ? { kind: 'aggregate', folderKey, accountCount } : null
 }
 
-/** Gmail lists "Work" and "Work/2024" side by side. Answers the same list when there is nothing to nest. */
+/**
+ * Nests Gmail's labels: "Work/2024", which Gmail lists beside "Work", moves below it. Returns the same list when
+ * there is nothing to nest.
+ */
 export const nestSlashNamedLabels = (folders: Folders): Folders => {
   if (folders.some(({ children }) => children?.length)) return folders
   const labelsByName = new Map<string, Folder>()
@@ -168,7 +180,7 @@ export const nestSlashNamedLabels = (folders: Folders): Folders => {
     .map(folder => (childrenByParent.has(folder) ? withChildren(folder) : folder))
 }
 
-/** The nearest one that exists: "a/b/c" lies under "a" when there is no "a/b". */
+/** The nearest parent that exists: "a/b/c" lies under "a" when there is no "a/b". */
 const findParentLabel = (name: string, labelsByName: ReadonlyMap<string, Folder>): Folder | null => {
   for (let cut = name.lastIndexOf('/', name.length - 2); cut > 0; cut = name.lastIndexOf('/', cut - 1)) {
     const parent = labelsByName.get(name.slice(0, cut))
@@ -179,7 +191,7 @@ const findParentLabel = (name: string, labelsByName: ReadonlyMap<string, Folder>
 
 const nestedTrees = new WeakMap<AccountFolders, AccountFolders>()
 
-/** Answers the same account when there is nothing to nest, and the same tree for the same tree. */
+/** Returns the same account when there is nothing to nest, and the same tree for the same tree. */
 export const withNestedGmailLabels = (account: Account): Account => {
   const tree = account.folders
   if (!tree || canonicalPlatform(account.platform) !== 'gmail') return account

@@ -3,7 +3,10 @@ import { getLogger } from '#renderer/core/logger.ts'
 
 const log = getLogger('Mail')
 
-/** What has stopped an account's requests so far must not stop them after a new sign-in. Never fails. */
+/**
+ * Clears an account's recorded sign-in failures after a new sign-in: they would go on stopping its requests. Never
+ * rejects.
+ */
 export const forgetAuthFailures = async (accountId: string): Promise<void> => {
   const answer = await callMain(main => main.mail?.clearAuthFailures(accountId))
   if (!answer.success)

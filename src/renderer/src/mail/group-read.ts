@@ -16,7 +16,10 @@ type PlacedEmail = Partial<
 >
 type GroupNameResolver = (accountId: string, groupId: string) => string | null | undefined
 
-/** The viewed folder counts only for a message that names no folder of its own. */
+/**
+ * The group folder that a message lies in. The viewed folder counts only for a message that names no folder of its
+ * own.
+ */
 export const resolveGroupFolderId = (email: PlacedEmail, viewFolderId?: string | null): string | null => {
   const ownFolderIds = [email.folderId, ...(email.folders ?? [])].filter(Boolean)
   const folderIds = ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]
@@ -28,7 +31,7 @@ export const isGroupEmailInView = (
   viewFolderId?: string | null,
 ): boolean => Boolean(email && resolveGroupFolderId(email, viewFolderId))
 
-/** Null for a message outside a group mailbox. */
+/** What a request needs to read a message from its group. Null for a message outside a group mailbox. */
 export const deriveGroupReadParams = (
   email: PlacedEmail | null | undefined,
   resolveGroupName?: GroupNameResolver | null,
@@ -42,7 +45,10 @@ export const deriveGroupReadParams = (
   return { groupId, ...(conversationId && { conversationId }), ...(groupDisplayName && { groupDisplayName }) }
 }
 
-/** For a message of which only the ids are known. The group wants its conversation named. */
+/**
+ * The same for a message of which only the ids are known. The group also needs the id of its conversation, which the
+ * cache knows.
+ */
 export const findGroupReadParams = async (
   mail: Pick<MailFacade, 'readEmail'>,
   {
@@ -56,7 +62,7 @@ export const findGroupReadParams = async (
   return deriveGroupReadParams({ folderId, conversationId: cached?.conversationId ?? null })
 }
 
-/** Null for a file that is not part of a group post. */
+/** What a request needs to read a file from a group post. Null for any other file. */
 export const deriveGroupAttachmentParams = (
   email: PlacedEmail | null | undefined,
   attachment: Pick<EmailAttachment, 'postId'> | null | undefined,

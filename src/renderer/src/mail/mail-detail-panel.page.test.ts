@@ -51,7 +51,7 @@ const file = (id: string, fields: Partial<EmailAttachment> = {}): EmailAttachmen
 const people = (count: number): string[] =>
   Array.from({ length: count }, (_, index) => `Person ${index} <p${index}@example.com>`)
 
-/** Answers the panel's properties, for the test to change. */
+/** Returns the panel's properties, for the test to change. */
 const showPanel = (given: PanelProps, ...plugins: Plugin[]) => {
   const props: { -readonly [Name in keyof PanelProps]: PanelProps[Name] } = shallowReactive({ ...given })
   showComponent(

@@ -1,4 +1,4 @@
-// A failed mail operation, as stores and screens catch it.
+// The error that stores and screens catch when a mail operation has failed.
 
 import { textOf } from '#shared/outside-values.ts'
 import { givenText } from '#shared/read-fields.ts'
@@ -9,14 +9,14 @@ const numberOf = (value: unknown) => (typeof value === 'number' ? value : undefi
 export class MailIpcError extends Error {
   override readonly name = 'MailIpcError'
   readonly code: string | undefined
-  /** The server's; -1 for a failure that arose in the application. */
+  /** The server's HTTP status; -1 for a failure that arose in the application. */
   readonly status: number | undefined
   readonly recommendedClientAction: string | undefined
-  /** These three tell of a send whose sender was refused. */
+  /** The next three describe a send whose sender address was refused. */
   readonly fromIdentitySource: string | undefined
   readonly groupKind: string | undefined
   readonly attemptedFromAddress: string | undefined
-  /** These four tell why an IMAP mailbox could not be connected. */
+  /** The next four tell why an IMAP account could not be connected. */
   readonly reason: string | undefined
   readonly server: string | undefined
   readonly providerMessage: string | undefined
@@ -40,7 +40,7 @@ export class MailIpcError extends Error {
   }
 }
 
-/** Null and false are answers like any other. Only absent data is a failure. */
+/** Returns the data of a result, or throws its error. Null and false count as data, only absent data is a failure. */
 export const unwrap = <Data>(result: IpcResult<Data> | undefined, action: string): Data => {
   if (result?.success && result.data !== undefined) return result.data
   const failure = result?.success ? undefined : result?.error
@@ -51,11 +51,11 @@ export const unwrap = <Data>(result: IpcResult<Data> | undefined, action: string
 export const isEmailGoneError = (error: unknown): boolean =>
   error instanceof MailIpcError && error.code === 'email-gone'
 
-/** By its id an IMAP message is known only where it was, also when it has only been moved. */
+/** An IMAP message was deleted, or moved to another folder: its id is valid in one folder only. */
 export const hasLeftImapFolder = (error: unknown): boolean =>
   error instanceof MailIpcError && error.code === 'not_found'
 
-/** Null leaves the words to the caller. */
+/** The message that explains why an account could not be reconnected. Null when there is no special one. */
 export const reconnectFailureKey = (error: unknown): string | null => {
   if (!(error instanceof MailIpcError)) return null
   if (error.code === 'reconnect-unsupported') return 'auth.bind.reasonReconnectUnavailable'

@@ -1,5 +1,5 @@
-// The `mail` namespace of the bridge without its envelopes: an operation answers its data or throws a `MailIpcError`.
-// It follows from the table, so a new operation needs nothing here.
+// The `mail` operations of the bridge without their envelopes: each returns its data or throws a `MailIpcError`. They
+// follow from the bridge's table, so a new operation needs nothing here.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -19,7 +19,7 @@ type Unwrapped<Member> = Member extends (...args: infer Arguments) => Promise<in
 /** The folder menu answers without an envelope: it goes through `callMainPlain`. */
 type MailApi = Omit<NamespaceApi<typeof mailTable>, 'popupFolderMenu'>
 
-/** These keep their envelope: by it their callers keep or take back what the list already shows. */
+/** These changes keep their envelope: their callers use it to keep or take back what the list already shows. */
 const BATCH_CHANGES = [
   'markReadBatch',
   'toggleStarBatch',
@@ -67,14 +67,14 @@ const describeCounts = ({ to, cc, bcc, attachments }: ComposeEmailData): string 
     .map(([name, list]) => `${name}:${list?.length ?? 0}`)
     .join(' ')
 
-/** The main process reports how it has ended. */
+/** Reports that the user begins to connect an account. The main process reports how it has ended. */
 const startConnectFunnel = async (use: Readonly<{ accountProvider?: 'imap' }> = {}): Promise<void> => {
   const roster = await callMain(({ mail }) => mail?.listAccounts({}))
   const hasMailbox = roster.success && roster.data.length > 0
   featureFunnel.start(hasMailbox ? 'second_account_add' : 'mailbox_connect', { surface: 'settings', ...use })
 }
 
-/** What support needs to follow a report is logged before the call. */
+/** These operations log their parameters before the call, so that support can follow a user's report. */
 const facade: MailFacade = {
   ...members,
   async addAccount(provider, options) {

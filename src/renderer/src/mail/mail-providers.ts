@@ -1,5 +1,5 @@
-// The provider at which an address really receives its mail, as the backend names it when a connected mailbox is not
-// that place.
+// The names of the provider at which an address really receives its mail. The backend reports it when the account
+// that the user connects is not that place.
 
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 
@@ -13,7 +13,7 @@ const NAME_KEYS: ReadonlyMap<string, string> = new Map([
   ['kakao', 'mail.providerName.kakao'],
 ])
 
-/** Null for a provider that has no name in the messages. */
+/** The message key of the provider's name. Null for a provider without one. */
 export const mailProviderNameKey = (mailProvider: string | undefined): string | null =>
   NAME_KEYS.get(mailProvider ?? '') ?? null
 

@@ -4,7 +4,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { useMail } from './mail-facade.ts'
 import type { MarkAllReadTarget } from './sidebar/folder-menu.ts'
 
-/** Once the user has confirmed it. Tells of a failure itself. */
+/** Marks a folder as read, after the user has confirmed it. Shows a toast when that fails. */
 export const markWholeFolderRead = async (target: MarkAllReadTarget, user: UserScope): Promise<void> => {
   const mail = useMail()
   const tellFailure = user.prepareFailure()

@@ -30,7 +30,7 @@ export const useMovePickerAnchor = (defaultAlign: PopoverAlignment = 'start') =>
   return {
     geometry,
     maxHeight: computed(() => geometry.value?.maxHeight ?? 0),
-    /** Null while closed. */
+    /** The properties of the `AnchoredPopover`. Null while the picker is closed. */
     popover: computed(() => {
       if (!opening.value) return null
       const { element, align, box } = opening.value

@@ -7,7 +7,7 @@ export const MOVE_PICKER_BLOCK_PADDING = 8
 export const MOVE_PICKER_TRIGGER_OFFSET = 4
 
 export type MovePickerGeometry = Readonly<{
-  /** "overlap" covers the control, from the top of the window. */
+  /** "overlap" starts at the top of the window and covers the control. */
   placement: 'below' | 'above' | 'overlap'
   maxHeight: number
 }>

@@ -1,5 +1,5 @@
-// Whom a draft names without an address. No server stores them, and without them the draft would look complete when it
-// is opened again, and leave without these people.
+// Keeps the recipients of a draft that have a name but no address yet. No server stores them, and without them the
+// draft would look complete when it is opened again, and leave without these people.
 
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { wireList } from '#shared/read-fields.ts'
@@ -13,7 +13,7 @@ type NamesOfDraft = readonly [emailId: string, names: OpenNames]
 const MAX_DRAFTS = 50
 
 const readDrafts = (): Map<string, OpenNames> => {
-  // Only `writeDrafts` writes them.
+  // Safe to cast: only `writeDrafts` writes this entry.
   const stored = wireList(readStoredChoice('openNames', useAccountsStore().userId)) as readonly NamesOfDraft[]
   return new Map(stored)
 }
@@ -21,7 +21,7 @@ const readDrafts = (): Map<string, OpenNames> => {
 const writeDrafts = (drafts: ReadonlyMap<string, OpenNames>): void =>
   storeChoice('openNames', useAccountsStore().userId, [...drafts].slice(-MAX_DRAFTS))
 
-/** Until the draft has others, or none. */
+/** Stores a draft's names in place of the earlier ones. A draft without any is removed. */
 export const keepOpenNames = (emailId: string, names: OpenNames): void => {
   const drafts = readDrafts()
   const isKnown = drafts.delete(emailId)
@@ -30,12 +30,14 @@ export const keepOpenNames = (emailId: string, names: OpenNames): void => {
   if (isKnown || hasNames) writeDrafts(drafts)
 }
 
-/** For a draft that was sent: everybody had an address. It is a draft again when the send is taken back. */
+/**
+ * Forgets the names of a draft that was sent: everybody had an address. It is a draft again when the send is undone.
+ */
 export const forgetOpenNames = (emailId: string): void => keepOpenNames(emailId, { to: [], cc: [], bcc: [] })
 
 export const findOpenNames = (emailId: string): OpenNames | undefined => readDrafts().get(emailId)
 
-/** The draft has a new id. */
+/** Keeps the names of a draft that has got a new id. */
 export const moveOpenNames = (oldId: string, emailId: string): void => {
   const drafts = readDrafts()
   const names = drafts.get(oldId)
@@ -44,7 +46,7 @@ export const moveOpenNames = (oldId: string, emailId: string): void => {
   writeDrafts(drafts.set(emailId, names))
 }
 
-/** For drafts that got an id of their server while no window listened. */
+/** Finds the new ids of drafts that have got one from their server while no window was open. */
 export const findMovedNames = async (
   mail: Pick<MailFacade, 'readEmail'>,
   accountId: string,

@@ -28,14 +28,14 @@ const useProviderHealthStore = defineStore('providerHealth', () => {
       }),
     )
     const answer = await callMain(main => main.mail?.getProviderHealth())
-    // A push that has come meanwhile is the newer one.
+    // A push that has come meanwhile is newer than this answer.
     if (answer.success && isSameUser()) state.snapshot ??= answer.data
   }
 
   return { degraded: computed(() => listOf(state.snapshot?.degraded)), follow }
 })
 
-/** The list is followed from a user's first call on. A store that outlives users calls it again for each. */
+/** Starts to follow the list with a user's first call. A store that outlives users calls it again for each. */
 export const useProviderHealth = () => {
   const store = useProviderHealthStore()
   void store.follow()
@@ -47,7 +47,7 @@ export const useProviderHealth = () => {
   }
 }
 
-/** Speaks of the first entry; null for none. */
+/** The sentence about the first entry. Null without entries. */
 export const describeProviderDegraded = ([entry]: Degraded): string | null => {
   if (!entry) return null
   const provider = providerDisplayName(entry.provider)

@@ -1,5 +1,6 @@
-// The files of a message that is answered or forwarded. The server copies those of a forward, and the pictures of a quoted
-// text, out of that message. The device can have its text alone, or lack the ids by which the server knows them.
+// Completes the files of a message that is answered or forwarded. The server copies a forward's files, and the
+// pictures of a quoted text, out of that message, by their ids. This device may have the text alone, or files without
+// these ids.
 
 import { promiseTimeout } from '@vueuse/core'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -24,7 +25,10 @@ export const lacksFiles = (
   return hasAttachments === true || (hasPictures && !attachments)
 }
 
-/** Without an answer in time the composer says what cannot go along. */
+/**
+ * Reads the message's files from its server. Without an answer in time the message is returned as it is, and the
+ * composer says which files cannot be sent with it.
+ */
 export const readFilesOf = async (
   origin: EmailRow,
   mail: Pick<MailFacade, 'readEmail'>,

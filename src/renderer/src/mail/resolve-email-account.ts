@@ -1,4 +1,4 @@
-// Which connected mailbox holds an e-mail that the assistant refers to.
+// Finds the account of an e-mail that the assistant refers to.
 
 import { agentTelemetry } from '#renderer/core/telemetry/agent-telemetry.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -7,7 +7,7 @@ import { useMail } from './mail-facade.ts'
 
 type EmailReference = Readonly<{
   accounts: readonly Account[]
-  /** Who asks, such as "agent-draft-card". */
+  /** The part of the UI that asks, such as "agent-draft-card". */
   surface: string
   accountId?: string | null
   email?: string | null
@@ -15,7 +15,7 @@ type EmailReference = Readonly<{
   messageId?: string | null
 }>
 
-/** Asks the cache for the message when its account is unknown. Never rejects. */
+/** Looks the message up in the cache when the reference names no account. Never rejects. */
 export const resolveEmailAccount = async (reference: EmailReference): Promise<AccountResolution> => {
   const { surface, accountId, messageId: emailId, ...context } = reference
   const located =

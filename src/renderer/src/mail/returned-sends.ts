@@ -1,4 +1,5 @@
-// Messages that were to leave later, and are back in Drafts. The agent's files go on saying when they leave.
+// Remembers the scheduled messages that were cancelled and are back in Drafts. The agent's files go on saying when
+// they leave.
 
 import { defineStore } from 'pinia'
 import { shallowRef, watch } from 'vue'
@@ -10,7 +11,7 @@ const MOST_KEPT = 200
 
 export const useReturnedSends = defineStore('returnedSends', () => {
   const accounts = useAccountsStore()
-  /** The ids of their scheduled sends. */
+  /** The ids of the cancelled scheduled sends. */
   const ids = shallowRef<readonly string[]>([])
   watch(
     () => accounts.userId,
@@ -21,7 +22,7 @@ export const useReturnedSends = defineStore('returnedSends', () => {
   )
   return {
     ids,
-    note(scheduledActionId: string): void {
+    add(scheduledActionId: string): void {
       ids.value = [...ids.value, scheduledActionId].slice(-MOST_KEPT)
       storeChoice('returnedSends', accounts.userId, ids.value)
     },

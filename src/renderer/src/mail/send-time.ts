@@ -1,6 +1,6 @@
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 
-/** Empty for a time that cannot be read. */
+/** The date and time of a scheduled send, for the user. Empty for a time that cannot be read. */
 export const formatSendTime = (iso: string, locale: string): string => {
   const time = new Date(iso)
   if (Number.isNaN(time.getTime())) return ''

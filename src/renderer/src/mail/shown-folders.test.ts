@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Folder } from '#shared/types/account.ts'
 import { exampleAccount, exampleFolder } from '#tests/support/page/example-folders.ts'
-import { listMoveTargets, withShownFolders } from './shown-folders.ts'
+import { arrangeFolders, listMoveTargets } from './shown-folders.ts'
 
 const listed = (path: string, fields: Partial<Folder> = {}): Folder => {
   const names = path.split('/')
@@ -17,7 +17,7 @@ test("an IMAP server's flat list becomes a tree that begins with the inbox", () 
   const justCreated = listed('Clients/1')
   const paths = ['Clients/10', 'Taxes/2026', 'INBOX/Later', 'INBOX/Old/1/2', 'Clients/9/Plans', 'Clients/9']
   const more = paths.map(path => listed(path))
-  const { folders } = withShownFolders(
+  const { folders } = arrangeFolders(
     exampleAccount(
       'imap',
       [...primary, listed('INBOX')],

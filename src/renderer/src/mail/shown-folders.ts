@@ -1,5 +1,5 @@
-// An account's folders as the user expects them. Gmail and IMAP servers list subfolders beside their parents, and an IMAP
-// server's order is that of its disk: the inbox may come last.
+// Arranges an account's folders as the user expects them. Gmail and IMAP servers list subfolders beside their
+// parents, and an IMAP server's order is that of its disk: the inbox may come last.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailMarkLabel } from '#shared/mail/folder-ids.ts'
@@ -9,31 +9,40 @@ import { listOf } from '#shared/outside-values.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 import { withNestedGmailLabels } from './folder-view.ts'
 
-/** A move into the archive would take off the user's labels, which archiving keeps. */
+/**
+ * The Gmail labels that no mail can be moved into. A move into the archive would remove the user's labels, which
+ * archiving keeps.
+ */
 const NOT_MOVED_INTO = ['SENT', 'DRAFT', 'CHAT', GMAIL_SYNTHETIC_ARCHIVE_ID]
 
 const byName = new Intl.Collator(undefined, { numeric: true })
 
-export const withShownFolders = (account: Account): Account =>
+export const arrangeFolders = (account: Account): Account =>
   account.folders && canonicalPlatform(account.platform) === 'imap'
     ? { ...account, folders: arrangeImapFolders(account.folders) }
     : withNestedGmailLabels(account)
 
-/** Some of Gmail's labels list mail without being a place for it. From Outlook's outbox it would be sent. */
+/**
+ * Whether mail can be moved into the folder. Some of Gmail's labels list mail without being a place for it, and mail
+ * in Outlook's outbox would be sent.
+ */
 export const takesMovedMail = (platform: string, folderId: string, key: FolderKey | null): boolean => {
   const provider = canonicalPlatform(platform)
   if (provider === 'outlook') return key !== 'outbox'
   return provider !== 'gmail' || !(isGmailMarkLabel(folderId) || NOT_MOVED_INTO.includes(folderId))
 }
 
-/** What a move picker offers of an account. */
+/** The folders of an account that a move picker offers. */
 export const listMoveTargets = (account: Account): readonly Folder[] => {
-  const tree = withShownFolders(account).folders
+  const tree = arrangeFolders(account).folders
   const folders = [...listOf(tree?.primary), ...listOf(tree?.more)]
   return folders.filter(folder => takesMovedMail(account.platform, folder.id, folderKeyOf(folder)))
 }
 
-/** The folders that have a role stay at the top level, also where the server keeps them below the inbox. */
+/**
+ * Nests the folders below their parents. Those that have a role stay at the top level, also where the server keeps
+ * them below the inbox.
+ */
 const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {
   const knownIds = new Set(flattenAccountFolders(tree).map(({ id }) => id))
   const own = listOf(tree.more).map(folder => placeBelowListed(folder, knownIds))
@@ -52,7 +61,10 @@ const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {
   }
 }
 
-/** A parent that holds no mail is not listed. Only the rest of the path then tells "Taxes/2026" from "Clients/2026". */
+/**
+ * Places a folder below its nearest listed parent: servers do not list parents that hold no mail. The rest of the
+ * path becomes part of its name, to tell "Taxes/2026" from "Clients/2026".
+ */
 const placeBelowListed = (folder: Folder, listedIds: ReadonlySet<string>): Folder => {
   const { id, parentId, delimiter = '/' } = folder
   if (!parentId || listedIds.has(parentId)) return folder

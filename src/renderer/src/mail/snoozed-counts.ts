@@ -1,12 +1,13 @@
-// Which accounts are asked how much they have snoozed, and how the answers join what is known.
+// Selects the accounts to ask for the number of their snoozed conversations, and merges their answers into the known
+// numbers.
 
 import type { Account } from '#shared/types/account.ts'
 import { supportsHostedMailState } from './account-rules.ts'
 
 type ProbeScope = Readonly<{
-  /** Exactly these, also when they are known. */
+  /** Asks exactly these accounts, also when their numbers are known. */
   accountIds?: readonly string[]
-  /** Are being asked already. */
+  /** The accounts that are being asked already. */
   pending?: ReadonlySet<string>
 }>
 
@@ -19,7 +20,7 @@ export const selectSnoozedProbeTargets = (
     .filter(supportsHostedMailState)
     .filter(({ id }) => (accountIds ? accountIds.includes(id) : !knownIds.has(id) && !pending?.has(id)))
 
-/** An account whose answer is null keeps its count, and one that is gone loses it. */
+/** An account whose answer is null keeps its count. One that was removed loses it. */
 export const mergeSnoozedCounts = (
   previous: ReadonlyMap<string, number>,
   results: Iterable<readonly [accountId: string, count: number | null]>,

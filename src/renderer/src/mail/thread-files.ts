@@ -1,4 +1,4 @@
-// Which attachments count as files, and when two of a conversation are the same.
+// Decides which attachments count as files, and when two attachments of a conversation are the same file.
 
 import { extractAllCitedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
 import { findAttribute, findTags } from '#shared/mail/html-tags.ts'
@@ -13,8 +13,8 @@ export const classifyThreadPart = (attachment: EmailAttachment): 'image' | 'file
   isInlinePicture(attachment) && attachment.contentId ? 'image' : 'file'
 
 /**
- * Of a draft with the text `html`. A phone marks its photos and documents as it does the pictures of a text, so only the
- * text tells.
+ * Whether the text `html` of a draft shows this file. Phones mark attached photos and documents as they mark the
+ * pictures of a text, so only the text tells.
  */
 export const isShownInDraft = (file: EmailAttachment, html: string | null | undefined): boolean => {
   if (!html || !file.isInlineFromApi || !file.contentId) return false
@@ -22,7 +22,7 @@ export const isShownInDraft = (file: EmailAttachment, html: string | null | unde
   return isCited || (isPicture(file) && showsUploadedPicture(html))
 }
 
-/** By its address on the backend, which does not tell what file it is. */
+/** Whether the text shows any picture that lies on the backend. The address does not tell which file it is. */
 const showsUploadedPicture = (html: string): boolean =>
   findTags(html).some(
     tag => tag.name === 'img' && findAttribute(tag, 'src')?.value.includes('/api/files/') === true,
@@ -31,17 +31,26 @@ const showsUploadedPicture = (html: string): boolean =>
 const isInlinePicture = (attachment: EmailAttachment): boolean =>
   attachment.isInlineFromApi && isPicture(attachment)
 
-/** A part without a name is the structure of the message, nothing that was attached. */
+/**
+ * Whether an attachment is listed at all. A part without a name belongs to the structure of the message and was not
+ * attached.
+ */
 export const isListablePart = (attachment: EmailAttachment): boolean =>
   Boolean(attachment.filename) || isInlinePicture(attachment)
 
-/** The provider's flag also counts logos, so it decides only while the attachments are unknown. */
+/**
+ * Whether a message has files. The provider's flag also counts logos, so it decides only while the attachments are
+ * unknown.
+ */
 export const messageCarriesFiles = (email: Pick<EmailRow, 'attachments' | 'hasAttachments'>): boolean =>
   email.attachments?.length
     ? email.attachments.some(attachment => classifyThreadPart(attachment) === 'file')
     : email.hasAttachments === true
 
-/** A quoted picture gets a new name in every reply, so its size tells it. */
+/**
+ * Two attachments with the same key are the same file. A quoted picture gets a new name in every reply, so its size
+ * stands for it.
+ */
 export const threadEntryDedupeKey = (attachment: EmailAttachment): string => {
   const { filename, size, mimeType } = attachment
   const parts =

@@ -2,7 +2,10 @@ type Member = Readonly<{ id: string; marked: boolean }>
 
 export type ThreadMarkPlan = Readonly<{ ids: readonly string[]; marked: boolean }>
 
-/** A conversation shows a flag when any member has one. So flagging needs only the newest, and unflagging all of them. */
+/**
+ * Plans which messages to change when the user flags or unflags a conversation. It shows a flag when any member has
+ * one, so flagging needs only the newest, and unflagging all that have one.
+ */
 export const planThreadMarkToggle = (
   members: readonly Member[],
   aggregateMarked: boolean,

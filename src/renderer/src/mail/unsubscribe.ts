@@ -1,4 +1,4 @@
-// Takes the user off a sender's list, in the reading pane and in a message's own window.
+// Unsubscribes the user from a sender's list, in the reading pane and in a message's own window.
 
 import { shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -19,21 +19,30 @@ const TONES = {
 
 type Outcome = keyof typeof TONES | Readonly<{ letterTo: string; fill: MailtoFill }>
 
-/** Servers refuse mail without a text, or read the command from it. All of them know this one. */
+/**
+ * The text of a message to a list's server. Servers refuse mail without a text, or read the command from it, and all
+ * of them know this one.
+ */
 const PLAIN_COMMAND = 'unsubscribe'
 
 const log = getLogger('Unsubscribe')
 
 export const useUnsubscribe = () => {
   const user = useUserScope()
-  /** Whoever clears the inbox leaves the next list before the last one has answered. */
+  /**
+   * The messages whose requests still run. Several can, as a user who clears the inbox goes on before the first list
+   * has answered.
+   */
   const runningIds = shallowReactive(new Set<string>())
   const isUnsubscribing = (emailId = ''): boolean => runningIds.has(emailId)
 
   return {
     isUnsubscribing,
 
-    /** Whoever reads or writes something else by now is not torn away from it. */
+    /**
+     * Offers to write the message that a list wants, in a toast: the user may be reading or writing something else by
+     * now.
+     */
     offerLetter(sender: string | null, write: () => void): void {
       const logKey = 'mail.toast.unsubscribeByMessage'
       user.showToast({
@@ -45,8 +54,8 @@ export const useUnsubscribe = () => {
     },
 
     /**
-     * Once at a time for each message. The user is told how it has ended. `compose` begins the message that some lists
-     * want: the user sees it and sends it.
+     * Runs once at a time for each message, and tells the user how it has ended. Some lists want a message to
+     * unsubscribe: `compose` begins it, and the user sees it and sends it.
      */
     async unsubscribeFromEmail(
       message: MessageRef,
@@ -74,11 +83,11 @@ const requestUnsubscribe = async (message: MessageRef): Promise<Outcome> => {
   const letterTo = parseMailtoTo(url ?? '')
   if (url && letterTo) {
     const { subject, body } = parseMailtoFill(url)
-    // From the address that is on the list.
+    // The message must come from the address that is on the list.
     const { accountId } = message
     return { letterTo, fill: { subject: subject || PLAIN_COMMAND, body: body || PLAIN_COMMAND, accountId } }
   }
-  // The main process refuses an address that is none, or not one of the web.
+  // The main process refuses anything that is not a web address.
   const opening = await callMain(main => main.shell?.openExternal(url ?? ''))
   return opening.success ? 'mail.toast.unsubscribeBrowser' : 'mail.toast.unsubscribeFailed'
 }

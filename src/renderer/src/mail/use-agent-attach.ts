@@ -5,7 +5,7 @@ import type { CalendarAttachPayload } from '#renderer/core/ports/calendar-attach
 
 export type AgentAttach = NonNullable<ReturnType<typeof useAgentAttach>>
 
-/** Null in a window without the assistant's screen. */
+/** Attaches e-mails and events to the assistant's next message. Null in a window without the assistant's screen. */
 export const useAgentAttach = () => {
   const requestAttach = inject(AGENT_ATTACH_KEY, null)
   return (

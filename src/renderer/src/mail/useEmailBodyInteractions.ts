@@ -1,4 +1,4 @@
-// Which parts of a message show inside its body. All others are its ordinary attachments.
+// Finds the parts of a message that show inside its body. All others are its ordinary attachments.
 
 import {
   buildInlineAttachmentUrl,
@@ -13,7 +13,7 @@ import { deriveGroupAttachmentParams } from './group-read.ts'
 /** A part that the body refers to as a picture, but that cannot be shown as one. */
 export type InlineDownload = Readonly<{ attachmentId: string; filename: string; size: number }>
 
-/** Both by normalised Content-ID. */
+/** The keys of both maps are normalised Content-IDs. */
 export type InlineAttachmentMaps = Readonly<{
   images: ReadonlyMap<string, string>
   downloads: ReadonlyMap<string, InlineDownload>
@@ -21,12 +21,12 @@ export type InlineAttachmentMaps = Readonly<{
 
 type OpenedEmail = Pick<EmailRow, 'id' | 'accountId' | 'htmlBody' | 'attachments'> & Partial<EmailRow>
 
-/** The same for every message without parts, so that nothing is built anew when such a message changes. */
+/** One object for every message without parts, so that nothing is built anew when such a message changes. */
 const NO_PARTS: InlineAttachmentMaps = { images: new Map(), downloads: new Map() }
 
 /**
- * Photos of iPhones, pictures pasted on a Mac, drawings of Office: Chromium shows none of them. It shows an SVG only when
- * the answer names its type, and those for the pictures of a text name none.
+ * Pictures that Chromium does not show: photos of iPhones, pictures pasted on a Mac, drawings of Office. It shows an
+ * SVG only when the answer names its type, and the answers for pictures of a text do not.
  */
 const UNDRAWN_TYPE = /^image\/(?:hei[cf]|svg|tiff|(?:x-)?[ew]mf)\b/i
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, watch } from 'vue'
 import { scheduleSendSlots } from '#renderer/compose/schedule-slots.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
-import { listenToDepartures } from '#renderer/mail/draft-coordination.ts'
+import { listenToSentDrafts } from '#renderer/mail/draft-coordination.ts'
 import { useReturnedSends } from '#renderer/mail/returned-sends.ts'
 import { parseVedovudFile } from '#shared/agent/email-draft-file.ts'
 import { buildInlineAttachmentUrl } from '#shared/mail/attachment-url.ts'
@@ -379,7 +379,7 @@ test('a draft is scheduled from the earliest time on', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T09:00:30Z') })
   onTestFinished(() => void vi.useRealTimers())
   const departures: string[] = []
-  onTestFinished(listenToDepartures(emailId => departures.push(emailId)))
+  onTestFinished(listenToSentDrafts(emailId => departures.push(emailId)))
   const { card, scheduled, files, errors, openAgain } = await openCard({
     file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
   })
@@ -404,7 +404,7 @@ test('a draft is scheduled from the earliest time on', async () => {
   expect(departures).toHaveLength(1)
 
   // The user cancels it under "Scheduled".
-  useReturnedSends().note('action<1>')
+  useReturnedSends().add('action<1>')
   expect([card.end, openAgain().end]).toEqual([{ kind: 'returned' }, { kind: 'returned' }])
 })
 

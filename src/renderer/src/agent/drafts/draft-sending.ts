@@ -15,7 +15,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
-import { expectLeaving, tellOfDeparture } from '#renderer/mail/draft-coordination.ts'
+import { announceSentDraft, markDraftSending } from '#renderer/mail/draft-coordination.ts'
 import { MailIpcError, unwrap } from '#renderer/mail/mail-error.ts'
 import { uncertainSendKey } from '#renderer/mail/uncertain-send.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -190,7 +190,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   }
 
   const sendMessage = async (message: AgentDraftParams): Promise<VedovudSendResult> => {
-    const endLeaving = expectLeaving(message.emailId ?? '')
+    const endLeaving = markDraftSending(message.emailId ?? '')
     const answer = await callMain(main => main.nativeAgent?.vedovudSend(message))
     endLeaving()
     return unwrap(answer, 'vedovudSend')
@@ -284,7 +284,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       const intentId = await scheduleIntent.idFor(message, scheduledAt)
       await runLogged(() => markBeingSent(scope, { ...describeBegun(message), scheduledAt }))
       const scheduled = await mail.scheduleSend(describeScheduled(message, target, intentId))
-      tellOfDeparture(message.emailId ?? '')
+      announceSentDraft(message.emailId ?? '')
       const finishing = isSameUser() && runLogged(() => finishSchedule(params, scheduled))
       const { scheduledAt: at, scheduledActionId } = scheduled
       if (!finishing) actions.keepWords(params, { sent: false, scheduledAt: at, scheduledActionId })

@@ -73,7 +73,7 @@ test("the project's files tell what has become of their drafts", async () => {
     'h.vedovud': `${ended('scheduled')}<vedovud-scheduled-action-id>cancelled</vedovud-scheduled-action-id>`,
   }
   openProject(files)
-  useReturnedSends().note('cancelled')
+  useReturnedSends().add('cancelled')
   for (const path of Object.keys(files)) markDraftTerminal('p1', path, 'confirmed')
   await probe(...Object.keys(files), 'not-there.vedovud')
   expect(Object.keys(files).map(endOf)).toEqual([

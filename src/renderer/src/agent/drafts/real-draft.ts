@@ -3,10 +3,10 @@
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import {
+  announceNewText,
   clearDeleting,
-  noteCardSave,
+  markSavedByCard,
   quiesceDeletes,
-  tellOfNewText,
 } from '#renderer/mail/draft-coordination.ts'
 import { keepOpenNames } from '#renderer/mail/open-names.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -111,7 +111,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       const stored = readVedovudDraftBinding(scope)
       // Stored before the request, because its answer can be lost.
       if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listWords().slice(-KNOWN_TEXTS) })
-      const endSave = noteCardSave(draft)
+      const endSave = markSavedByCard(draft)
       const { emailId, openNames } = draft
       // Stored before the request too: the user may open the draft in Drafts while the save is running.
       if (emailId && openNames) keepOpenNames(emailId, openNames)
@@ -127,7 +127,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
       if (messageId && messageId !== emailId && openNames) keepOpenNames(messageId, openNames)
       // The composer of the mail screen may show the same draft.
-      if (messageId) tellOfNewText(messageId)
+      if (messageId) announceNewText(messageId)
       return { draftId: draftId ?? null, messageId: messageId ?? null }
     },
     remove,

@@ -6,7 +6,7 @@ import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { requestSettings } from '#renderer/core/shell-requests.ts'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
-import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
+import { waitUntilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import type { useEmailStore } from '#renderer/mail/store/email/email-store.ts'
@@ -53,7 +53,7 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
       await useMail().addAccount(provider, loginHint ? { loginHint } : undefined)
       const durationMs = Math.round(performance.now() - startedAt)
       track('onboarding_account_connected', { provider, duration_ms: durationMs })
-      await untilBrowserShows()
+      await waitUntilBrowserShows()
     } catch (error) {
       log.error('[Shell] onboarding addAccount failed', error)
       const reason = error instanceof MailIpcError ? (error.code ?? 'ipc_error') : 'unknown'

@@ -11,7 +11,7 @@ import {
   matchAccountForReconnect,
   parseReconnectPlatform,
 } from '#renderer/mail/account-rules.ts'
-import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
+import { waitUntilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { forgetAuthFailures } from '#renderer/mail/forget-auth-failures.ts'
 import { reconnectFailureKey } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -59,7 +59,7 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
       await forgetAuthFailures(account.id)
       await useMail().addAccount(provider, { reconnectAccountId: account.id })
       track('mail_reconnect_launch_succeeded', { source, provider, duration_ms: durationMs() })
-      await untilBrowserShows()
+      await waitUntilBrowserShows()
     } catch (error) {
       log.error(`[Shell] reconnectAccount failed account_id:${account.id}`, error)
       track('mail_reconnect_launch_failed', {

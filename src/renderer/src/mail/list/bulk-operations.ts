@@ -39,7 +39,7 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
       clearSelection()
     }, selectedIds)
 
-  /** In the trash the page asks a question of its own, about deleting for good. */
+  /** False in the trash: there the page asks a question of its own, about deleting for good. */
   const needsConfirmation = (ids: readonly string[]): boolean =>
     props.folderKey !== 'trash' && (state.selectionFromSelectAll || ids.length >= BULK_DELETE_CONFIRM_FROM)
 
@@ -54,24 +54,24 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
     bulkSpam: (source?: ActionSource) => consumeSelection(ids => emit('bulk-spam', ids, source)),
     bulkReportPhishing: (source?: ActionSource) =>
       consumeSelection(ids => emit('bulk-report-phishing', ids, source)),
-    /** With the selection as it was when the user chose the folder, if that took time. */
+    /** Pass the selection as it was when the user opened the choice of folders, if that took time. */
     bulkMove: (targetFolderId: string, selectedIds?: readonly string[]) =>
       consumeSelection(ids => emit('bulk-move', { ids, targetFolderId }), selectedIds),
     bulkMark: (marked: boolean, source?: ActionSource) =>
       consumeSelection(ids => emit('bulk-mark', { ids, marked }, source)),
     /**
-     * Keeps the selection: marking as read is often the step before archiving. The user's own answers in Sent came
-     * along with their conversation, and stay read.
+     * Keeps the selection: marking as read is often the step before archiving. The user's own replies in Sent came
+     * along with their conversation, and are never marked as unread.
      */
     bulkMarkRead: (isRead: boolean, source?: ActionSource) =>
       withSelection(ids =>
-        emit('bulk-mark-read', { ids: isRead ? ids : store.withoutMailElsewhere(ids), isRead }, source),
+        emit('bulk-mark-read', { ids: isRead ? ids : store.selectRemovableIds(ids), isRead }, source),
       ),
 
     bulkDelete: (source?: ActionSource) =>
       withSelection(ids => {
         if (!needsConfirmation(ids)) return deleteNow(ids, source)
-        state.pendingBulkDelete = { ids, removableCount: store.withoutMailElsewhere(ids).length, source }
+        state.pendingBulkDelete = { ids, removableCount: store.selectRemovableIds(ids).length, source }
         track('mail_bulk_delete_confirm_shown', {
           count: ids.length,
           from_select_all: state.selectionFromSelectAll,

@@ -10,7 +10,7 @@ export const groupByDate = (
 ): readonly DateGroup[] =>
   splitByDate(rows, now).map(([key, threads]) => ({ key, label: labels[key], threads }))
 
-/** By the calendar of this device. Groups without a row are left out. */
+/** Splits the rows by the calendar of this device. Groups without a row are left out. */
 export const splitByDate = <Row extends Pick<ThreadRow, 'sortTs'>>(
   rows: readonly Row[],
   now: Date,

@@ -1,4 +1,5 @@
-// Which messages share a row, and in which order the rows stand. The list and the keyboard's steps both follow this.
+// Decides which messages share a row, and how the rows are ordered, for the list and for the shortcuts that go to the
+// next message.
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -11,26 +12,26 @@ const OUTBOUND_KEYS: readonly (FolderKey | null)[] = ['sent', 'drafts', 'outbox'
 export const listRowsAreStandalone = (view: GroupedView): boolean =>
   !view.conversationViewEnabled || view.isScheduled
 
-/** Lists the user's own mail, so its lines name the recipients. */
+/** Whether the view lists the user's own mail, so its lines name the recipients. */
 export const isOutboundView = (
   view: Readonly<{ folderKey: FolderKey | null; isScheduled: boolean }>,
 ): boolean => view.isScheduled || OUTBOUND_KEYS.includes(view.folderKey)
 
-/** Epoch milliseconds; 0 for a date that cannot be read. */
+/** The message's date in epoch milliseconds; 0 when it cannot be read. */
 export const emailTime = (email: Pick<EmailRow, 'date'>): number => Date.parse(email.date) || 0
 
 export const sortNewestFirst = (emails: readonly EmailRow[]): readonly EmailRow[] =>
   emails.length < 2 ? emails : emails.toSorted((one, other) => emailTime(other) - emailTime(one))
 
-/** One group a conversation, the latest first. Equal times keep the order of `emails`. */
+/** Makes one group for each conversation, the latest first. Equal times keep the order of `emails`. */
 export const groupConversations = (emails: readonly EmailRow[]): readonly ThreadGroup[] =>
   groupEmails(emails, email => email.threadId || email.id)
 
-/** One group a message, in the same order. */
+/** Makes one group for each message, the latest first. */
 export const groupStandalone = (emails: readonly EmailRow[]): readonly ThreadGroup[] =>
   groupEmails(emails, email => email.id)
 
-/** The list of scheduled or snoozed mail: what comes next stands at the top. */
+/** Sorts scheduled or snoozed mail: what comes next stands at the top. */
 export const sortSoonestFirst = <Row extends Pick<ThreadGroup, 'sortTs'>>(rows: readonly Row[]): Row[] =>
   rows.toSorted((one, other) => one.sortTs - other.sortTs)
 

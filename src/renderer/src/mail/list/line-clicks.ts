@@ -1,4 +1,4 @@
-// What a click, a double click, Enter and Space on a line do.
+// Handles a click, a double click, Enter and Space on a line.
 
 import { useEventListener } from '@vueuse/core'
 import { watch } from 'vue'
@@ -13,7 +13,8 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
   /** The line of the latest first click. The list may have moved when the second one comes. */
   let clickedEntry: ListEntry | null = null
 
-  // A double click that begins on what is no line opens nothing, also when it begins beside an open menu over the list.
+  // A double click that begins outside the lines opens nothing, also when it begins beside an open menu over the
+  // list.
   useEventListener(
     window,
     'mousedown',
@@ -23,7 +24,7 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
     { capture: true },
   )
 
-  // A message that was opened by other means ends the selection of the last click, which would else be opened again.
+  // A message that was opened in another way ends the selection of the last click, which would else be opened again.
   watch(
     () => props.selectedEmailId,
     emailId => {
@@ -40,7 +41,7 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
 
   const openEntry = (entry: ListEntry): void => {
     selection.selectOnly(entry)
-    // A conversation whose members are still on their way looks closed, and must not be closed by this click.
+    // A conversation whose messages are still loading looks closed, and must not be closed by this click.
     if (entry.showBadge && !state.openThreads.has(entry.row.key)) toggleThread(entry.row.key)
     emit('select', entry.email)
   }
@@ -52,7 +53,8 @@ export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, se
     if (event.shiftKey) selection.applyShiftRange(entry)
     else if (hasSelectionKey(event)) void selection.toggleByClick(entry)
     else if (state.bulkMode) selection.onRowCheckboxToggle(entry, event)
-    // It is still open when a message is written in its place, also after that was closed: the user wants to read again.
+    // A conversation stays open while a message is written in the reading pane, and after that: then a click means
+    // that the user wants to read again.
     else if (entry.showBadge && entry.badgeOpen && isReading()) closeConversation(entry)
     else openEntry(entry)
   }

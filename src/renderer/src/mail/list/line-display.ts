@@ -19,7 +19,7 @@ import { cachedMembers, rowMarkedAggregate } from './thread-rows.ts'
 
 export type LineDisplay = ReturnType<typeof describeLine>
 
-/** The words and marks of one line. */
+/** Collects the texts and marks that one line of the list shows. */
 export const describeLine = (list: ListModel, entry: ListEntry) => {
   const { email, row, isThreadMember } = entry
   const conversations = list.conversations.value
@@ -47,7 +47,10 @@ export const rowContact = ({ props }: ListModel, email: EmailRow): string =>
 
 const senderName = ({ from }: EmailRow): string => senderLabel(from) || i18n.global.t('mail.list.noSender')
 
-/** An open conversation also shows the answers to the user's mail, which lie in other folders than it. */
+/**
+ * Names the contact of a line. An open conversation also shows replies to the user's mail, which lie in other folders
+ * than the shown one: those name their sender.
+ */
 const lineContact = (list: ListModel, { email, row, isThreadMember }: ListEntry): string => {
   const liesElsewhere = isThreadMember && !row.members.some(({ id }) => id === email.id)
   const isOwn = () =>

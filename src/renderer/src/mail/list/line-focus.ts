@@ -1,4 +1,5 @@
-// The list is one tab stop. The arrow keys move it, and it follows the view so that Tab never leads out of sight.
+// Moves the keyboard focus in the list. The whole list is one tab stop. The arrow keys move it, and it follows the
+// view so that Tab never leads to a line out of sight.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, watch } from 'vue'
@@ -13,13 +14,13 @@ const FOCUS_ATTEMPTS = 3
 export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   const { region, layout, renderedRows, keyboardRowId, topInset, findLineElement } = listWindow
   let movesInFlight = 0
-  /** The user has chosen the place since a message was opened. */
+  /** True when the user has moved the focus since a message was opened. */
   let isPlaceChosen = false
   let followFrame = 0
 
   const drawnLines = computed(() => renderedRows.value.filter(row => row.kind === 'entry'))
   const findPlace = () => layout.value.lines.find(({ key }) => key === keyboardRowId.value)
-  /** Also while several messages are selected, when no line is marked as open: the keys go on from there. */
+  /** True also while several messages are selected, when no line is marked as open: the keys go on from there. */
   const showsOpenEmail = (entry: ListEntry) =>
     entryShowsOpenEmail(entry, list.conversations.value, list.props)
   const findOpenLine = (lines: readonly EntryRow[]) => lines.find(({ entry }) => showsOpenEmail(entry))
@@ -31,7 +32,10 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
 
   const hasKeyboardFocus = () => Boolean(region.value?.matches(':focus-visible, :has(:focus-visible)'))
 
-  /** Where only gaps are in view the region itself keeps the focus, until lines arrive. */
+  /**
+   * Moves the tab stop to a line in view. Where only gaps are in view the region itself keeps the focus, until lines
+   * arrive.
+   */
   const keepPlaceInView = async (takesFocus: boolean): Promise<void> => {
     const { top, height } = listWindow.readViewport()
     const uncovered = { top: top + topInset.value, height: height - topInset.value }
@@ -63,7 +67,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   )
   onScopeDispose(() => cancelAnimationFrame(followFrame))
 
-  // A click can leave the focus on a line that nothing marks.
+  // A click does not choose a place: it can leave the focus on a line that nothing marks.
   useEventListener(
     region,
     'pointerdown',
@@ -73,7 +77,8 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     { passive: true, capture: true },
   )
 
-  // What leaves makes room for the line behind it. A message leaves the place to its conversation as long as that stays.
+  // When the focused line leaves the list, the line after it takes its place. For a message that is its conversation,
+  // as long as that stays.
   watch(
     () => layout.value.lines,
     (lines, before) => {
@@ -88,7 +93,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     },
   )
 
-  // The focused line can also leave with its message, or go to another place, which takes the focus from it too.
+  // The focused element can be removed with its message, or go to another place, which takes the focus from it too.
   watch(renderedRows, async () => {
     const focused = document.activeElement
     if (movesInFlight > 0 || !(focused instanceof HTMLElement) || !region.value?.contains(focused)) return
@@ -99,7 +104,8 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     else if (focused.isConnected) focused.focus({ preventScroll: true })
   })
 
-  // A message can be opened without its line, by the shortcuts or because the one before has gone. The place follows it.
+  // A message can be opened without a click on its line, by the shortcuts or because the one before has gone. The tab
+  // stop follows it.
   watch(
     () => list.props.selectedEmailId,
     async emailId => {
@@ -116,7 +122,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     },
   )
 
-  // An answer closes the message. The place stays with its line, also when that never had the focus.
+  // Writing a reply closes the message. The tab stop stays on its line, also when that never had the focus.
   watch(
     () => findOpenLine(drawnLines.value)?.key,
     (key, before) => {
@@ -141,7 +147,10 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     tabStopKey,
     takeFocus: (): void => void keepPlaceInView(true),
 
-    /** Where the arrow keys have led while another message is open. The row of an open conversation is no such place. */
+    /**
+     * The line to which the arrow keys have led while another message is open. The row of an open conversation does
+     * not count.
+     */
     findChosenEntry(): ListEntry | null {
       const entry = findPlace()?.entry
       const isHeld = isPlaceChosen && region.value?.contains(document.activeElement)
@@ -154,7 +163,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
       keyboardRowId.value = flatEntryKey(entry)
     },
 
-    /** While the list scrolled to the open message, some other line may have taken the focus. */
+    /** Corrects the focus after the list has scrolled to the open message: another line may have taken it meanwhile. */
     onRevealed({ key, entry }: EntryRow): void {
       const isMisplaced = !isPlaceChosen && findPlace()?.entry.id !== entry.id
       if (isMisplaced && hasKeyboardFocus() && showsOpenEmail(entry))

@@ -1,5 +1,5 @@
-// Brings a line into view and holds it there for a few frames: its conversation may still be opening, and its page may
-// still be on its way.
+// Scrolls a line into view and keeps it there for a few frames: its conversation may still be opening, and its page
+// may still be on its way.
 
 import { useEventListener } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
@@ -65,7 +65,7 @@ export const useLineReveal = (
     tick()
   }
 
-  /** From the end: in an open conversation the message's own line comes after the one that stands for all. */
+  /** Searches from the end: in an open conversation the message's own line comes after the one that stands for all. */
   const findLineOf = (emailId: string | null) =>
     layout.value.lines.findLast(({ entry }) => entry.id === emailId)
   const findActiveLine = () => layout.value.lines.find(({ entry }) => list.entryIsActive(entry))

@@ -1,4 +1,4 @@
-// What a line says and marks, and what the list shows when it has none.
+// Decides what a line shows, and what the list shows when it is empty.
 
 import { senderLabel } from '#shared/mail/recipients.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
@@ -38,7 +38,10 @@ export const resolveMailListEmptyState = (list: EmptyStateInput): EmptyState | n
   return list.filterActive || list.categoryActive ? 'emptyFilter' : 'emptyFolder'
 }
 
-/** Those of To. Without any it is a message to Cc, or only to hidden recipients, as clubs and schools send it. */
+/**
+ * The recipients to name: those of To. Without any, those of Cc, and else the hidden ones, as clubs and schools
+ * write.
+ */
 export const listAddressees = (
   { to, cc, bcc }: EmailRow,
   isShown: (recipient: string) => boolean = () => true,
@@ -54,7 +57,10 @@ export const recipientsLabel = (email: EmailRow): string => {
   return others.length > 0 ? `${senderLabel(first)} +${others.length}` : senderLabel(first)
 }
 
-/** The metadata's flag also counts logos, so it speaks only for the messages that are not loaded. */
+/**
+ * Whether a row shows that it has files. The metadata's flag also counts logos, so it speaks only for the messages
+ * that are not loaded.
+ */
 export const rowCarriesFiles = (line: FilesInput): boolean => {
   if (messageCarriesFiles(line.email)) return true
   if (line.isThreadMember || !line.folderGroupsConversations) return false
@@ -73,11 +79,14 @@ export const threadHasUnseenMembers = (
   return localCount <= 0 || new Set([...members, ...cached].map(({ id }) => id)).size < localCount
 }
 
-/** Of a message that waits on the server for its time: without the user it will not leave. */
+/** Whether a scheduled message could not be sent: without the user it will not leave. */
 export const hasSendFailed = ({ scheduledMeta }: Pick<EmailRow, 'scheduledMeta'>): boolean =>
   Boolean(scheduledMeta?.hasError || scheduledMeta?.needsReauth)
 
-/** Each once. Folder ids mean something only within their account. */
+/**
+ * Lists the folders of a line's messages, each once. Other accounts are left out: folder ids are valid only within
+ * their account.
+ */
 export const rowFolderIds = (line: FoldersInput): readonly string[] => {
   const { email, ownerAccountId, draftsFolderId } = line
   const isOwn = ({ accountId }: EmailRow) => !accountId || !ownerAccountId || accountId === ownerAccountId
@@ -88,6 +97,6 @@ export const rowFolderIds = (line: FoldersInput): readonly string[] => {
   return [...new Set(folderIds)].filter(Boolean)
 }
 
-/** That a draft lies in Drafts goes without saying. */
+/** The folders of one message. For a draft, the folder Drafts goes without saying. */
 export const memberFolderIds = (email: EmailRow, draftsFolderId: string | null): readonly string[] =>
   email.folders?.filter(folderId => !email.isDraft || folderId !== draftsFolderId) ?? []

@@ -1,4 +1,4 @@
-// The lines of the list: one a row, and one more for each message of an open conversation.
+// Builds the lines of the list: one for each row, and one more for each message of an open conversation.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { sortNewestFirst } from './grouping-rules.ts'
@@ -46,8 +46,8 @@ export const flattenEntries = (
   })
 
 /**
- * Unique in the list, which `id` is not: an open conversation shows its newest message twice. A conversation keeps its
- * key when a reply arrives.
+ * The key of a line. It is unique in the list, which `id` is not: an open conversation shows its newest message
+ * twice. A conversation keeps its key when a reply arrives.
  */
 export const flatEntryKey = (entry: ListEntry): string =>
   entry.isThreadMember ? `member:${entry.id}` : `row:${entry.row.key}`
@@ -55,14 +55,16 @@ export const flatEntryKey = (entry: ListEntry): string =>
 export const displayMembers = (row: ThreadRow, conversations: Conversations): readonly EmailRow[] =>
   sortNewestFirst(cachedMembers(row, conversations))
 
-/** The messages that a line stands for. Of a conversation that was never opened, those that the list has loaded. */
+/**
+ * The messages that a line stands for. For a conversation that was never opened, only those that the list has loaded.
+ */
 export const resolveEntryIds = (entry: ListEntry, conversations: Conversations): readonly string[] => {
   if (!entry.showBadge) return [entry.id]
   const cached = cachedMembers(entry.row, conversations)
   return (cached.length > 0 ? cached : entry.row.members).map(({ id }) => id).filter(Boolean)
 }
 
-/** Whether the line shows the open message. Of an open conversation that is the message's own line. */
+/** Whether the line shows the open message. In an open conversation only the message's own line does. */
 export const entryShowsOpenEmail = (
   entry: ListEntry,
   conversations: Conversations,
@@ -83,7 +85,10 @@ export const findRowContaining = (
 ): ThreadRow | undefined =>
   rows.find(row => [...row.members, ...cachedMembers(row, conversations)].some(({ id }) => id === emailId))
 
-/** Null while the conversation is shown open: the user has then picked one of its messages. */
+/**
+ * The closed conversation of the selected message. Null while it is shown open: the user has then picked one of its
+ * messages.
+ */
 export const findSelectedThreadContext = (
   rows: readonly ThreadRow[],
   conversations: Conversations,

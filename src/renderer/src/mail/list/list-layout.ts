@@ -1,6 +1,6 @@
-// Where each row of the list stands. The scroll region spans the whole view: a gap row for each message above the
-// loaded window, the window's own rows, and a gap row for each message below it. Every kind of row has a fixed height,
-// so nothing has to be measured and every offset is known before it is drawn.
+// Computes where each row of the list stands. The scroll region spans the whole view: a gap row for each message
+// above the loaded window, the window's own rows, and a gap row for each message below it. Every kind of row has a
+// fixed height, so nothing has to be measured and every offset is known before it is drawn.
 
 import { flatEntryKey } from './list-entries.ts'
 import type { ListEntry } from './list-types.ts'
@@ -8,13 +8,15 @@ import type { ListEntry } from './list-types.ts'
 export const LINE_HEIGHT = 48
 export const HEADING_HEIGHT = 28
 
-/** Chromium cuts an element at 33 million device pixels, of which a dense screen has up to four a pixel. */
+/**
+ * Chromium cuts an element at 33 million device pixels, and a dense screen has up to four of them for each CSS pixel.
+ */
 const MAX_GAP_PIXELS = 8_000_000
 
 type RowContent =
   Readonly<{ kind: 'entry'; entry: ListEntry }> | Readonly<{ kind: 'heading' }> | Readonly<{ kind: 'pager' }>
 
-/** `index` counts over the whole view, `start` is in pixels. */
+/** `index` counts the rows of the whole view, `start` is in pixels. */
 type Place = Readonly<{ key: string; index: number; start: number; size: number }>
 
 export type WindowRow = RowContent & Place & Readonly<{ groupLabel: string }>
@@ -23,7 +25,7 @@ export type ListRow = WindowRow | (Readonly<{ kind: 'gap' }> & Place)
 
 export type WindowContent = Readonly<{
   sections: readonly Readonly<{ key: string; label: string; entries: readonly ListEntry[] }>[]
-  /** In messages, not in lines. */
+  /** The next three count messages, not lines. */
   aboveCount: number
   loadedCount: number
   belowCount: number
@@ -76,7 +78,7 @@ export const layOutList = ({ sections, aboveCount, loadedCount, belowCount, hasP
   }
 }
 
-/** Which rows are drawn, by their index. */
+/** The rows that are drawn, by their index. */
 export type RowRange = Readonly<{ first: number; last: number }>
 
 const indexAt = (layout: ListLayout, offset: number): number => {
@@ -92,11 +94,14 @@ export const rowsAround = (layout: ListLayout, { top, height }: Viewport, margin
   last: Math.min(layout.count - 1, indexAt(layout, top + height) + margin),
 })
 
-/** Empty in a gap, whose dates are not known. */
+/** The label of the date group at an offset. Empty in a gap, whose dates are not known. */
 export const groupLabelAt = (layout: ListLayout, offset: number): string =>
   layout.virtualRows[indexAt(layout, offset) - layout.aboveCount]?.groupLabel ?? ''
 
-/** Null for a gap row that is not drawn: where gaps are lower than a line, one is drawn for several. */
+/**
+ * The row at an index. Null for a gap row that is not drawn: where gaps are lower than a line, one is drawn for
+ * several.
+ */
 export const resolveRow = (layout: ListLayout, index: number): ListRow | null => {
   const { aboveCount, virtualRows, windowEnd, gapsPerLine, gapHeight, windowBottom } = layout
   const windowRow = virtualRows[index - aboveCount]
@@ -113,7 +118,7 @@ export const placeOf = ({ start, size }: Place) => ({ insetBlockStart: `${start}
 export const linesInView = (layout: ListLayout, { top, height }: Viewport): readonly EntryRow[] =>
   layout.lines.filter(line => line.start + line.size > top && line.start < top + height)
 
-/** Which message of the whole view stands at an offset, as a fraction. Inside the window this is an estimate. */
+/** The position in the whole view of the message at an offset, as a fraction. Inside the window this is an estimate. */
 export const positionAt = (layout: ListLayout, offset: number): number => {
   const { aboveCount, loadedCount, gapHeight, windowTop, windowBottom } = layout
   if (offset <= windowTop) return offset / gapHeight
@@ -139,14 +144,14 @@ export const carryOffset = (
   view: Viewport,
   heldKey: string | null,
 ): number => {
-  // At the very top the user waits for new mail, and sees it arrive.
+  // At the very top the view stays there, so that the user sees new mail arrive.
   if (view.top <= 0 && before.aboveCount === 0 && after.aboveCount === 0) return 0
 
   const shown = linesInView(before, view)
   const successors = new Map(after.lines.map(line => [line.key, line]))
   for (const line of [...shown.filter(({ key }) => key === heldKey), ...shown]) {
     const successor = successors.get(line.key)
-    // A conversation that a reply has lifted to the top does not take the view along.
+    // The view does not follow a conversation that a reply has moved to the top.
     if (successor?.entry.row.sortTs === line.entry.row.sortTs) return view.top + successor.start - line.start
   }
 

@@ -1,4 +1,5 @@
-// What every file of the list gets: its inputs, its state, and the rows, groups and lines that follow from them.
+// The model that all files of the list share: its inputs, its state, and the rows, groups and lines that follow from
+// them.
 
 import { computed, type EmitFn, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -25,17 +26,20 @@ type SelectionState = {
   selectionFromSelectAll: boolean
   /** The key of the line at which a Shift range starts. */
   lastClickedId: string | null
-  /** What the last Shift range covered, and the next one takes back. */
+  /** The messages of the last Shift range. The next range replaces them. */
   shiftRangeIds: ReadonlySet<string>
   /** The fixed and the moving end of the keyboard's range. */
   bulkAnchorId: string | null
   bulkCursorId: string | null
 }
 
-/** Belongs to one view and ends with it. Sets are replaced, never changed in place. */
+/** The state of one view. Another view starts with a new one. Sets are replaced, never changed in place. */
 type ListState = SelectionState & {
   openThreads: ReadonlySet<string>
-  /** Waits for the user's answer. Fewer messages go than were selected when some lie in other folders. */
+  /**
+   * A deletion that waits for the user's confirmation. Fewer messages are deleted than were selected when some lie in
+   * other folders.
+   */
   pendingBulkDelete: Readonly<{
     ids: readonly string[]
     removableCount: number
@@ -113,15 +117,21 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
     ),
   )
 
-  /** By id: the loaded messages, the cached members of their conversations, and the selection outside the window. */
+  /**
+   * Maps an id to its message: the loaded messages, the cached members of their conversations, and the selection
+   * outside the window.
+   */
   const listedEmails = computed(() => {
     const members = threadRows.value.flatMap(row => cachedMembers(row, conversations.value))
-    // A plain click selects no more than the open message.
+    // Outside bulk mode only the open message is selected.
     const outside = state.bulkMode ? store.selectedRowsOutside : []
     return new Map([...outside, ...members, ...props.emails].map(email => [email.id, email]))
   })
 
-  /** A choice that was made in a folder narrows no scheduled mail, and snoozed mail only by its files. */
+  /**
+   * Whether a filter narrows the list. The filters of a folder do not apply to scheduled mail, and only the one for
+   * files applies to snoozed mail.
+   */
   const isFiltered = (): boolean => {
     if (props.isScheduled) return false
     if (props.isSnoozedView) return store.activeFilter.endsWith('attachments')

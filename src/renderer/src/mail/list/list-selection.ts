@@ -1,4 +1,4 @@
-// The gestures that collect messages for a bulk action: checkboxes, modifier clicks, ranges, select-all and keys.
+// Selects messages for a bulk action: checkboxes, modifier clicks, ranges, select-all and keys.
 
 import { watch } from 'vue'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -13,9 +13,13 @@ export const useListSelection = (list: ListModel) => {
   const { props, emit, store, state, conversations, visibleEntries, listedEmails } = list
   const { track } = useTracking()
 
-  // A gesture that has waited for the members of a conversation gives way to whatever happened meanwhile.
+  // Counts the gestures. One that has waited for the messages of a conversation ends when another has happened
+  // meanwhile.
   let selectionMutationSeq = 0
-  /** Only checks wait side by side, the latest of each line. Any other gesture but a click with Ctrl ends them all. */
+  /**
+   * The checked lines whose messages are still loading, with the latest check of each. Any other gesture but a click
+   * with Ctrl ends them all.
+   */
   let waitingChecks = new Map<string, number>()
   const nextSelectionSeq = (): number => {
     waitingChecks = new Map()
@@ -25,7 +29,7 @@ export const useListSelection = (list: ListModel) => {
 
   watch(() => state.selectedIds, store.syncSelectedEmails, { flush: 'sync' })
 
-  /** Ends a gesture. The anchors that it does not name are dropped. */
+  /** Stores the result of a gesture. Anchors that are not passed are dropped. */
   const select = (selectedIds: ReadonlySet<string>, fields: Partial<typeof state> = {}): void => {
     nextSelectionSeq()
     const bulkMode = selectedIds.size > 0
@@ -43,14 +47,17 @@ export const useListSelection = (list: ListModel) => {
 
   const clearSelection = (): void => select(new Set())
 
-  /** Outside bulk mode it starts afresh: the open message is not carried into the selection. */
+  /**
+   * Selects or deselects a line. Outside bulk mode it starts with an empty selection: the open message is not carried
+   * into the selection.
+   */
   const applyToggle = (entry: ListEntry, before = state.bulkMode ? state.selectedIds : new Set<string>()) => {
     if (props.isScheduled) return
     const ids = new Set(resolveEntryIds(entry, conversations.value))
     const isSelected = ids.isSubsetOf(before)
     if (entry.showBadge && !isSelected) state.openThreads = new Set([...state.openThreads, entry.row.key])
     select(isSelected ? before.difference(ids) : before.union(ids), { lastClickedId: flatEntryKey(entry) })
-    // The user has checked a conversation, and read nothing: the rest of it is still to come.
+    // Keep the conversation unread: the user has only checked it, and the rest of it is still loading.
     syncReadingPaneToSelection(
       !isSelected && entry.showBadge && rowLacksMembers(entry.row, conversations.value),
     )
@@ -65,7 +72,7 @@ export const useListSelection = (list: ListModel) => {
     )
   }
 
-  /** Reads from the cache what the list has not loaded of closed conversations. Answers whether there was any. */
+  /** Loads the messages of closed conversations that the list lacks, from the cache. Returns whether there was any. */
   const readUnloadedMembers = async (lines: readonly ListEntry[]): Promise<boolean> => {
     const partial = lines.filter(
       ({ row, showBadge, badgeOpen }) => showBadge && !badgeOpen && rowLacksMembers(row, conversations.value),
@@ -88,7 +95,7 @@ export const useListSelection = (list: ListModel) => {
     if (lines) void completeRange(lines, () => selectRange(entry))
   }
 
-  /** Answers the lines of the range. */
+  /** Selects all lines from the anchor to this one, and returns them. */
   const selectRange = (entry: ListEntry): readonly ListEntry[] | undefined => {
     if (props.isScheduled) return undefined
     const anchor = findRangeAnchor()
@@ -102,7 +109,7 @@ export const useListSelection = (list: ListModel) => {
     const lines = sliceBetween(visibleEntries.value, keys.indexOf(lastClickedId), clickedIndex)
     const shiftRangeIds = new Set(
       lines.flatMap(line =>
-        // The members of an open conversation follow as lines of their own.
+        // The messages of an open conversation have lines of their own.
         line.badgeOpen ? line.id : resolveEntryIds(line, conversations.value),
       ),
     )
@@ -124,8 +131,8 @@ export const useListSelection = (list: ListModel) => {
   }
 
   /**
-   * For a conversation that is checked already. Its server can take long to answer, and until then a key or a button would
-   * reach the open message in its place.
+   * Adds the messages that only the server knows to a checked conversation. That can take long, so the conversation
+   * is checked before: until then a key or a button would act on the open message instead.
    */
   const addMembersOfServer = async (entry: ListEntry): Promise<void> => {
     const { threadId, accountId } = entry.row.representative
@@ -157,7 +164,7 @@ export const useListSelection = (list: ListModel) => {
     if (lacksMembers) await addMembersOfServer(entry)
   }
 
-  // An action reaches only what the list holds, so what has left it must not be counted.
+  // Actions only change messages that the list holds, so what has left it must not be counted.
   watch(
     () => (state.selectedIds.size > 0 ? listedEmails.value : null),
     listed => {
@@ -173,12 +180,12 @@ export const useListSelection = (list: ListModel) => {
     clearSelection,
     syncReadingPaneToSelection,
 
-    /** A plain click outside bulk mode. */
+    /** Selects one line, after a plain click outside bulk mode. */
     selectOnly(entry: ListEntry): void {
       select(new Set([entry.id]), { bulkMode: false, lastClickedId: flatEntryKey(entry) })
     },
 
-    /** The row of a conversation that closes stands for it from then on. */
+    /** Deselects the messages of a conversation that closes. Its row stays selected and stands for them. */
     deselectMembers({ id, row }: ListEntry): void {
       nextSelectionSeq()
       const hiddenIds = new Set(cachedMembers(row, conversations.value).map(member => member.id))
@@ -189,7 +196,7 @@ export const useListSelection = (list: ListModel) => {
 
     onRowCheckboxToggle(entry: ListEntry, { shiftKey }: Pick<MouseEvent, 'shiftKey'>): void {
       if (shiftKey) applyShiftRange(entry)
-      // Beside messages that were never selected, it would count as not yet selected.
+      // Its unselected messages must not be loaded first: the line would no longer count as checked.
       else if (list.avatarCheckState(entry) === 'checked') void toggleByClick(entry)
       else void toggleWithMembers(entry)
     },
@@ -200,7 +207,10 @@ export const useListSelection = (list: ListModel) => {
       track('mail_select_all_loaded', { count: state.selectedIds.size, folder_id: props.folderId ?? '' })
     },
 
-    /** Exactly this message: a key never selects members of a conversation that the user has not seen. */
+    /**
+     * Selects or deselects exactly this message: a key never selects members of a conversation that the user has not
+     * seen.
+     */
     toggleBulkSelectById(emailId: string): void {
       if (!emailId || props.isScheduled) return
       // Outside bulk mode the set holds the last plain click, which the user has not checked.
@@ -212,13 +222,13 @@ export const useListSelection = (list: ListModel) => {
     extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void {
       if (props.isScheduled) return
       nextSelectionSeq()
-      // The messages of an open conversation follow as lines of their own.
+      // The messages of an open conversation have lines of their own, so its row is left out.
       const lines = visibleEntries.value.filter(line => line.isThreadMember || !line.badgeOpen)
       const order = lines.map(({ id }) => id)
       const findPlace = (emailId: string | null): number => {
         const place = order.indexOf(emailId ?? '')
         if (place >= 0) return place
-        // A reply may have taken the place of the open message.
+        // A reply may have replaced the open message as the row's newest one.
         const row = findRowContaining(list.threadRows.value, conversations.value, emailId)
         return order.indexOf(row?.representative.id ?? '')
       }
@@ -244,6 +254,6 @@ export const useListSelection = (list: ListModel) => {
   }
 }
 
-/** Both ends included, whichever comes first. */
+/** The items between two indexes, both included, in any order. */
 const sliceBetween = <Item>(items: readonly Item[], one: number, other: number): readonly Item[] =>
   items.slice(Math.min(one, other), Math.max(one, other) + 1)

@@ -1,5 +1,5 @@
-// The records of the message list, and what it takes from and gives to the page. `MailList` fills the body of a pane:
-// the pane itself, its title, the filters and the tabs are the page's.
+// The records of the message list, its properties, events and methods. `MailList` fills the body of a pane: the pane
+// itself, its title, the filters and the tabs are the page's.
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { EmailRow, ThreadMetadata } from '#shared/types/email.ts'
@@ -7,7 +7,7 @@ import type { MessageRef } from '#shared/types/mail-changes.ts'
 import type { ActionSource } from '../store/email/change-types.ts'
 import type { MailRowMenuAction } from './row-menu/row-menu-items.ts'
 
-/** Of an open conversation, from its cached members. */
+/** What the row of an open conversation shows, from its cached messages. */
 export type ThreadSummary = Readonly<{
   sendersLabel: string
   subject: string
@@ -31,10 +31,10 @@ export type ThreadGroup = Readonly<{
 
 export type ThreadRow = ThreadGroup &
   Readonly<{
-    /** Of the whole conversation, loaded or not. */
+    /** The number of messages in the conversation, loaded or not. */
     count: number
     unreadInGroup: boolean
-    /** One of `members` is flagged. */
+    /** True when one of `members` is flagged. */
     marked: boolean
     summary: ThreadSummary | null
   }>
@@ -50,7 +50,7 @@ export type ListEntry = Readonly<{
   email: EmailRow
   row: ThreadRow
   isThreadMember: boolean
-  /** Among the members of its conversation. */
+  /** The line's place among the messages of its conversation. */
   position: 'first' | 'middle' | 'last' | null
   showBadge: boolean
   badgeOpen: boolean
@@ -89,14 +89,14 @@ export type SnoozeRequest = Readonly<{
   surface?: string
 }>
 
-/** What the last tidy-up has moved. */
+/** What the last tidy-up has moved, for the banner above the list. */
 export type TidyRecap = Readonly<{
   count: number
-  /** The largest first. */
+  /** The folders that got the mail, the largest number first. */
   destinations: readonly Readonly<{ folderName: string; count: number; folderId?: string }>[]
-  /** What an undo takes back. */
+  /** The plans that an undo reverts. */
   planIds: readonly string[]
-  /** Null when it touched several. */
+  /** Null when the tidy-up has changed several accounts. */
   accountId: string | null
 }>
 
@@ -104,7 +104,10 @@ export type CheckState = 'empty' | 'checked' | 'partial'
 
 export type BulkSelectionSummary = Readonly<{
   count: number
-  /** Without the user's answers in Sent: they came along with their conversation, and no removal reaches them. */
+  /**
+   * The messages that a removal changes. The user's replies in Sent are not among them: they came along with their
+   * conversation.
+   */
   removableCount: number
   anyUnread: boolean
   loadedCount: number
@@ -117,7 +120,7 @@ export type LoadMoreTrigger = 'scroll' | 'explicit_pager'
 
 /** The list reads the thread cache, the window's geometry and the reasons for an empty list from the store. */
 export type MailListProps = Readonly<{
-  /** The view's name, for assistive technology. */
+  /** The view's name, for screen readers. */
   viewLabel: string
   emails: readonly EmailRow[]
   threadsMetadata: ReadonlyMap<string, ThreadMetadata>
@@ -125,11 +128,11 @@ export type MailListProps = Readonly<{
   folderId: string | null
   isScheduled: boolean
   isSnoozedView: boolean
-  /** ISO times by thread id. */
+  /** Maps a thread id to the ISO time at which the conversation returns. */
   snoozedUntilByThread?: ReadonlyMap<string, string>
   selectedEmailId: string | null
   selectedThreadId: string | null
-  /** What the view does not offer. */
+  /** The next four hide actions that the view does not offer. */
   archiveHidden?: boolean
   spamHidden?: boolean
   snoozeHidden?: boolean
@@ -138,7 +141,7 @@ export type MailListProps = Readonly<{
   failedDraftIds?: ReadonlySet<string>
   tidyRecap?: TidyRecap | null
   isUndoingTidy?: boolean
-  /** The best matches of what the list was searched for. */
+  /** The best matches of the list's search. */
   topResults?: readonly EmailRow[]
   loading: boolean
   loadingMore: boolean
@@ -147,7 +150,7 @@ export type MailListProps = Readonly<{
 
 export type MailListEvents = {
   select: [email: EmailRow, keepsUnread?: boolean]
-  /** With its place among the top results, from 0. */
+  /** `position` is the place among the top results, from 0. */
   'search-top-open': [email: EmailRow, position: number]
   'open-window': [email: EmailRow, source: 'dblclick' | 'context_menu']
   'row-compose': [mode: 'reply' | 'replyAll' | 'forward', email: EmailRow]
@@ -158,9 +161,9 @@ export type MailListEvents = {
   /** Asks for all mail from its sender. */
   'find-emails-from': [sender: Readonly<{ email: string; displayName: string }>]
   'expand-thread': [thread: Readonly<{ threadId: string; accountId?: string }>]
-  /** The open message has gone out of sight with its conversation. */
+  /** The conversation of the open message was closed. */
   'thread-collapsed': [representative: EmailRow]
-  /** Asks for the rows below the window, above it, or at a position of the whole list. */
+  /** These three ask for the rows below the window, above it, or at a position of the whole list. */
   'load-more': [trigger: LoadMoreTrigger]
   'load-up': []
   'jump-to': [index: number]
@@ -190,9 +193,9 @@ export type MailListApi = Readonly<{
   toggleThreadByKey(threadKey: string): void
   setThreadOpenByKey(threadKey: string, open: boolean): void
   openThread(threadId: string): void
-  /** On the line that had it last, or one in view. */
+  /** Focuses the line that had the focus last, or one in view. */
   takeFocus(): void
-  /** Of the line to which the arrow keys have led while another message is open. */
+  /** The message of the line to which the arrow keys have led while another message is open. */
   findChosenEmail(): EmailRow | null
   /** Does the first of the actions that this line offers. False without such a line, or while several are selected. */
   actOnChosenLine(...actions: readonly MailRowMenuAction[]): boolean
@@ -203,13 +206,13 @@ export type MailListApi = Readonly<{
   selectionCount(): number
   /** How many messages `selectAllLoaded` would select. */
   allLoadedCount(): number
-  /** Whether or not the view has more. */
+  /** True when all loaded messages are selected, whether or not the view has more. */
   allLoadedSelected(): boolean
   selectAllCheckState(): CheckState
   selectAllLoaded(): void
   clearSelection(): void
   toggleBulkSelectById(emailId: string): void
-  /** Asks until when the open conversation is put off; without one, the first of the list. */
+  /** Opens the snooze menu of the open conversation; without one, the first of the list. */
   openSnoozeForSelection(): void
   /** Moves the end of the keyboard's range down or up. The first call starts it at the fallback. */
   extendBulkSelection(direction: 1 | -1, fallbackAnchorId: string | null): void

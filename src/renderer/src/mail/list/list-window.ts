@@ -33,7 +33,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
   const { height: shownHeight } = useElementSize(region)
   const isShown = computed(() => shownHeight.value > 0)
 
-  /** Where the region stands. A hidden one reads as scrolled to the top. */
+  /** The scroll offset of the region. Kept here because a hidden region reports 0. */
   const offset = shallowRef(0)
 
   const readViewport = (): Viewport =>
@@ -50,7 +50,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     { passive: true },
   )
 
-  /** The rows are drawn for the new offset first, so the lines in view are never unmounted on the way. */
+  /** Scrolls after the rows are drawn for the new offset, so the lines in view are never unmounted on the way. */
   const scrollWithNextRender = (top: number): void => {
     offset.value = top
     void nextTick().then(() => region.value?.scrollTo({ top }))
@@ -68,14 +68,18 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     if (viewKey !== viewKeyBefore) return moveWithNextRender(0)
     const view = readViewport()
     const hasJumped = isElsewhere(before, after)
-    // Somebody else has moved the window, to reveal a message. Staying in the gap would fetch the old place back.
+    // True when the window was moved by another part of the program, to reveal a message. Staying in the gap would
+    // fetch the old place back.
     const follows = hasJumped && !expectsJump && linesInView(before, view).length > 0
     if (hasJumped) expectsJump = false
     moveWithNextRender(follows ? after.windowTop : carryOffset(before, after, view, keyboardRowId.value))
   })
   watch(isShown, shown => shown && scrollWithNextRender(offset.value))
 
-  /** Null while the list is hidden. Most steps of scrolling leave it as it was, and then nothing is drawn anew. */
+  /**
+   * The rows to draw. Null while the list is hidden. Most steps of scrolling leave it as it was, and then nothing is
+   * drawn anew.
+   */
   const renderedRange = computed((before?: RowRange | null) => {
     if (!isShown.value || layout.value.count === 0) return null
     const view = { top: offset.value, height: shownHeight.value }
@@ -108,10 +112,13 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
 
     renderedRows,
 
-    /** Of the group at the top of the view. */
+    /** The label of the date group at the top of the view. */
     topGroupLabel: computed(() => (isShown.value ? groupLabelAt(layout.value, offset.value) : '')),
 
-    /** The list has asked for another place itself, and stays where the user is when that arrives. */
+    /**
+     * Call it before the list itself asks for another place: the view then stays where the user is when the rows
+     * arrive.
+     */
     expectJump(): void {
       expectsJump = true
     },
@@ -119,7 +126,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     findLineElement: (key: string | null): HTMLElement | null =>
       region.value?.querySelector(`[data-line-key="${CSS.escape(key ?? '')}"]`) ?? null,
 
-    /** By the shortest way, and not at all when the row is in view. */
+    /** Scrolls as little as possible, and not at all when the row is in view. */
     scrollRowIntoView({ start, size }: Readonly<{ start: number; size: number }>): void {
       const { top, height } = readViewport()
       const target = Math.min(Math.max(top, start + size - height), start - topInset.value)

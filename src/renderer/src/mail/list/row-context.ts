@@ -1,4 +1,4 @@
-// What an action on a line of the list has to know: the line's account, and the folder of it that the list shows.
+// Finds what an action on a line of the list needs: the line's account, and the folder of it that the list shows.
 
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -7,7 +7,10 @@ import type { ListModel } from './list-model.ts'
 import type { ListEntry, ListedThread } from './list-types.ts'
 import { rowIsThreadParent, rowLacksMembers, threadMemberUnion } from './thread-rows.ts'
 
-/** A post of a group mailbox cannot be changed, and a draft or a scheduled send has its own ways. */
+/**
+ * Whether the line's mail can be changed. Posts of a group mailbox cannot, and drafts and scheduled messages have
+ * their own actions.
+ */
 export const rowTakesChanges = ({ props }: ListModel, { email }: ListEntry): boolean =>
   !props.isScheduled && !email.isDraft && !isGroupEmailInView(email, props.folderId)
 
@@ -16,7 +19,7 @@ export const findRowAccount = ({ store }: ListModel, { email, row }: ListEntry):
   return store.accounts.find(({ id }) => id === accountId) ?? null
 }
 
-/** Where all accounts show together, each has a folder of its own for the view. */
+/** The folder of the account that the list shows. In the view of all accounts each account has its own. */
 export const findSourceFolderId = ({ props }: ListModel, account: Account | null): string | null =>
   resolveActiveFolderId(account, props.folderKey, props.folderId)
 
@@ -29,7 +32,7 @@ export const threadActionContext = (list: ListModel, entry: ListEntry): ListedTh
     : null
 }
 
-/** Null for a line that stands for one message. */
+/** The conversation that an action on the line changes. Null for a line that stands for one message. */
 export const threadRowActionPayload = (
   list: ListModel,
   entry: ListEntry,
@@ -42,7 +45,7 @@ export const threadRowActionPayload = (
   return context && { ...context, memberIds: threadMemberUnion(row, conversations).map(({ id }) => id) }
 }
 
-/** An action reaches only messages that the list knows. */
+/** Loads the rest of a line's conversation: an action changes only messages that the list knows. */
 export const readUnloadedMembers = async (
   { store, conversations }: ListModel,
   { row }: ListEntry,
@@ -52,6 +55,6 @@ export const readUnloadedMembers = async (
     await store.loadLocalThreadMembers(threadId, accountId)
 }
 
-/** The whole selection, when the line belongs to one of several messages. */
+/** The whole selection, when the line is part of one with several messages. Null otherwise. */
 export const selectionAround = ({ state }: ListModel, { id }: ListEntry): readonly string[] | null =>
   state.selectedIds.size > 1 && state.selectedIds.has(id) ? [...state.selectedIds] : null

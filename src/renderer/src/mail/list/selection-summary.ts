@@ -1,4 +1,4 @@
-// What the list tells the page about its selection.
+// Reports the list's selection to the page.
 
 import { computed, watch } from 'vue'
 import type { ListModel } from './list-model.ts'
@@ -13,7 +13,7 @@ export const useSelectionSummary = ({ props, emit, store, state, listedEmails }:
   watch(
     () => ({
       count: state.selectedIds.size,
-      removableCount: store.withoutMailElsewhere([...state.selectedIds]).length,
+      removableCount: store.selectRemovableIds([...state.selectedIds]).length,
       anyUnread: state.selectedIds.values().some(id => listedEmails.value.get(id)?.unread),
       loadedCount: loadedCount.value,
       allLoadedSelected: allLoadedSelected.value && (props.hasMore || store.windowHeadGap > 0),

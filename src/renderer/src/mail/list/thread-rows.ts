@@ -1,4 +1,5 @@
-// The rows of the list: the loaded messages by conversation, with what the store knows of the rest of each.
+// Builds the rows of the list: the loaded messages, grouped by conversation, with what the store knows of the other
+// messages.
 
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { bareAddressOf, isFromSelf } from '#shared/mail/addresses.ts'
@@ -15,7 +16,7 @@ import {
 import { listAddressees } from './line-rules.ts'
 import type { ThreadGroup, ThreadMember, ThreadRow, ThreadSummary } from './list-types.ts'
 
-/** What the store holds of the conversations, and how the list shows them. */
+/** The store's data about conversations, and how the list shows them. */
 export type Conversations = Readonly<{
   isStandalone: boolean
   metadata: ReadonlyMap<string, ThreadMetadata>
@@ -26,9 +27,9 @@ export type Conversations = Readonly<{
 export type RowView = Readonly<{
   folderKey: FolderKey | null
   isScheduled: boolean
-  /** ISO times by thread id. Null outside the snoozed view. */
+  /** Maps a thread id to the ISO time at which the conversation returns. Null outside the snoozed view. */
   snoozedUntil: ReadonlyMap<string, string> | null
-  /** Empty where all accounts are shown. */
+  /** The addresses of the viewed account. Empty where all accounts are shown. */
   selfAddresses: readonly string[]
   noRecipientLabel: string
 }>
@@ -43,7 +44,7 @@ export const buildThreadRows = (
   return view.isScheduled || view.snoozedUntil ? sortSoonestFirst(rows) : rows
 }
 
-/** A scheduled send is neither unread nor flagged. */
+/** The row of a scheduled message, which is neither unread nor flagged. */
 export const buildScheduledRow = (email: EmailRow): ThreadRow => ({
   key: email.id,
   representative: email,
@@ -56,7 +57,7 @@ export const buildScheduledRow = (email: EmailRow): ThreadRow => ({
   summary: null,
 })
 
-/** In the order of the cache. None for a standalone row, which stands for its one message. */
+/** The cached messages of a row's conversation. Empty for a standalone row, which stands for one message. */
 export const cachedMembers = (group: ThreadGroup, conversations: Conversations): readonly EmailRow[] => {
   const { threadId } = group.representative
   return (!conversations.isStandalone && threadId && conversations.cache.get(threadId)) || []
@@ -67,7 +68,7 @@ export const rowIsThreadParent = (row: ThreadRow, conversations: Conversations):
   Boolean(row.representative.threadId) &&
   (row.count > 1 || cachedMembers(row, conversations).length > 1)
 
-/** Some of its messages lie below the loaded rows, and nobody has opened it yet. */
+/** True when some messages of the conversation are not loaded yet: they lie below the loaded rows. */
 export const rowLacksMembers = (row: ThreadRow, conversations: Conversations): boolean =>
   rowIsThreadParent(row, conversations) &&
   row.count > Math.max(row.members.length, cachedMembers(row, conversations).length)
@@ -75,7 +76,7 @@ export const rowLacksMembers = (row: ThreadRow, conversations: Conversations): b
 export const rowMarkedAggregate = (row: ThreadRow, conversations: Conversations): boolean =>
   row.marked || cachedMembers(row, conversations).some(member => member.isStarred)
 
-/** What an action on the whole conversation reaches. */
+/** The messages that an action on the whole conversation changes. */
 export const threadMemberUnion = (row: ThreadRow, conversations: Conversations): readonly ThreadMember[] =>
   firstOfEach([...cachedMembers(row, conversations), ...row.members], member => member.id)
     .filter(member => member.id)

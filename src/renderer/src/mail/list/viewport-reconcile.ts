@@ -1,4 +1,5 @@
-// Once scrolling has settled, has the main process compare the dates on screen with the server.
+// Asks the main process to compare the messages in view with those on the server, by their dates, when scrolling has
+// ended.
 
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { type MaybeRefOrGetter, toValue, watch } from 'vue'
@@ -13,7 +14,10 @@ import type { ThreadRow } from './list-types.ts'
 const SCROLL_SETTLE_MS = 500
 /** Rows beyond each edge of the view that are compared too. */
 const BUFFER_ROWS = 10
-/** The end of a range is left out, so it lies above the newest row. By a whole second: servers may know no less. */
+/**
+ * Added to the end of a range, which the comparison excludes, so that the newest row is included. It is a whole
+ * second because some servers know no smaller unit.
+ */
 const RANGE_END_MARGIN_MS = 1000
 
 type ReconciledList = Readonly<{
@@ -40,7 +44,7 @@ export const useListReconcile = (list: ListModel, container: ReconciledList['con
     },
   })
 
-  // After a pause, so that walking through the folders asks nothing of the server.
+  // Waits a moment, so that walking through the folders sends no requests.
   const firstRowsTimer = useTimeoutFn(() => void maybeReconcile(), SCROLL_SETTLE_MS, { immediate: false })
   watch(
     () => threadRows.value.length > 0,
@@ -59,7 +63,7 @@ export const useListReconcile = (list: ListModel, container: ReconciledList['con
   )
   watch(list.viewKey, resetDedup)
 
-  // Without them nothing is compared, and no failure tells.
+  // Without the servers nothing was compared, and no error says so.
   whenServersAnswerAgain(() => {
     resetDedup()
     firstRowsTimer.start()
@@ -73,7 +77,10 @@ export const useViewportReconcile = (list: ReconciledList) => {
     lastRange = null
   }
 
-  /** Answers whether it has reconciled. Threads that have just arrived need none, so neither does a screen of them. */
+  /**
+   * Compares the rows in view. Returns whether it has done so. Conversations that have just arrived need no
+   * comparison, so a view of only new ones is skipped.
+   */
   const maybeReconcile = async (newThreadCount?: number): Promise<boolean> => {
     const accountId = toValue(list.accountId)
     const folderId = toValue(list.folderId)

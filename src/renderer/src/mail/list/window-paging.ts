@@ -1,4 +1,4 @@
-// Asks for the mail that the view is about to reach: the next page, the page above, or a place deep in a gap.
+// Requests the mail that the user is about to scroll to: the next page, the page above, or a place deep in a gap.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { watch } from 'vue'
@@ -8,9 +8,11 @@ import type { ListWindow } from './list-window.ts'
 
 /** How near the drawn rows come to an end of the window before the next page is asked for. */
 const EDGE_ROWS = 7
-/** Further below the window than one page reaches, paging on would not fill the view. */
+/** How many rows below the window the next page can still help. Further down the list jumps instead. */
 const JUMP_THRESHOLD = 50
-/** A scrollbar that is being dragged passes many places that nobody wants to see. */
+/**
+ * How long the view must rest before the list jumps: a dragged scrollbar passes many places that nobody wants to see.
+ */
 const JUMP_DELAY_MS = 120
 
 const isNearWindowEnd = ({ windowEnd }: Pick<ListLayout, 'windowEnd'>, lastIndex: number): boolean =>
@@ -22,7 +24,10 @@ const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RowRange):
 export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: ListWindow) => {
   const { layout, renderedRange, isShown, readViewport } = listWindow
 
-  /** A read that fails changes nothing. The same one is asked for again only after the user has scrolled. */
+  /**
+   * The last request, which is not repeated: a read that fails changes nothing. The same one is asked for again only
+   * after the user has scrolled.
+   */
   let lastRequest = ''
   const requestOnce = (kind: string, request: () => void): void => {
     const { aboveCount, loadedCount, lines } = layout.value
@@ -47,7 +52,8 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
     const range = renderedRange.value
     if (!range || store.windowLaneBusy) return
     jumpTimer.start()
-    // An older page can wait long for its server. What is cached above, or at another place, comes meanwhile.
+    // An older page can wait long for its server, so the rows above, or at another place, are requested meanwhile:
+    // they come from the cache.
     const canLoadMore = props.hasMore && !props.loadingMore && !store.loadMoreFailed
     if (canLoadMore && isNearWindowEnd(layout.value, range.last)) {
       requestOnce('more', () => emit('load-more', 'scroll'))
@@ -60,14 +66,14 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
   watch(layout, ({ loadedCount }, before) => {
     if (loadedCount === 0 || loadedCount !== before.loadedCount) lastRequest = ''
   })
-  // A later try may have brought only what was missing above, and nothing here.
+  // Allows the same request again: a later try may have loaded only what was missing above.
   watch(
     () => store.loadMoreFailed,
     () => {
       lastRequest = ''
     },
   )
-  // Not on scrolling alone: a page that does not fill the view must be followed by the next.
+  // Runs not only on scrolling: a page that does not fill the view must be followed by the next.
   watch(
     [renderedRange, layout, () => store.windowLaneBusy, () => props.loadingMore, () => props.hasMore],
     fillView,

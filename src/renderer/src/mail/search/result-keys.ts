@@ -13,7 +13,7 @@ type Host = Readonly<{
   /** Until then the rows are those of older words. */
   isAnswerAwaited: Readonly<Ref<boolean>>
   choose: (item: PanelItem) => void
-  /** Enter without an active row. Answers whether it has done something. */
+  /** Enter without an active row. Returns whether it has done something. */
   submit: () => boolean
   close: () => void
 }>

@@ -25,7 +25,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
     void releaseArrowKeys()
   }
 
-  /** Answers whether there is anything to filter the list by. */
+  /** Returns whether there is anything to filter the list by. */
   const pinTermToInbox = (via: Via): boolean => {
     const term = store.query.trim()
     if (!term) return false

@@ -8,7 +8,7 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { supportsFolderCreation } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import { markWholeFolderRead } from '../mark-all-read.ts'
-import { withShownFolders } from '../shown-folders.ts'
+import { arrangeFolders } from '../shown-folders.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import { type CreateFolder, useFolderDraft } from './folder-draft.ts'
 import {
@@ -45,7 +45,7 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
   const markAllRead = shallowRef<Readonly<{ target: MarkAllReadTarget; folderLabel: string }> | null>(null)
   const focusedRowId = ref<string | null>(null)
 
-  const accounts = computed(() => store.accounts.map(withShownFolders))
+  const accounts = computed(() => store.accounts.map(arrangeFolders))
   const sections = computed((before?: readonly SidebarSection[]) =>
     keepUnchanged(
       before,

@@ -4,7 +4,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
-import { listenToCancelledSends, listenToDepartures } from '../draft-coordination.ts'
+import { listenToCancelledSends, listenToSentDrafts } from '../draft-coordination.ts'
 import { useEmailStore } from '../store/email/email-store.ts'
 import OpsQueueChip from './queue-chip.vue'
 
@@ -178,7 +178,7 @@ test('a message that a recipient has stopped opens as a draft again', async () =
 
 test('the open draft of a message goes when that is tried again, and other mail stays', async () => {
   const left: string[] = []
-  const stopHearing = listenToDepartures(emailId => void left.push(emailId))
+  const stopHearing = listenToSentDrafts(emailId => void left.push(emailId))
   const { calls } = await openChip([
     send('A', { status: 'dead', emailId: 'mail-a' }),
     { id: 'B', status: 'dead', emailId: 'mail-b' },

@@ -14,18 +14,18 @@ import { useMail } from '../mail-facade.ts'
 type Roster = readonly Account[]
 
 export type RosterHooks = Readonly<{
-  /** Every incoming list passes it before it is stored. */
+  /** Changes every incoming list before it is stored. */
   project(accounts: Roster): Roster
-  /** After a load that has succeeded, never after a push. */
+  /** Runs after a load that has succeeded, never after a push. */
   afterLoad(accounts: Roster, load: Readonly<{ first: boolean }>): void
 }>
 
 type AccountsState = {
   accounts: Roster
-  /** The first load has ended, well or not. */
+  /** True once the first load has ended, also with an error. */
   accountsInitialized: boolean
   accountsServerConfirmed: boolean
-  /** Whose accounts these are: keys in local storage end with it. Known before the first `afterLoad`. */
+  /** The owner of these accounts. Keys in local storage end with this id. Known before the first `afterLoad`. */
   userId: string | null
 }
 
@@ -59,10 +59,11 @@ export const useAccountsStore = defineStore('accounts', () => {
     const isSameUser = user.fence()
     syncListeners()
     try {
-      // Asked for first, and so answered first: no wait lies between the list's answer and a newer push.
+      // The user's id is asked for first, and so answered first: no wait lies between the list's answer and a newer
+      // push.
       const identified = identifyUser(isSameUser)
       const listing = useMail().listAccounts({ includeFolders: true })
-      // Also before a failed load ends: screens then read what is stored for this user.
+      // Wait for the id also when the list has failed: screens then read what is stored for this user.
       await Promise.allSettled([identified, listing])
       const listed = await listing
       if (!isSameUser()) return
@@ -77,23 +78,26 @@ export const useAccountsStore = defineStore('accounts', () => {
 
   const ensureLoaded = async (): Promise<void> => {
     if (state.accountsInitialized) return
-    // It need not be forgotten when it ends: from then on the roster is initialized, until a sign-out resets both.
+    // `sharedLoad` is not cleared when it ends: from then on the roster is initialized, until a sign-out resets both.
     activity.sharedLoad ??= load()
     await activity.sharedLoad
   }
 
-  const takeUpdate = ({ accounts, source }: AccountsUpdate): void => {
+  const handleUpdate = ({ accounts, source }: AccountsUpdate): void => {
     if (source === 'server') state.accountsServerConfirmed = true
     if (Array.isArray(accounts)) state.accounts = project(accounts)
   }
 
-  /** A sign-out ends the listeners. The next user gets new ones with the first `attach` or `load`. */
+  /**
+   * Listens while anybody is attached. A sign-out ends the listeners, and the next user gets new ones with the first
+   * `attach` or `load`.
+   */
   const syncListeners = (): void => {
     if (consumers.size === 0) {
       activity.stopListening?.()
       activity.stopListening = null
     } else if (!activity.stopListening) {
-      const stopUpdates = user.listen(main => main.mail?.onAccountsUpdated(takeUpdate))
+      const stopUpdates = user.listen(main => main.mail?.onAccountsUpdated(handleUpdate))
       const stopChanges = user.listen(main => main.mail?.onAccountsChanged(() => void load()))
       activity.stopListening = () => {
         stopUpdates()
@@ -102,7 +106,7 @@ export const useAccountsStore = defineStore('accounts', () => {
     }
   }
 
-  /** The roster follows the main process until everyone has detached. */
+  /** Keeps the roster current until every caller has called the function that this returns. */
   const attach = (): (() => void) => {
     const consumer = Symbol('consumer')
     consumers.add(consumer)
@@ -126,7 +130,10 @@ export const useAccountsStore = defineStore('accounts', () => {
   return { ...toRefs(state), load, ensureLoaded, attach, registerRosterHooks }
 })
 
-/** The scopes count because a granted one may change nothing else. */
+/**
+ * A list that differs in none of these fields is not stored anew. The scopes are among them because granting one may
+ * change nothing else.
+ */
 const COMPARED_FIELDS = [
   'id',
   'email',
@@ -149,7 +156,7 @@ const COMPARED_FIELDS = [
   'promoSignatureEnabled',
 ] as const satisfies readonly (keyof Account)[]
 
-/** Folders and groups do not count: their changes come with a push. */
+/** Ignores folders and groups: their changes come with a push. */
 const accountsShallowEqual = (ones: Roster, others: Roster): boolean =>
   ones.length === others.length &&
   ones.every(

@@ -7,12 +7,12 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { repeatWhileAsked } from '#shared/repeat-while-asked.ts'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
 
-/** All callers share one list, which is followed from the first one on until the last has gone. */
+/** All callers share one list. It stays current until the last caller has gone. */
 export const useOpsOutbox = createSharedComposable(() => {
   const user = useUserScope()
   const state = user.state<{ entries: readonly OutboxEntry[] }>(() => ({ entries: [] }))
 
-  /** A failure keeps the last list. */
+  /** Reads the list. After a failure the last one stays. */
   const read = async (): Promise<void> => {
     const isSameUser = user.fence()
     const answer = await callMain(main => main.mail?.opsListOutbox())

@@ -1,4 +1,4 @@
-// One message on top of any screen, as when the assistant points to it.
+// Shows one message on top of any screen, as when the assistant points to it.
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
@@ -42,7 +42,7 @@ export const useEmailReaderModal = (
     )
   }
 
-  /** The latest one wins. Closing does not cancel it. */
+  /** Opens a message. The latest call wins, and closing does not cancel it. */
   const open = async (request: OpenEmailQuery): Promise<void> => {
     const isLatest = user.fenceLatest('open')
     isLatestOpen = isLatest
@@ -61,7 +61,7 @@ export const useEmailReaderModal = (
     state.loading = false
   }
 
-  /** For every message whose cached copy has changed. */
+  /** Call it for every message whose cached copy has changed. */
   const refreshFromCache = async (emailId: string, accountId: string): Promise<void> => {
     const isSameOpen = isLatestOpen
     const isShown = () => isSameOpen() && state.isOpen && state.detail?.id === emailId
@@ -89,7 +89,7 @@ export const useEmailReaderModalStore = defineStore('emailReaderModal', () => {
   return useEmailReaderModal(
     async request => (await mail.openEmail(request)).email,
     (emailId, accountId) => mail.readEmail({ emailId, accountId, skipSilentRefresh: true }),
-    // By its source, a folder that takes no mark fails silently.
+    // With this source no error is shown when the folder has no read state.
     change => mail.markRead({ ...change, source: 'auto_read' }),
   )
 })

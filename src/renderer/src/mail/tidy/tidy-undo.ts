@@ -16,7 +16,7 @@ type UndoRun = Readonly<{ results: readonly TidyUndoResult[]; hardFailedIds: Pla
 export type TidyUndoOutcome = Readonly<{ restored: number; failed: number; retryIds: PlanIds }>
 
 type UndoOptions = Readonly<{
-  /** Answers whether it shows the outcome. Otherwise a toast does. */
+  /** Returns whether it shows the outcome. Otherwise a toast does. */
   showInPlace?: (outcome: TidyUndoOutcome) => boolean
   /** Of the toast when only a part came back. */
   partialDurationMs?: number
@@ -24,7 +24,7 @@ type UndoOptions = Readonly<{
 
 const TOAST_MS = 12_000
 
-/** For the banner. Answers false when there is no plan, or the main process has refused all of them. */
+/** For the banner. Returns false when there is no plan, or the main process has refused all of them. */
 export const undoTidyRecap = async (planIds?: PlanIds): Promise<boolean> => {
   const ids = planIds ?? useTidyRecap().recap?.planIds ?? []
   return ids.length > 0 && undoPlans(ids, {})

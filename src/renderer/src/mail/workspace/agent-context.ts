@@ -1,4 +1,4 @@
-// What the docked assistant knows of the open e-mail.
+// Tells the docked assistant which e-mail is open.
 
 import { onScopeDispose } from 'vue'
 import type { AgentEmailRef } from '#renderer/core/ports/agent-dock.ts'

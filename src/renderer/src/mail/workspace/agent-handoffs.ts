@@ -56,7 +56,7 @@ export const createAgentHandoffs = ({ store, dock, agentAttach, actions }: Conte
   }
 }
 
-/** The loaded conversation may still be that of the message before. */
+/** The messages to describe. The loaded conversation may still be that of the message before. */
 const threadContextMembers = (email: EmailRow, thread: readonly EmailRow[]): readonly EmailRow[] => {
   const key = keyOf(email)
   const belongs = !key || thread.some(member => keyOf(member) === key || member.id === email.id)

@@ -2,10 +2,13 @@ import type { WorkspaceContext } from './workspace-context.ts'
 
 type Store = WorkspaceContext['store']
 
-/** A load clears the selection, and the conversation by which an undo finds an unlisted message. This keeps both. */
+/**
+ * Loads the list and keeps the open message. A load clears the selection, and also the conversation in which an undo
+ * finds an unlisted message.
+ */
 export const loadBesideOpenMessage = <Loading>(store: Store, loadList: () => Loading): Loading => {
   const { selectedEmailId, selectedThreadId, detail, thread, detailLoading, detailError } = store
-  // One that has failed to load is asked for again by its row, which the new list may lack.
+  // A message that has failed to load is read again by its row, which the new list may lack.
   const missing = detailLoading || detailError ? store.selection : null
   const loading = loadList()
   if (missing) store.markSelected(missing)
@@ -16,6 +19,6 @@ export const loadBesideOpenMessage = <Loading>(store: Store, loadList: () => Loa
   return loading
 }
 
-/** The lists of scheduled and of snoozed mail come whole each time. */
+/** Refreshes the list of scheduled or snoozed mail and keeps the open message. */
 export const refreshBesideOpenMessage = (store: Store): Promise<void> =>
   loadBesideOpenMessage(store, () => store.refreshList())

@@ -1,4 +1,4 @@
-// One key reads on: it pages through the open message, and at its end goes to the next.
+// Lets one key read on: it pages through the open message, and at its end opens the next.
 
 import type { createMessageNavigation } from './message-navigation.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'

@@ -1,4 +1,4 @@
-// The page's side of the list's selection: what the toolbar shows of it, and where the bulk pane's buttons lead.
+// Connects the list's selection with the toolbar and with the pane of bulk actions.
 
 import { computed, watch } from 'vue'
 import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
@@ -13,7 +13,7 @@ type Context = WorkspaceContext<
 >
 
 export const createBulkSelection = ({ store, state, list, actions }: Context) => {
-  /** Of what an action would reach. Several messages are always offered a star. */
+  /** The marks of the mail that an action would change. Several messages can always be flagged. */
   const marks = computed(() => {
     const { count, anyUnread } = state.bulkSelection
     if (count >= 2) return { marked: false, unread: anyUnread }
@@ -39,7 +39,7 @@ export const createBulkSelection = ({ store, state, list, actions }: Context) =>
       state.bulkSelection = summary
       if (summary.count < 2 || !state.composer) return
       actions.stashComposer()
-      // After the selection a key would delete the draft, which nobody sees any more.
+      // Otherwise a key would delete the draft once the selection has ended, though it is no longer shown.
       actions.leaveOpenEmail()
     },
 

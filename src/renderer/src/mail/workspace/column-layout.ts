@@ -1,5 +1,5 @@
-// Which columns are open, and how wide. A narrow window has room for the folders or for the assistant: the one that the
-// user has not just asked for gives way, and comes back when the other goes or the window grows.
+// Decides which columns are open, and how wide they are. A narrow window has room for the folders or for the
+// assistant: the one that was opened last stays, and the other comes back when that closes or the window grows.
 
 import { useWindowSize } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'

@@ -115,7 +115,7 @@ export const createOpenEmail = (context: Context) => {
   }
 }
 
-/** Answers the row as it shows from now on. A group mailbox has no read state. */
+/** Returns the row as it shows from now on. A group mailbox has no read state. */
 const markOpenedRead = ({ store, mail, log }: Context, email: EmailRow): EmailRow => {
   const { id: emailId, accountId } = email
   const needsRead = (email.unread || email.folderReadMasked) && !email.isDraft

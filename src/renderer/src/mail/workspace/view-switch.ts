@@ -219,7 +219,7 @@ const switchView = (
 
 /**
  * The main process refreshes that folder at once. A watcher of its own, because the first view comes without a switch,
- * and the folders of a new account come after it. Answers what tells it once more.
+ * and the folders of a new account come after it. Returns what tells it once more.
  */
 const announceActiveFolder = ({ store, mail, log }: Context): (() => void) => {
   const realFolderId = computed(() => {

@@ -134,7 +134,7 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
       log.warn(`[MailWorkspace] view kept reason:account_not_in_roster provider:${provider}`)
       return false
     },
-    /** Answers whether the list still shows the same folder with the same filters. */
+    /** Returns whether the list still shows the same folder with the same filters. */
     fenceList(): () => boolean {
       const before = store.listKey
       return () => store.listKey === before

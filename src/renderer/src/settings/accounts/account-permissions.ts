@@ -13,7 +13,7 @@ import {
   mailProviderForAccount,
   missingMailScopes,
 } from '#renderer/mail/account-rules.ts'
-import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
+import { waitUntilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 
@@ -53,7 +53,7 @@ export const useAccountPermissions = () => {
     const missingScopes = missingMailScopes(account)
     const scopes = buildIncrementalOauthScopes(platform, missingScopes)
     const answer = await callMain(main => main.calendar?.startConnect({ platform, scopes, missingScopes }))
-    if (answer.success) await untilBrowserShows()
+    if (answer.success) await waitUntilBrowserShows()
     if (calendarBusyAccountId.value === account.id) calendarBusyAccountId.value = null
     if (answer.success) return
     const reason = answer.error.message || 'startConnect returned fail without error'

@@ -4,7 +4,7 @@ import { ref } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
-import { untilBrowserShows } from '#renderer/mail/browser-start.ts'
+import { waitUntilBrowserShows } from '#renderer/mail/browser-start.ts'
 import { forgetAuthFailures } from '#renderer/mail/forget-auth-failures.ts'
 import { reconnectFailureKey } from '#renderer/mail/mail-error.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
@@ -45,7 +45,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
       await forgetAuthFailures(account.id)
       await useMail().addAccount(provider, { reconnectAccountId: account.id })
       await loadAccounts()
-      await untilBrowserShows()
+      await waitUntilBrowserShows()
     } catch (error) {
       log.error(`[Settings] reauthorizeAccount failed account_id:${account.id}`, error)
       tellFailure(reconnectFailureKey(error) ?? NETWORK_ERROR)

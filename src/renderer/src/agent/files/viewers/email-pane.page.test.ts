@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { useInternalUser } from '#renderer/core/internal-user.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
-import { tellOfCancelledSend } from '#renderer/mail/draft-coordination.ts'
+import { announceCancelledSend } from '#renderer/mail/draft-coordination.ts'
 import { findOpenNames } from '#renderer/mail/open-names.ts'
 import { useSearchStore } from '#renderer/mail/search/search-store.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
@@ -323,9 +323,9 @@ test('an answer that was cancelled in the sidebar is not offered to be taken bac
   await answer('Yes')
   await button('Send').click()
   await expect.poll(() => useAppToast().toasts.value).toMatchObject([{ text: 'Sending…' }])
-  tellOfCancelledSend('another')
+  announceCancelledSend('another')
   expect(useAppToast().toasts.value).toHaveLength(1)
-  tellOfCancelledSend('op')
+  announceCancelledSend('op')
   expect(useAppToast().toasts.value).toEqual([])
 })
 

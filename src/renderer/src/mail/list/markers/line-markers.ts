@@ -17,13 +17,13 @@ import { useResurfaceChips } from './resurface-chips.ts'
 
 export type LineMarkers = ReturnType<typeof useLineMarkers>
 
-/** What changes with time. The rest follows from the line alone. */
+/** The marks that change with time. All others follow from the line alone. */
 export const useLineMarkers = (list: ListModel) => {
   useRepliedReport(list)
   return { ...useFlagPulses(list), ...useResurfaceChips(list) }
 }
 
-/** A conversation in the inbox also shows the draft that lies in Drafts. */
+/** Whether a line shows the draft mark. A conversation in the inbox also shows it for a draft that lies in Drafts. */
 export const rowHasDraftIndicator = (list: ListModel, { email, row, isThreadMember }: ListEntry): boolean => {
   if (isThreadMember) return email.isDraft
   return (row.summary ?? metadataOf(list, row))?.hasDraft ?? email.isDraft
@@ -69,7 +69,7 @@ export const rowFolderChips = (list: ListModel, entry: ListEntry): readonly Fold
   return listFolderChips(owner, folderIds, findSourceFolderId(list, owner))
 }
 
-/** Once for each view, as soon as its first rows are there. */
+/** Reports the replied rows as a usage event, once for each view, as soon as its first rows are loaded. */
 const useRepliedReport = (list: ListModel): void => {
   const { props, store, threadRows } = list
   let isReported = false

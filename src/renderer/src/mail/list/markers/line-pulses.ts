@@ -1,11 +1,11 @@
-// Lets a line light up for a moment when something about it has just changed.
+// Highlights a line for a moment when something about it has just changed.
 
 import { nextTick, onScopeDispose, shallowRef, watch } from 'vue'
 import type { ListModel } from '../list-model.ts'
 
 const FLAG_PULSE_MS = 700
 
-/** Keys that each stay for a moment. */
+/** A set of keys that each stay for `lengthMs`. */
 export const usePulses = (lengthMs: number) => {
   const keys = shallowRef<ReadonlySet<string>>(new Set())
   const timers = new Map<string, ReturnType<typeof setTimeout>>()
@@ -48,7 +48,7 @@ export const useFlagPulses = ({ listedEmails }: Pick<ListModel, 'listedEmails'>)
     start([id])
   }
 
-  // A message that comes into the list is no change.
+  // Only messages that were listed before can have changed.
   watch(
     listedEmails,
     emails => {

@@ -1,4 +1,5 @@
-// Conversations that have come back from their snooze: a chip until the user opens them, and then a hint at their date.
+// Marks conversations that have come back from their snooze: a chip until the user opens them, and then a hint at
+// their date.
 
 import { computed, watch } from 'vue'
 import { formatMailRowTime } from '#renderer/core/formats/mail-time.ts'
@@ -13,7 +14,7 @@ import { usePulses } from './line-pulses.ts'
 const RESURFACE_PULSE_MS = 1600
 
 export const useResurfaceChips = ({ store, dateLocale, today }: ListModel) => {
-  /** New mail that has ended a snooze speaks for itself. */
+  /** The conversations to mark. Those that returned early because of new mail need no mark. */
   const records = computed(() =>
     [...store.resurfacedByAccount].flatMap(([accountId, threads]) =>
       [...threads]
@@ -67,7 +68,7 @@ export const useResurfaceChips = ({ store, dateLocale, today }: ListModel) => {
   }
 }
 
-/** Empty for a line that stands for no conversation. */
+/** The key of a line's chip. Empty for a line that stands for no conversation. */
 const chipKeyOf = ({ email, isThreadMember }: ListEntry): string =>
   !isThreadMember && email.accountId && email.threadId
     ? resurfaceChipKey(email.accountId, email.threadId)

@@ -1,4 +1,4 @@
-// The menu of a line: what it is open for, and what its items do. The page changes the mail.
+// The context menu of a line: opens it, and runs its items. The page makes the changes of the mail.
 
 import { computed, nextTick, shallowRef, watch } from 'vue'
 import { isRTL } from '#renderer/core/i18n/i18n.ts'
@@ -27,7 +27,7 @@ export type RowMenu = ReturnType<typeof useRowMenu>
 type Opening = Readonly<{
   entry: ListEntry
   items: readonly MailRowMenuItem[]
-  /** Where the pointer was. */
+  /** The position of the pointer. */
   x: number
   y: number
 }>
@@ -46,7 +46,9 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
   const { track } = useTracking()
   const mail = useMail()
 
-  /** A new record each time: a late answer tells by it whether the menu still stands. */
+  /**
+   * The open menu. A new object for each opening, so that a late answer can tell whether the same menu is still open.
+   */
   const opening = shallowRef<Opening | null>(null)
   const submenu = shallowRef<MoveSubmenu | null>(null)
   const openKey = computed(() => opening.value && flatEntryKey(opening.value.entry))
@@ -64,7 +66,10 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
     isListed => isListed || closeRowMenu(),
   )
 
-  /** A folder belongs to one account. In the list of snoozed mail no move is allowed. */
+  /**
+   * Whether the mail can be moved. All of it must belong to one account, as a folder does, and snoozed mail cannot be
+   * moved.
+   */
   const canMove = (entry: ListEntry): boolean => {
     const account = findRowAccount(list, entry)
     const ids = selectionAround(list, entry) ?? []
@@ -105,7 +110,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
 
   const findTarget = (entry: ListEntry): RowTarget => resolveRowTarget(list, bulk, entry)
 
-  /** In the spam folder it takes the mail out. */
+  /** Marks mail as spam. In the spam folder the same event moves it out. */
   const toggleSpam = (_: ListEntry, target: RowTarget): void =>
     target.change(ids => emit('bulk-spam', ids, 'context_menu'))
 
@@ -124,7 +129,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
         accountId: email.accountId || row.representative.accountId,
       }),
     snooze: entry => snooze.openSnoozeForEntry(entry),
-    /** Opens the submenu instead. */
+    /** Does nothing itself: the item opens the submenu. */
     move: () => {},
     mark: (_, target) => target.mark(true),
     unmark: (_, target) => target.mark(false),
@@ -160,7 +165,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       if (items.length === 0) return
       opening.value = { entry, items, x: event.clientX, y: event.clientY }
       const target = findTarget(entry)
-      // They are there before the user has chosen an action.
+      // Load them now, so that they are known before the user has chosen an action.
       if (target.kind === 'thread') void readUnloadedMembers(list, entry)
       track('mail_row_context_menu_shown', {
         ...describeUse(entry, target),
@@ -175,19 +180,22 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       if (!entry) return
       const target = findTarget(entry)
       track('mail_row_context_menu_action', { action, ...describeUse(entry, target) })
-      // The menu first gives the focus back, so that a dialog or a composer takes it from there and keeps it.
+      // The menu first returns the focus, so that a dialog or a composer takes it from there and keeps it.
       await nextTick()
       actions[action](entry, target)
     },
 
-    /** By a key, without the menu: the first of these actions that the line offers. Answers which one it is. */
+    /**
+     * Runs an action after a key press, without the menu: the first of these actions that the line offers. Returns
+     * that action.
+     */
     runOnLine(entry: ListEntry, wanted: readonly MailRowMenuAction[]): MailRowMenuAction | undefined {
       const action = listItems(entry).find(item => wanted.includes(item.action))?.action
       if (action) void runWithMembers(entry, action)
       return action
     },
 
-    /** `item` is the one that opens it, in `menu`. */
+    /** `item` is the place of the menu item that opens the submenu. */
     openRowMenuSubmenu(menu: DOMRect, item: DOMRect): void {
       if (!opening.value) return
       const account = findRowAccount(list, opening.value.entry)
@@ -219,7 +227,10 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       target.move(folderId)
     },
 
-    /** Moves what was meant when the name was entered, and only while its menu stands. */
+    /**
+     * Creates a folder and moves the mail into it: the mail that the menu was for when the name was entered, and only
+     * while the menu is open.
+     */
     async onRowMenuCreateFolder(folderName: string): Promise<void> {
       const opened = opening.value
       const account = opened && findRowAccount(list, opened.entry)

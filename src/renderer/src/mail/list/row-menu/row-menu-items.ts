@@ -1,4 +1,4 @@
-// What a right click on a line of the list offers.
+// Decides which items the context menu of a line offers.
 
 import type { ContextMenuItem } from '#renderer/components/context-menu-item.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
@@ -38,7 +38,7 @@ export type MailRowMenuContext = Readonly<{
   canSpam: boolean
   canSnooze: boolean
   canMove: boolean
-  /** Of the line's account. */
+  /** The provider of the line's account. */
   platform: string | undefined
   senderLabel: string
   hasSenderAddress: boolean
@@ -46,7 +46,7 @@ export type MailRowMenuContext = Readonly<{
 
 type Offer = MailRowMenuItem | false
 
-/** A line separates the groups that have something to offer. */
+/** Builds the items in groups, with a separator between the groups that are not empty. */
 export const buildMailRowMenuItems = (row: MailRowMenuContext): readonly MailRowMenuItem[] => {
   if (row.isScheduledView) return []
   return listGroups(row)

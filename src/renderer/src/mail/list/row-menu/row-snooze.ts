@@ -1,5 +1,5 @@
-// Asks until when a conversation is put off. The menu hangs from the snooze button of the conversation's row, which draws
-// it (`row-buttons.vue`).
+// Opens the snooze menu of a row and sends the chosen time. The row draws the menu at its snooze button
+// (`row-buttons.vue`).
 
 import { shallowRef, watch } from 'vue'
 import { textOf } from '#shared/outside-values.ts'
@@ -31,7 +31,7 @@ export const useRowSnooze = (list: ListModel, listWindow: ListWindow) => {
   const findRowEntry = (key: string | undefined) =>
     visibleEntries.value.find(entry => !entry.isThreadMember && entry.row.key === key)
 
-  /** In the list of snoozed mail it changes the time. */
+  /** Whether the line can be snoozed. In the list of snoozed mail its time can be changed. */
   const canSnooze = (entry: ListEntry): boolean =>
     (props.isSnoozedView || !props.snoozeHidden) && rowTakesChanges(list, entry)
 
@@ -55,7 +55,10 @@ export const useRowSnooze = (list: ListModel, listWindow: ListWindow) => {
     openSnoozeForEntry,
     closeSnooze,
 
-    /** Without an open message, for the first row. One that the list does not show is left alone. */
+    /**
+     * Opens the menu for the open message, and for the first row when no message is open. Does nothing when the list
+     * does not show the open message.
+     */
     openSnoozeForSelection(): void {
       const openId = props.selectedEmailId
       const row = openId ? findRowContaining(threadRows.value, conversations.value, openId) : undefined

@@ -1,4 +1,5 @@
-// What the menu of a line reaches: the selection that the line belongs to, its closed conversation, or one message.
+// Finds the mail that the menu of a line changes: the selection that the line belongs to, its closed conversation, or
+// one message.
 
 import { planThreadMarkToggle } from '../../thread-mark-plan.ts'
 import type { BulkOperations } from '../bulk-operations.ts'
@@ -9,7 +10,7 @@ import { threadMemberUnion } from '../thread-rows.ts'
 
 export type RowTarget = Readonly<{
   kind: 'bulk' | 'thread' | 'single'
-  /** For what needs no more than the messages. It ends their selection. */
+  /** Runs a change that needs only the ids of the messages, and ends their selection. */
   change(act: (ids: readonly string[]) => void): void
   archive(): void
   remove(): void
@@ -35,7 +36,7 @@ const toSelectionTarget = (bulk: BulkOperations, selectedIds: readonly string[])
   markRead: isRead => bulk.bulkMarkRead(isRead, SOURCE),
   mark: marked => bulk.bulkMark(marked, SOURCE),
   reportPhishing: () => bulk.bulkReportPhishing(SOURCE),
-  // The folder may have to be made first, and the selection be another one by then.
+  // The selection can change while a new folder is created, so the ids are passed.
   move: targetFolderId => bulk.bulkMove(targetFolderId, selectedIds),
 })
 
@@ -48,14 +49,14 @@ const toThreadTarget = (list: ListModel, entry: ListEntry): RowTarget | null => 
     kind: 'thread',
     archive: () => list.emit('thread-archive', payload),
     remove: () => list.emit('thread-trash', payload),
-    // The user's own answers in Sent have been read.
+    // The user's own replies in Sent are never marked as unread.
     markRead: isRead =>
       list.emit(
         'bulk-mark-read',
-        { ids: isRead ? memberIds : list.store.withoutMailElsewhere(memberIds), isRead },
+        { ids: isRead ? memberIds : list.store.selectRemovableIds(memberIds), isRead },
         SOURCE,
       ),
-    // As the line showed it when the user chose: messages that were read since can have a star.
+    // `marked` is what the line showed when the user chose: messages that were read since can have a star.
     mark(marked) {
       const members = threadMemberUnion(entry.row, list.conversations.value)
       const plan = planThreadMarkToggle(members, !marked, entry.row.representative.id)

@@ -1,4 +1,4 @@
-// Where a submenu stands: beside its item, a little over the edge of the menu, and inside the window.
+// Computes the place of a submenu: beside its item, a little over the edge of the menu, and inside the window.
 
 export type SubmenuPlacement = Readonly<{
   left: number
@@ -13,7 +13,7 @@ type SubmenuInput = Readonly<{
   menu: Readonly<{ left: number; right: number }>
   /** The top of the item that opens it. */
   rowTop: number
-  /** As it would like to be. */
+  /** The preferred size of the submenu. */
   submenu: Size
   viewport: Size
   isRightToLeft: boolean
@@ -46,6 +46,8 @@ export const resolveSubmenuPlacement = ({
   }
 }
 
-/** A window that is too small shows the start. */
+/**
+ * Limits a value. When the limits contradict each other, the lower one wins, so that a small window shows the start.
+ */
 const clamp = (value: number, lowest: number, highest: number): number =>
   Math.max(lowest, Math.min(value, highest))

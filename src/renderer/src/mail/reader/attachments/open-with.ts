@@ -34,7 +34,7 @@ export const useAttachmentOpenWith = () => {
     loadedFor.value = filename
   }
 
-  /** With `choose` the user picks an application from the disk. Answers whether the file was opened. */
+  /** With `choose` the user picks an application from the disk. Returns whether the file was opened. */
   const openWith = async (
     target: AttachmentRequest,
     appPath: OpenWithPick,

@@ -102,7 +102,7 @@ export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImage
 }
 
 /**
- * For a frame that is dark. Answers how it becomes so again. With another style sheet the browser would lay out all of a
+ * For a frame that is dark. Returns how it becomes so again. With another style sheet the browser would lay out all of a
  * long newsletter anew.
  */
 export const showLightFrame = (frameDocument: Document): (() => void) => {

@@ -49,7 +49,7 @@ const reportImageClick = (event: Event, handlers: FrameHandlers): void => {
   handlers.onImageClick({ messageId: part.messageId, attachmentId: part.attachmentId })
 }
 
-/** Answers whether the link is one that the host takes care of. */
+/** Returns whether the link is one that the host takes care of. */
 const reportLinkClick = (href: string, handlers: FrameHandlers): boolean => {
   const attachmentId = parseAttachmentChipUrl(href)
   if (attachmentId) handlers.onAttachmentDownload(attachmentId)

@@ -1,4 +1,4 @@
-// Archiving, moving and deleting a selection, each in one call.
+// Archives, moves and deletes a selection, each in one call.
 
 import { forgetAiWriteOfDraft } from '#renderer/compose/ai-write/park-store.ts'
 import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
@@ -20,13 +20,13 @@ type Store = EmailContext<
 export const bulkChanges = (store: Store) => {
   const { state, user, mail, actions } = store
 
-  /** Null when no message has left. Those that go straight to their server can fail one by one. */
+  /** Removes the messages. Null when none has left. Those that go straight to their server can fail one by one. */
   const removeBatch = async <Outcome extends BatchOutcome>(
     ids: readonly string[],
     operation: ListChange,
     remove: (items: readonly BulkMailItem[]) => Promise<Outcome>,
   ): Promise<Outcome | null> => {
-    const items = actions.buildBulkItems(actions.withoutMailElsewhere(ids))
+    const items = actions.buildBulkItems(actions.selectRemovableIds(ids))
     if (items.length === 0) return null
     const threadIds = new Set(store.findEmailRows(ids).flatMap(({ threadId }) => threadId ?? []))
     const outcome = await actions.attemptListChange(operation, () => remove(items))
@@ -37,7 +37,10 @@ export const bulkChanges = (store: Store) => {
     return outcome.success.length > 0 ? outcome : null
   }
 
-  /** Answers how to take it back. A list that has changed meanwhile may be another folder's, so it is read again. */
+  /**
+   * Returns a function that shows the rows again. A list that has changed meanwhile may be another folder's, so it is
+   * read again.
+   */
   const hideRows = (ids: readonly string[]): (() => void) => {
     const hiddenIds = new Set(ids)
     const view = store.selectorSnapshot()
@@ -70,10 +73,10 @@ export const bulkChanges = (store: Store) => {
       return outcome ? toReceipt({ ...outcome, opIds: [] }) : false
     },
 
-    /** The rows leave the list before the call. */
+    /** Deletes the messages. Their rows leave the list before the call. */
     async bulkDelete(chosenIds: readonly string[], source = 'unknown'): Promise<BulkRemovalReceipt | false> {
       const isSameUser = user.fence()
-      const ids = actions.withoutMailElsewhere(chosenIds)
+      const ids = actions.selectRemovableIds(chosenIds)
       const folderWellKnownName = state.activeFolderKey && FOLDER_KEY_WELL_KNOWN[state.activeFolderKey]
       let restoreRows = () => {}
       const outcome = await removeBatch(ids, 'deleteBatch', async items => {

@@ -1,3 +1,4 @@
+/** Reports to the user why a change of mail or the opening of a message has failed. */
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isGroupOpUnsupportedError, refusalCodeOf, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'
@@ -5,7 +6,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { imapUnsupportedI18nKey } from '../../account-rules.ts'
 import type { EmailContext } from './context.ts'
 
-/** The operations whose failure shows in the list's error line. */
+/** The operations whose failures the list's error line shows, with their messages. */
 const FAILURE_KEYS = {
   archiveBatch: 'mail.toast.archiveFailed',
   threadArchive: 'mail.toast.archiveFailed',
@@ -29,7 +30,10 @@ export const changeErrors = ({ state, internal, user, log, setListError, clearLi
     return key !== null
   }
 
-  /** Why a message does not open. A refusal is explained in a toast, any other failure shows in the reading pane. */
+  /**
+   * Tells why a message does not open. A refusal is explained in a toast, any other failure shows in the reading
+   * pane.
+   */
   const reportActionError = (error: unknown): void => {
     if (explainRefusal(error)) return
     log.warn(`[EmailStore] action failed reason:${messageOf(error)}`)
@@ -55,19 +59,19 @@ export const changeErrors = ({ state, internal, user, log, setListError, clearLi
   return {
     reportActionError,
     /**
-     * Null when it has failed, which the user has been told, or when the user has signed out meanwhile. A refusal is
-     * explained in a toast.
+     * Runs a change. Null when it has failed, which the user has been told, or when the user has signed out
+     * meanwhile. A refusal is explained in a toast.
      */
     attemptChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
       attempt(change, error => {
         if (!explainRefusal(error)) reportListError(operation, error)
       }),
-    /** The same, but the list's error line tells every failure. */
+    /** Like `attemptChange`, but shows every failure in the list's error line. */
     attemptListChange: <Answer>(operation: ListChange, change: () => Promise<Answer>) =>
       attempt(change, error => reportListError(operation, error)),
     reportListError,
 
-    /** The list's error line: a change has failed. */
+    /** The text of the list's error line while it tells of a failed change. */
     listChangeError: computed(() => (internal.listErrorSource === 'mutation' ? state.listError : null)),
     dismissListError: clearListError,
   }

@@ -1,4 +1,4 @@
-// From the ids that a screen names to the messages, accounts and folders that a change needs.
+// Turns the ids that a screen names into the messages, accounts and folders that a change needs.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
@@ -8,8 +8,11 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { BulkMailItem, ChangeTarget } from './change-types.ts'
 import type { EmailContext } from './context.ts'
 
-/** Archived Gmail mail without any label comes into the cache with its conversation, and gets no folder there. */
-export const foldersOf = ({ accountId, folders, labelIds }: EmailRow): readonly string[] =>
+/**
+ * The folders that a message lies in. Archived Gmail mail without labels has none in the cache, and counts as
+ * archived.
+ */
+export const listFolderIds = ({ accountId, folders, labelIds }: EmailRow): readonly string[] =>
   !folders?.length && labelIds?.length === 0 && providerKindFromAccountId(accountId) === 'gmail'
     ? [GMAIL_SYNTHETIC_ARCHIVE_ID]
     : listOf(folders)
@@ -17,14 +20,15 @@ export const foldersOf = ({ accountId, folders, labelIds }: EmailRow): readonly 
 export const changeTarget = (store: EmailContext) => {
   const { state, isScheduledView, isSnoozedView, findAccount, log } = store
 
-  /** The row and account that a change applies to. Null ends the change; the log says why. */
+  /** The row and account that a change applies to. Null means that the change cannot be made; the log says why. */
   const resolveAccountForEmail = (emailId: string): ChangeTarget | null => {
     if (isScheduledView.value) return null
     const abort = (reason: string): null => {
       log.error(`[EmailStore] Mutation aborted reason:${reason} email_id:${emailId}`)
       return null
     }
-    // The open message can lie outside both, as a draft does that is written beside the inbox.
+    // The open message may be in neither the list nor a cached conversation, as a draft that is written beside the
+    // inbox.
     const row = store.findEmailRow(emailId) ?? (state.detail?.id === emailId ? state.detail : null)
     if (!row) return abort('row_not_found')
     if (!row.accountId) return abort('row_missing_account_id')
@@ -32,11 +36,14 @@ export const changeTarget = (store: EmailContext) => {
     return account ? { row, account } : abort(`account_not_registered account_id:${row.accountId}`)
   }
 
-  /** Known to lie outside the viewed folder, which shows it with its conversation: an answer in Sent, or a draft. */
-  const liesElsewhere = (row: EmailRow): boolean => {
+  /**
+   * Whether a message is known to lie outside the viewed folder, which shows it as part of a conversation: a reply in
+   * Sent, or a draft.
+   */
+  const isOutsideViewedFolder = (row: EmailRow): boolean => {
     const { id, accountId } = row
-    const folderIds = foldersOf(row)
-    // Snoozed mail has left the inbox for no other folder, though it can have labels.
+    const folderIds = listFolderIds(row)
+    // Snoozed mail lies in no other folder, though it can have labels.
     if (isSnoozedView.value)
       return (['sent', 'drafts'] as const).some(key =>
         folderIds.includes(resolveFolderId(findAccount(accountId), key) ?? ''),
@@ -51,9 +58,9 @@ export const changeTarget = (store: EmailContext) => {
     )
   }
 
-  /** Where a message is, and an undo brings it back to. Gmail's labels are no such places. */
+  /** The folder that a message is removed from, and an undo restores it to. Gmail's labels are no such places. */
   const findSourceFolderId = (row: EmailRow): string | undefined =>
-    liesElsewhere(row) && providerKindFromAccountId(row.accountId) !== 'gmail'
+    isOutsideViewedFolder(row) && providerKindFromAccountId(row.accountId) !== 'gmail'
       ? row.folders?.[0]
       : store.sourceFolderIdOf(row.accountId)
 
@@ -78,12 +85,13 @@ export const changeTarget = (store: EmailContext) => {
     findSourceFolderId,
 
     /**
-     * Whoever removes a conversation from a folder keeps what it has in others: the answers in Sent, and the draft. Such
-     * a message goes only when it was chosen without the others.
+     * Leaves out what a removal must not touch. Removing a conversation from a folder keeps its messages in other
+     * folders: the replies in Sent, and the draft. Such a message is removed only when it was chosen without the
+     * others.
      */
-    withoutMailElsewhere(emailIds: readonly string[]): readonly string[] {
+    selectRemovableIds(emailIds: readonly string[]): readonly string[] {
       const rows = store.findEmailRows(emailIds)
-      const elsewhere = new Set(rows.filter(liesElsewhere))
+      const elsewhere = new Set(rows.filter(isOutsideViewedFolder))
       const threadIds = new Set(rows.filter(row => !elsewhere.has(row)).map(({ threadId }) => threadId))
       const keptIds = new Set([...elsewhere].filter(row => threadIds.has(row.threadId)).map(({ id }) => id))
       return emailIds.filter(id => !keptIds.has(id))
@@ -91,7 +99,7 @@ export const changeTarget = (store: EmailContext) => {
 
     resolveSelected: () => (state.selectedEmailId ? resolveAccountForEmail(state.selectedEmailId) : null),
 
-    /** Leaves out what is neither listed nor in a cached conversation. */
+    /** The records for a bulk change. Leaves out messages that are neither listed nor in a cached conversation. */
     buildBulkItems(emailIds: readonly string[]): readonly BulkMailItem[] {
       if (isScheduledView.value) return []
       return store.findEmailRows(emailIds).flatMap(row => toBulkItem(row) ?? [])

@@ -1,10 +1,10 @@
-// What the changes of the e-mail store take and answer.
+// The parameters and results of the e-mail store's changes.
 
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { InboxLabel, MessageRef, RemovalReceipt } from '#shared/types/mail-changes.ts'
 
-/** Where the user has acted, for the usage events. */
+/** The control with which the user has acted, for the usage events. */
 export type ActionSource = 'toolbar' | 'shortcut' | 'context_menu' | 'drag'
 
 export type ChangeTarget = Readonly<{ row: EmailRow; account: Account }>
@@ -14,7 +14,7 @@ export type BulkMailItem = MessageRef & Readonly<{ draftId?: string; messageId?:
 
 export type RemovalUndoItem = MessageRef & InboxLabel & Readonly<{ restoreFolderId?: string }>
 
-/** With the folder that the message has left. */
+/** `folderId` is the folder that the message has left. */
 export type SpamActionItem = MessageRef & Readonly<{ folderId?: string | undefined }>
 
 /** `failedIds` have stayed where they were. A move has no `opIds`: its undo is another move. */

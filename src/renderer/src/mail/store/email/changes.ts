@@ -1,4 +1,4 @@
-// Archiving, moving and deleting the selected message or a whole conversation. The queue hides the rows from then on,
+// Archives, moves and deletes the selected message or a whole conversation. The queue hides the rows from then on,
 // and its push makes the list reload.
 
 import { forgetAiWriteOfDraft } from '#renderer/compose/ai-write/park-store.ts'
@@ -21,7 +21,7 @@ type Store = EmailContext<
 export const changes = (store: Store) => {
   const { state, mail, actions } = store
 
-  /** Null when nothing is selected or the change has failed. */
+  /** Applies a change to the selected message. Null when nothing is selected or the change has failed. */
   const changeSelected = async <Answer>(
     operation: ListChange,
     change: (message: SpamActionItem, row: EmailRow) => Promise<Answer>,
@@ -98,7 +98,7 @@ export const changes = (store: Store) => {
     markSpamSelected: (source = 'unknown') => reportSelected('markSpam', source),
     reportPhishingSelected: (source = 'unknown') => reportSelected('reportPhishing', source),
 
-    /** These three leave the selection to their caller. */
+    /** The three changes of a whole conversation leave the selection to their caller. */
     threadArchive: (change: ThreadChange): Promise<RemovalReceipt | false> =>
       changeThread(change.threadId, 'threadArchive', () => mail.threadArchive(change)),
     threadTrash: (change: ThreadChange): Promise<RemovalReceipt | false> =>

@@ -30,14 +30,14 @@ export type EmailContext<Files extends ActionFile = never> = BuiltOn<
   Files
 >
 
-/** Which list is shown, at one moment. */
+/** The list that was shown at one moment, to compare with a later one. */
 export type SelectorSnapshot = Readonly<{
   selector: string
   category: InboxCategory
   isSameUser: () => boolean
 }>
 
-/** The category scope of the inbox of all accounts. That of one account is its id. */
+/** The category scope of the inbox of all accounts. For one account it is the account's id. */
 const ALL_ACCOUNTS_SCOPE = 'all'
 
 export const createEmailContext = () => {
@@ -55,7 +55,7 @@ export const createEmailContext = () => {
 
   const listSearchParam = (): string | undefined => state.listSearchTerm.trim() || undefined
 
-  /** Null outside an inbox: no other folder has tabs. */
+  /** The inbox whose category tabs show. Null outside an inbox: no other folder has tabs. */
   const categoryScope = computed(() =>
     state.activeFolderKey === 'inbox' ? (state.activeAccountId ?? ALL_ACCOUNTS_SCOPE) : null,
   )
@@ -65,7 +65,10 @@ export const createEmailContext = () => {
   })
   const isCategoryAvailable = (tab: InboxCategory): boolean =>
     tab === 'all' || categoryTabs.value.includes(tab)
-  /** A chosen tab that the inbox has lost, with a setting or an account, would filter the list unseen. */
+  /**
+   * The tab that filters the list. It is "all" when the inbox has lost the chosen tab, with a setting or an account:
+   * that tab would filter the list unseen.
+   */
   const category = computed((): InboxCategory => {
     if (!categoryScope.value) return 'all'
     const chosen = listSearchParam()
@@ -94,7 +97,7 @@ export const createEmailContext = () => {
     generations,
     mail: useMail(),
     log: getLogger('EmailStore'),
-    /** The list has begun to lack mail between its rows. */
+    /** Fires when the list has begun to lack mail between its rows. */
     gapFound: createEventHook(),
 
     activeAccount: computed(() => findAccount(state.activeAccountId)),
@@ -108,11 +111,14 @@ export const createEmailContext = () => {
     listKey,
     findAccount,
 
-    /** The viewed folder as this account calls it. */
+    /** The id of the viewed folder in this account. */
     activeFolderIdFor: (account: Account): string | null =>
       resolveActiveFolderId(account, state.activeFolderKey, state.activeFolderId),
 
-    /** For the members of a conversation: what is being deleted is gone only as seen from a folder. */
+    /**
+     * The viewed folder, for reads of a conversation's members: a message that is being deleted is gone only as seen
+     * from its folder.
+     */
     viewedFolder: (): string | undefined => state.activeFolderKey ?? state.activeFolderId ?? undefined,
 
     /** The folder that a message of this account leaves when the user removes it from the list. */
@@ -145,20 +151,22 @@ export const createEmailContext = () => {
   }
 }
 
-/** In the list first, then among the members of the cached conversations, then among what the window has left behind. */
+/**
+ * Looks in the list first, then in the cached conversations, then among the selected rows outside the list's window.
+ */
 const findEmailRow = (state: EmailState, emailId: string): EmailRow | null =>
   [state.emails, ...state.threadMessagesCache.values(), state.selectedRowsOutside]
     .flat()
     .find(({ id }) => id === emailId) ?? null
 
-/** The same for many, in their order. */
+/** Finds many rows, in the order of the ids. */
 const findEmailRows = (state: EmailState, emailIds: readonly string[]): readonly EmailRow[] => {
   const known = [state.selectedRowsOutside, ...state.threadMessagesCache.values(), state.emails]
   const rows = new Map(known.flat().map(row => [row.id, row]))
   return emailIds.flatMap(id => rows.get(id) ?? [])
 }
 
-/** Replaces the rows wherever they show. What holds none stays the same object, so nothing else is drawn again. */
+/** Changes the rows wherever they show. A list without any of them stays the same object, so it is not drawn again. */
 const patchEmailRows = (state: EmailState, emailIds: ReadonlySet<string>, patch: Partial<EmailRow>): void => {
   const isTarget = ({ id }: EmailRow) => emailIds.has(id)
   const patchRow = (row: EmailRow) => (isTarget(row) ? { ...row, ...patch } : row)

@@ -1,5 +1,5 @@
 import { i18n } from '#renderer/core/i18n/i18n.ts'
-import { isLeaving } from '../../draft-coordination.ts'
+import { isDraftSending } from '../../draft-coordination.ts'
 import type { EmailContext } from './context.ts'
 import type { selection } from './reading/selection.ts'
 
@@ -8,7 +8,7 @@ export const emailGone = ({ state, user, actions }: EmailContext<typeof selectio
   handleEmailGone(emailId: string, kind: 'removed' | 'unmapped'): void {
     if (!emailId || ![state.selectedEmailId, state.composerActiveEmailId].includes(emailId)) return
     if (emailId === state.selectedEmailId) actions.clearSelection()
-    if (isLeaving(emailId)) return
+    if (isDraftSending(emailId)) return
     const key = kind === 'unmapped' ? 'mail.detail.movedByOther' : 'mail.detail.removedByOther'
     user.showToast({ tone: 'info', text: i18n.global.t(key), logKey: key })
   },

@@ -69,7 +69,7 @@ export const useEmailStore = defineStore('email', () => {
     listLoad,
     listRefresh,
 
-    // What the user does with a message.
+    // The user's changes of messages.
     changeErrors,
     openMessage,
     changeTarget,
@@ -79,7 +79,7 @@ export const useEmailStore = defineStore('email', () => {
     spamChanges,
     undoChanges,
 
-    // What the main process tells.
+    // The pushes of the main process.
     pushEvents,
     rosterHooks,
   ])

@@ -1,4 +1,4 @@
-// Flags and read state.
+// Changes the flags and the read state of messages.
 
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { isGroupEmailInView } from '../../group-read.ts'
@@ -33,7 +33,7 @@ export const markChanges = (store: Store) => {
   }
 
   return {
-    /** The two toggles show once the change is queued. */
+    /** The two toggles show the change once it is queued. */
     async toggleStarSelected(source = 'unknown'): Promise<void> {
       const target = actions.resolveSelected()
       if (!target) return
@@ -54,7 +54,7 @@ export const markChanges = (store: Store) => {
         store.patchEmailRow(row.id, { unread: !change.isRead })
     },
 
-    /** Shows at once, and is taken back when it fails. */
+    /** Flags or unflags a message. That shows at once, and is reverted when it fails. */
     async setMark({ emailId, marked, source, ...mark }: Mark): Promise<void> {
       if (store.isScheduledView.value) return
       const row = store.findEmailRow(emailId) ?? (state.detail?.id === emailId ? state.detail : null)
@@ -74,7 +74,7 @@ export const markChanges = (store: Store) => {
       if (!isQueued && row && isSameUser()) store.patchEmailRow(emailId, { isStarred: row.isStarred })
     },
 
-    /** These two show at once. After a failure the next reload of the list takes them back. */
+    /** The two bulk changes show at once. After a failure the next reload of the list reverts them. */
     async bulkMarkRead(
       { ids, isRead }: Selection & Readonly<{ isRead: boolean }>,
       source = 'unknown',

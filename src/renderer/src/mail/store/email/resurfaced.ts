@@ -1,4 +1,4 @@
-// Conversations that have come back from their snooze. The list marks them until the user opens them.
+// Tracks the conversations that have come back from their snooze. The list marks them until the user opens them.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -22,7 +22,7 @@ export const resurfaced = (store: EmailContext) => {
     state.resurfacedByAccount = new Map()
   }
 
-  /** An account that fails keeps its entries. */
+  /** Reads the returned conversations of all accounts. An account that fails keeps its entries. */
   const refreshResurfaced = async (): Promise<void> => {
     if (!appPreferences.snoozeEffective) return clearResurfaced()
     const isLatest = user.fenceLatest('resurfaced')
@@ -76,7 +76,10 @@ export const resurfaced = (store: EmailContext) => {
     clearResurfaced,
     resurfacedEntryOf,
 
-    /** For a message that the user opens. The server is always asked: another device may know more of the snooze. */
+    /**
+     * Unmarks the conversation of a message that the user opens. The server is always asked: another device may know
+     * more of the snooze.
+     */
     async acknowledgeResurfaced({ accountId, threadId }: Conversation): Promise<void> {
       const platform = store.findAccount(accountId)?.platform
       const { acknowledging } = work
@@ -89,10 +92,10 @@ export const resurfaced = (store: EmailContext) => {
   }
 }
 
-/** A conversation's chip in the list. */
+/** Identifies a conversation's chip in the list. */
 export const resurfaceChipKey = (accountId: string, threadId: string): string => `${accountId}\0${threadId}`
 
-/** True once for each row and snooze. */
+/** Returns true once for each row and snooze. */
 export const countHistoryTooltipImpression = (
   counted: Set<string>,
   rowKey: string,

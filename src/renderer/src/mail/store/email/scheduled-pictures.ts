@@ -1,4 +1,4 @@
-// The pictures in the text of a message that waits to be sent. They lie on the backend, which no page can read.
+// Loads the pictures in the text of a message that waits to be sent. They lie on the backend, which no page can read.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { extractReferencedCids, normaliseCid } from '#shared/mail/attachment-url.ts'
@@ -6,7 +6,10 @@ import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 
 const CITED_PICTURE = /(?<=\ssrc=["'])cid:([^"']+)/gi
 
-/** The HTML with all the pictures in it that could be read. Those that it holds already are not read again. */
+/**
+ * Returns the HTML with the data of all pictures that could be read. Pictures that already hold their data stay as
+ * they are.
+ */
 export const embedPictures = async (
   html: string,
   attachments: ScheduledEmail['attachments'],

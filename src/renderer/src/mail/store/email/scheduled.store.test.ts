@@ -6,7 +6,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'
 import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
-import { tellOfDeparture } from '../../draft-coordination.ts'
+import { announceSentDraft } from '../../draft-coordination.ts'
 import { useMail } from '../../mail-facade.ts'
 import { useReturnedSends } from '../../returned-sends.ts'
 import { refreshBesideOpenMessage } from '../../workspace/beside-open-message.ts'
@@ -102,7 +102,7 @@ test('whoever has cancelled a message whose text could not be saved goes on read
 test('what the agent has scheduled counts at once', async () => {
   const { gmail, schedule, subjects, countOf } = await openScheduled()
   await schedule(gmail.accountId, 'last', 4)
-  tellOfDeparture('draft')
+  announceSentDraft('draft')
   await expect.poll(() => countOf(gmail)).toBe(3)
   expect(subjects()).toEqual(['first', 'second', 'third', 'last'])
 })

@@ -1,4 +1,4 @@
-// The messages that wait on the server for their time: their list, their number, and taking one back.
+// Lists, counts and cancels the messages that wait on the backend for the time of their sending.
 
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -16,21 +16,26 @@ import { embedPictures } from './scheduled-pictures.ts'
 type Cancellation = Readonly<{
   outcome: CancelScheduledOutcome
   retreatFailed: boolean
-  /** For one that has failed: its text is back in Drafts. */
+  /** The message could not be sent, and its text is back in Drafts. */
   isInDrafts?: true
 }>
 
 type Scheduled = {
-  /** By action id, which is also the id of the row. Also what has left the list: it can still be open. */
+  /**
+   * Maps an action id, which is also the id of the row, to its message. Keeps what has left the list: it can still be
+   * open.
+   */
   listed: ReadonlyMap<string, ScheduledEmail>
-  /** Never shown again: the server can still list them. */
+  /** Cancelled messages. They are not shown again, though the server can still list them. */
   cancelledIds: ReadonlySet<string>
-  /** By account, as the server has last listed them. */
+  /** Maps an account to the messages that the server has last listed. */
   waitingIds: ReadonlyMap<string, readonly string[]>
-  /** The user has tried to cancel them here. Until their text is in Drafts, their rows are the way to it. */
+  /**
+   * The messages that the user has tried to cancel here. Until their text is in Drafts, their rows are the way to it.
+   */
   wantedBackIds: ReadonlySet<string>
   recountAt: number
-  /** An account did not answer the last count. */
+  /** True when an account did not answer the last count. */
   lacksAnswers: boolean
 }
 
@@ -56,7 +61,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     memory.listed = new Map([...memory.listed, ...listed])
   }
 
-  /** Nobody tells when a message leaves, so the server is asked again once one should have. */
+  /** Nothing reports when a message leaves, so the server is asked again once one should have. */
   const planRecount = (time: number): void => {
     if (time >= memory.recountAt) return
     const isFirst = memory.recountAt === Number.POSITIVE_INFINITY
@@ -64,7 +69,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     if (isFirst) awaitRecount()
   }
 
-  /** Timers stand still while the computer sleeps: the clock decides, and is looked at often. */
+  /** Timers stop while the computer sleeps: so the clock decides, and is checked often. */
   const awaitRecount = (): void => {
     user.setTimeout(() => {
       if (Date.now() < memory.recountAt) return awaitRecount()
@@ -87,8 +92,8 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
   }
 
   /**
-   * Takes off what has left or was cancelled on another device, marks what could not leave, and adds what is new. The open
-   * message stays open.
+   * Updates the shown list: removes what has left or was cancelled on another device, marks what could not be sent,
+   * and adds what is new. The open message stays open.
    */
   const updateRows = (accountId: string, waiting: readonly ScheduledEmail[]): void => {
     for (const email of waiting)
@@ -120,7 +125,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
       )
     if (failures.length === 0) return emails
     if (emails.length > 0) {
-      // Nobody tells that the rest is missing.
+      // Ask again later: nothing else reports that the rest is missing.
       planRecount(Date.now() + MINUTE_MS)
       return emails
     }
@@ -138,11 +143,11 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     memory.listed = new Map([...memory.listed].filter(([id]) => id !== scheduledActionId))
     state.emails = state.emails.filter(({ id }) => id !== scheduledActionId)
     if (state.selectedEmailId === scheduledActionId) actions.clearSelection()
-    // An open message can have left before, and is no longer counted then.
+    // Counts the list anew: an open message can have left before, and is no longer counted then.
     updateCount(accountId)
   }
 
-  /** An account that fails keeps its number. */
+  /** Counts the scheduled messages of all accounts. An account that fails keeps its number. */
   const probeScheduledVisibility = async (): Promise<void> => {
     const isLatest = user.fenceLatest('scheduledCounts')
     const isListSame = fenceList(store)
@@ -187,14 +192,14 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
 
     probeScheduledVisibility,
 
-    /** The open message shows without them until they have come. */
+    /** Adds the pictures to the open message, which shows without them until they have come. */
     async showScheduledPictures({ id, htmlBody }: EmailRow): Promise<void> {
       const email = memory.listed.get(id)
       if (email && htmlBody)
         store.patchEmailRow(id, { htmlBody: await embedPictures(htmlBody, email.attachments) })
     },
 
-    /** After a time without the servers. */
+    /** Repeats the count when an account did not answer the last one. */
     async completeScheduledVisibility(): Promise<void> {
       if (memory.lacksAnswers) await probeScheduledVisibility()
     },
@@ -204,7 +209,10 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
       state.scheduledCountByAccount = new Map()
     },
 
-    /** Never rejects. The row stays while the message may still leave, or its text is not in Drafts. */
+    /**
+     * Cancels a scheduled message. Never rejects. The row stays while the message may still leave, or its text is not
+     * in Drafts.
+     */
     async cancelScheduledEmail(scheduledActionId: string): Promise<Cancellation> {
       const email = memory.listed.get(scheduledActionId) ?? null
       const accountId = email?.accountId ?? state.activeAccountId
@@ -223,7 +231,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
         const isInDrafts = answer.outcome === 'sendFailed' && answer.isInDrafts === true
         if (isSameUser() && !retreatFailed && (isInDrafts || ENDS.includes(outcome))) {
           forgetCancelled(scheduledActionId, accountId)
-          if (isInDrafts || IN_DRAFTS.includes(outcome)) useReturnedSends().note(scheduledActionId)
+          if (isInDrafts || IN_DRAFTS.includes(outcome)) useReturnedSends().add(scheduledActionId)
         }
         return { outcome, retreatFailed, ...(isInDrafts && { isInDrafts }) }
       } catch (error) {
@@ -236,13 +244,13 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
   }
 }
 
-/** After these the message waits no more. */
+/** The outcomes after which the message is no longer waiting. */
 const ENDS: readonly CancelScheduledOutcome[] = ['cancelled', 'gone', 'alreadyCancelled', 'alreadySent']
 
-/** After these its text is there again. */
+/** The outcomes after which the text is back in Drafts. */
 const IN_DRAFTS: readonly CancelScheduledOutcome[] = ['cancelled', 'alreadyCancelled']
 
-/** One that needs the user does not leave by itself. */
+/** When to count again because this message should have left. Never for one that cannot leave without the user. */
 const recountTimeOf = ({ scheduledAt, hasError, needsReauth }: ScheduledEmail): number => {
   const dueAt = Date.parse(scheduledAt)
   if (hasError || needsReauth || Number.isNaN(dueAt)) return Number.POSITIVE_INFINITY
@@ -277,7 +285,7 @@ const toRow = (email: ScheduledEmail): EmailRow => {
     isStarred: false,
     isDraft: false,
     attachments,
-    // A record without a list of files may still tell that there are some.
+    // A record without a list of files may still say that there are some.
     hasAttachments: attachments.length > 0 || (email.attachments.length === 0 && email.hasAttachments),
     scheduledMeta: toScheduledMeta(email),
     [email.contentType === 'html' ? 'htmlBody' : 'textBody']: email.body,

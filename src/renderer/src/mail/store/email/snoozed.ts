@@ -1,4 +1,4 @@
-// The conversations that the user has put off until later: their list and their number.
+// Lists and counts the snoozed conversations, which the user has put off until later.
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -22,9 +22,9 @@ type Store = EmailContext<typeof clearList | typeof resurfaced>
 const MINUTE_MS = 60_000
 
 type ProbeOptions = Readonly<{
-  /** Without them it asks the accounts that are not known yet. */
+  /** The accounts to ask. Without this field, those whose number is not known yet. */
   accountIds?: readonly string[]
-  /** Counts a change that the user has just made. */
+  /** True after a change that the user has just made, which the number must include. */
   force?: boolean
 }>
 
@@ -37,10 +37,10 @@ export const snoozed = (store: Store) => {
     state.snoozedCountByAccount = mergeSnoozedCounts(state.snoozedCountByAccount, results, presentIds)
   }
 
-  /** Take it before asking: of several answers for one account, that of the latest request counts. */
+  /** Call it before the request: of several answers for one account, that of the latest request counts. */
   const fenceCount = (accountId: string) => user.fenceLatest(`snoozedCount ${accountId}`)
 
-  /** Answers how to hand in what an account says. Null keeps the number that is known. */
+  /** Returns a function that stores an account's answer. Null keeps the known number. */
   const claimCounts = (accounts: readonly Account[]) => {
     const fences = new Map(accounts.map(({ id }) => [id, fenceCount(id)]))
     counting.accountIds = new Set([...counting.accountIds, ...fences.keys()])
@@ -57,7 +57,7 @@ export const snoozed = (store: Store) => {
     state.snoozedCountByAccount = new Map()
   }
 
-  /** The account's answer is null when it has failed. */
+  /** Reads the lists of these accounts. The result of an account that has failed is null. */
   const readLists = (accounts: readonly Account[]): Promise<readonly (SnoozedEmails | null)[]> => {
     const commit = claimCounts(accounts)
     return Promise.all(
@@ -70,7 +70,10 @@ export const snoozed = (store: Store) => {
     )
   }
 
-  /** A conversation has come back, or another device has snoozed one. The open message stays open. */
+  /**
+   * Loads the shown list again when a conversation has come back or another device has snoozed one. The open message
+   * stays open.
+   */
   const updateShownList = async (): Promise<void> => {
     const isCurrent = fenceList(store)
     const isLatest = user.fenceLatest('snoozedList')
@@ -81,15 +84,18 @@ export const snoozed = (store: Store) => {
     else updateLater()
   }
 
-  /** The user's own answer stands in for mail that was just on its way back from another folder. */
+  /** Whether a row is the user's own reply. It stands in for mail that was just on its way back from another folder. */
   const isStandIn = ({ accountId, folders }: EmailRow): boolean =>
     folders?.includes(resolveFolderId(store.findAccount(accountId), 'sent') ?? '') ?? false
 
-  /** The main process fetches what it does not hold yet. That changes no count. */
+  /** Whether the list still lacks mail that the main process is fetching. The arrival of that mail changes no count. */
   const lacksMail = (): boolean =>
     state.snoozedUntilByThread.size > state.threadsMetadata.size || state.emails.some(isStandIn)
 
-  /** Another device has put them off until another time, or others in their place. That changes no count either. */
+  /**
+   * Whether another device has changed the times, or snoozed other conversations in their place. That changes no
+   * count either.
+   */
   const showsOtherTimes = (accountId: string, waiting: readonly SnoozeRecord[]): boolean => {
     const isViewed = listViewedHostedAccounts(store).some(({ id }) => id === accountId)
     const isOther = ({ threadId, snoozedUntil }: SnoozeRecord): boolean =>
@@ -98,7 +104,10 @@ export const snoozed = (store: Store) => {
     return isViewed && !state.listLoading && waiting.some(isOther)
   }
 
-  /** An account has not answered, and nobody tells that its mail is missing. */
+  /**
+   * Loads the list again later, because an account has not answered and nothing else reports that its mail is
+   * missing.
+   */
   const updateLater = (): void => {
     const isCurrent = fenceList(store)
     const isLatest = user.fenceLatest('snoozedUpdate')
@@ -142,7 +151,7 @@ export const snoozed = (store: Store) => {
       .toSorted((one, other) => compareTexts(one.date, other.date))
   }
 
-  // The setting is read anew for each user, a moment after the first roster has come.
+  // Counts again when the setting is known: it is read for each user, a moment after the first roster has come.
   watch(
     () => appPreferences.snoozeEffective,
     () => void probeSnoozedVisibility(),
@@ -152,9 +161,13 @@ export const snoozed = (store: Store) => {
     probeSnoozedVisibility,
     clearSnoozedVisibility,
 
-    /** For accounts whose inbox has changed: a conversation may be back, or another device may have snoozed one. */
+    /**
+     * Counts again for accounts whose inbox has changed: a conversation may be back, or another device may have
+     * snoozed one.
+     */
     recountSnoozed(accountIds: Iterable<string>): void {
-      // An answer that is on its way may be that to a forced request, which this one would outdate and not hurry.
+      // Skip accounts with a running request: it may be a forced one, whose answer a new request would make
+      // worthless.
       const outdated = [...accountIds].filter(id => !counting.accountIds.has(id))
       if (outdated.length > 0) void probeSnoozedVisibility({ accountIds: outdated })
     },

@@ -1,4 +1,5 @@
-// Spam and phishing reports of a selection, and taking them back. They have no batch call: one message after the other.
+// Reports a selection as spam or phishing, and takes such reports back. The server has no batch call for it, so the
+// messages go one after the other.
 
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { MessageRef, MessageRemoval } from '#shared/types/mail-changes.ts'
@@ -37,7 +38,7 @@ export const spamChanges = (store: Store) => {
     return reported
   }
 
-  /** Whoever takes a report back names the folder in which it was made. */
+  /** Takes a report back. The item names the folder in which the report was made. */
   const markNotSpam = async (
     { emailId, accountId, folderId: restoreFolderId }: SpamActionItem,
     source = 'unknown',
@@ -58,7 +59,7 @@ export const spamChanges = (store: Store) => {
   return {
     markNotSpam,
 
-    /** True when every one has succeeded. */
+    /** Returns true when all of them have succeeded. */
     async bulkMarkNotSpam(messages: readonly SpamActionItem[], source = 'unknown'): Promise<boolean> {
       const isSameUser = user.fence()
       let hasFailed = false
@@ -69,19 +70,19 @@ export const spamChanges = (store: Store) => {
       return !hasFailed
     },
 
-    /** These two answer the messages that have been reported. */
+    /** These two return the messages that have been reported. */
     bulkMarkSpam: (ids: readonly string[], source = 'unknown') =>
-      reportEach(actions.buildBulkItems(actions.withoutMailElsewhere(ids)), 'markSpam', item =>
+      reportEach(actions.buildBulkItems(actions.selectRemovableIds(ids)), 'markSpam', item =>
         mail.markSpam({ ...item, source }),
       ),
 
-    /** `knownRows` are those of a menu that has stayed open while its row left the list. */
+    /** `knownRows` are the rows of a menu that has stayed open while its row left the list. */
     bulkReportPhishing(
       chosenIds: readonly string[],
       source = 'unknown',
       knownRows: readonly MessageRef[] = [],
     ) {
-      const ids = actions.withoutMailElsewhere(chosenIds)
+      const ids = actions.selectRemovableIds(chosenIds)
       const listed = actions.buildBulkItems(ids)
       const isUnlisted = ({ emailId, accountId }: MessageRef) =>
         accountId && ids.includes(emailId) && !listed.some(item => item.emailId === emailId)

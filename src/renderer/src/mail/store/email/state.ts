@@ -16,14 +16,14 @@ export type ListErrorSource = 'sync' | 'mutation'
 export type ListTarget = Readonly<{ scope: readonly AccountFolder[] }> &
   (Readonly<{ kind: 'aggregate'; folderKey: FolderKey }> | (Readonly<{ kind: 'single' }> & AccountFolder))
 
-/** By thread id, the one that was written last at the end. */
+/** Maps a thread id to the messages of its conversation. The entry that was written last is at the end. */
 export type ThreadCache = ReadonlyMap<string, readonly EmailRow[]>
 
 /** One file of the open conversation, with the message that carries it. */
 export type ThreadAttachmentEntry = Readonly<{
   attachment: EmailAttachment
   messageId: string
-  /** Its Message-ID. */
+  /** The Message-ID header of that message. */
   rfcMessageId?: string | null | undefined
   accountId: string
   from: string | null
@@ -33,12 +33,12 @@ export type ThreadAttachmentEntry = Readonly<{
 type View = {
   /** Null shows all accounts. */
   activeAccountId: string | null
-  /** One of these two names the folder: the id where it has no key, as with Scheduled and Snoozed. */
+  /** One of the next two names the folder: the id where the folder has no key, as with Scheduled and Snoozed. */
   activeFolderKey: FolderKey | null
   activeFolderId: string | null
   activeFilter: ListFilter
   filterFlagged: boolean
-  /** Searched in the cache only. */
+  /** The text that the list is searched for, in the cache only. */
   listSearchTerm: string
 }
 
@@ -52,7 +52,7 @@ const createView = (): View => ({
 })
 
 type List = {
-  /** A window over the whole list, newest first. */
+  /** The loaded part of the whole list, newest first. */
   emails: readonly EmailRow[]
   threadsMetadata: ReadonlyMap<string, ThreadMetadata>
   /** Selected messages of the list that the window has left behind. */
@@ -64,7 +64,7 @@ type List = {
   listError: string | null
   /** `floorMs`: how far down the list was complete after the last page, in epoch milliseconds. */
   loadMoreCursor: Readonly<{ pageToken: string | null; beforeDate: string | null; floorMs: number | null }>
-  /** Below the window, in the cache or on the server. */
+  /** True when there are more rows below the window, in the cache or on the server. */
   listHasMore: boolean
   listLoadingMore: boolean
   loadMoreFailed: boolean
@@ -74,11 +74,11 @@ type List = {
   windowLaneBusy: boolean
   /** The first message in view. Null at the top with nothing selected: there the user waits for new mail. */
   windowPlaceId: string | null
-  /** How often the rows were read anew. They may be the same, while mail that they do not show has changed. */
+  /** How often the rows were read again. They may be the same, while mail that they do not show has changed. */
   listReloadCount: number
   /** ISO time at which a load last replaced the rows. */
   lastSyncTime: string | null
-  /** Stay in an unread or flagged list although they no longer match, oldest first. */
+  /** Messages that stay in an unread or flagged list although they no longer match, oldest first. */
   unreadStickyEmailIds: ReadonlySet<string>
   unreadStickyThreadIds: ReadonlySet<string>
 }
@@ -106,13 +106,13 @@ const createList = (): List => ({
 })
 
 type Counts = {
-  /** Of the viewed folder; null hides the number. */
+  /** The unread messages of the viewed folder. Null hides the number. */
   folderUnread: number | null
   folderFlagged: number
   categoryUnread: number | null
   inboxUnreadByAccount: ReadonlyMap<string, number>
   draftsCountByAccount: ReadonlyMap<string, number>
-  /** By `maskedFolderKey`. Outweighs the server's count while a change still waits to reach it. */
+  /** Maps a `maskedFolderKey` to an unread number that replaces the server's while a change still waits to be sent. */
   maskedFolderUnread: ReadonlyMap<string, number>
   failedDraftIds: ReadonlySet<string>
 }
@@ -130,13 +130,16 @@ const createCounts = (): Counts => ({
 /** A conversation that has come back from its snooze. Times are ISO text. */
 export type ResurfacedEntry = Omit<ResurfacedThread, 'threadId'>
 
-/** What the backend keeps for later. Each count lacks the accounts that have not answered yet. */
+/**
+ * What the backend keeps for later: scheduled and snoozed mail. Each count lacks the accounts that have not answered
+ * yet.
+ */
 type Later = {
   scheduledCountByAccount: ReadonlyMap<string, number>
   snoozedCountByAccount: ReadonlyMap<string, number>
-  /** By thread id, of the loaded Snoozed list. */
+  /** Maps a thread id of the loaded Snoozed list to the time at which the conversation returns. */
   snoozedUntilByThread: ReadonlyMap<string, string>
-  /** By account id, then by thread id. */
+  /** The keys are account ids, and then thread ids. */
   resurfacedByAccount: ReadonlyMap<string, ReadonlyMap<string, ResurfacedEntry>>
 }
 
@@ -157,7 +160,7 @@ type Reading = {
   /** The message that shows already while its text is still being read. */
   awaitedTextId: string | null
   detailError: string | null
-  /** Without bodies. */
+  /** The messages of opened and unfolded conversations, without their bodies. */
   threadMessagesCache: ThreadCache
   expandedThreadMembers: ThreadCache
   threadLoadingIds: ReadonlySet<string>
@@ -186,16 +189,16 @@ const createReading = (): Reading => ({
   composerActiveEmailId: null,
 })
 
-/** What other screens leave for the mail screen, which empties each field when it has acted. */
+/** Requests of other screens to the mail screen, which empties each field when it has acted. */
 type Requests = {
   pendingOpenEmail: OpenEmailRequest | null
   pendingCompose: (Readonly<{ mode: 'new'; prefillTo: readonly string[] }> & MailtoFill) | null
   pendingEditDraft: Readonly<{ emailId: string; accountId: string }> | null
   pendingReply: Readonly<{ mode: 'reply' | 'replyAll' | 'forward'; origin: EmailRow }> | null
-  /** To select again once the folder's list is there. */
+  /** The message to select again once the folder's list is loaded. */
   pendingRestoreEmailId: string | null
   suppressFolderRestore: boolean
-  /** A new folder, to which the sidebar unfolds and scrolls. */
+  /** A new folder. The sidebar unfolds and scrolls until it is in view. */
   pendingFolderReveal: AccountFolder | null
 }
 
@@ -212,13 +215,13 @@ const createRequests = (): Requests => ({
 type NewMailbox = {
   /** The provider whose sign-in waits in the browser. */
   addAccountPending: string | null
-  /** The sign-in for a first mailbox has come back, and the roster does not list it yet. */
+  /** True when the sign-in for a first account has succeeded, and the roster does not list it yet. */
   oauthBindPending: boolean
 }
 
 const createNewMailbox = (): NewMailbox => ({ addAccountPending: null, oauthBindPending: false })
 
-/** What screens read and write. */
+/** The state that screens read and write. */
 export const createEmailState = () => ({
   ...createView(),
   ...createList(),
@@ -231,23 +234,23 @@ export const createEmailState = () => ({
 
 export type EmailState = ReturnType<typeof createEmailState>
 
-/** What several files of the store share and no screen sees. What one file alone needs stays in that file. */
+/** The state that several files of the store share and no screen sees. What one file alone needs stays in that file. */
 export type InternalState = {
-  /** What the list has selected. */
+  /** The messages that are selected in the list. */
   selectedIds: ReadonlySet<string>
   /** The conversations that the list shows unfolded. */
   openThreadIds: ReadonlySet<string>
-  /** Older mail of some account is still missing between the rows. */
+  /** True while older mail of some account is missing between the rows. */
   listHasGap: boolean
   listErrorSource: ListErrorSource | null
   /** How many syncs of the viewed folder have ended, and whether the last one went well. */
   viewSyncSettledCount: number
   viewSyncLastOk: boolean
-  /** The folders whose sync runs, by account and folder id. */
+  /** The folders that are being synced, by account and folder id. */
   syncingFolders: ReadonlyMap<string, AccountFolder>
   /** The chosen tab of each inbox, by `categoryScope`. */
   inboxCategories: ReadonlyMap<string, InboxCategory>
-  /** Chosen while the list is searched. Each search begins with all tabs. */
+  /** The tab that is chosen while the list is searched. Each search begins with all tabs. */
   searchCategory: InboxCategory
   mailViewActive: boolean
   enhancedNotificationsEnabled: boolean
@@ -272,16 +275,19 @@ export const createInternalState = (): InternalState => ({
   legacyHasNewMail: false,
 })
 
-/** Numbers that fence stale work. They only rise, and a sign-out raises them all. */
+/**
+ * Counters that mark earlier work as stale: an action remembers the number and stops when it has changed. They only
+ * rise, and a sign-out raises them all.
+ */
 export const createGenerations = () => ({
-  /** With every clearing of the list. */
+  /** Rises whenever the list is cleared. */
   listLoad: 0,
-  /** Whenever the rows are replaced or the window jumps. */
+  /** Rises whenever the rows are replaced or the window jumps. */
   windowEpoch: 0,
-  /** Whenever the thread caches are emptied. */
+  /** Rises whenever the thread caches are emptied. */
   threadCache: 0,
-  /** Whenever the new-mail dot is set or cleared. */
+  /** Rises whenever the new-mail dot is set or cleared. */
   legacyBadge: 0,
-  /** With every `attachEventBus`. */
+  /** Rises with every `attachEventBus`. */
   attachment: 0,
 })

@@ -1,5 +1,6 @@
-// A row that the user reads in a list of unread mail, or unflags in one of flagged mail, must not vanish under the
-// pointer. Every read of the list names these rows, and the main process keeps them in its answer.
+// Keeps rows in a filtered list. A row that the user reads in a list of unread mail, or unflags in one of flagged
+// mail, must not vanish under the pointer. Every read of the list names these rows, and the main process keeps them
+// in its answer.
 
 import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -35,7 +36,10 @@ export const stickyRows = ({ state, log }: EmailContext) => {
   }
 }
 
-/** The oldest go first, but those in the list window only after all others. Answers how many went. */
+/**
+ * Removes surplus ids. The oldest go first, but those in the list window only after all others. Returns how many
+ * went.
+ */
 const evictBeyondCap = (
   ids: Set<string>,
   listWindow: readonly EmailRow[],

@@ -1,4 +1,4 @@
-// Taking back a removal, which the queue cancels or reverses, and a move, which is a second move.
+// Undoes a removal, which the queue cancels or reverses, and a move, by moving the mail back.
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
@@ -11,13 +11,13 @@ export const undoChanges = (store: EmailContext<typeof changeErrors | typeof cha
   const { user, mail, actions, log } = store
 
   return {
-    /** Call it before the removal, while the list still holds the rows. */
+    /** Collects what an undo needs. Call it before the removal, while the list still holds the rows. */
     buildRemovalUndoItems(
       ids: readonly string[],
       { includeDrafts = false } = {},
     ): readonly RemovalUndoItem[] {
       const rows = store
-        .findEmailRows(actions.withoutMailElsewhere(ids))
+        .findEmailRows(actions.selectRemovableIds(ids))
         .filter(({ isDraft }) => includeDrafts || !isDraft)
       return actions.buildBulkItems(rows.map(({ id }) => id)).map(({ emailId, accountId, folderId }) => ({
         emailId,
@@ -35,7 +35,10 @@ export const undoChanges = (store: EmailContext<typeof changeErrors | typeof cha
       }
     },
 
-    /** What was filed elsewhere since stays there. With nothing left to bring back the undo has failed. */
+    /**
+     * Moves messages back. One that was moved elsewhere since stays there. With nothing left to bring back the undo
+     * has failed.
+     */
     async undoMove(
       undoItems: readonly RemovalUndoItem[],
       movedToFolderId: string,

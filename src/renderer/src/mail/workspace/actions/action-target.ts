@@ -1,9 +1,9 @@
-// What an action of the toolbar, a key or the palette applies to.
+// Finds the mail that an action of the toolbar, a key or the palette applies to.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { SelectedThreadContext } from '../../list/list-types.ts'
 
-/** "bulk" and "one-checked" are the list's selection, which the list hands over itself. */
+/** "bulk" and "one-checked" mean the list's selection: the list itself runs the action on it. */
 export type ActionTarget =
   | Readonly<{ kind: 'bulk' | 'one-checked' | 'none' }>
   | Readonly<{ kind: 'thread'; thread: SelectedThreadContext; memberIds: readonly string[] }>
@@ -13,15 +13,17 @@ export type PrimaryAction = 'archive' | 'delete' | 'spam' | 'permanent-delete' |
 
 export type Selected = Readonly<{
   checkedCount: number
-  /** The open message's conversation, while it is closed in the list. */
+  /** The open message's conversation, if the list shows it closed. */
   thread: SelectedThreadContext | null
   email: EmailRow | null
 }>
 
-/** Whoever removes a draft means the draft, not the conversation that it answers. */
+/**
+ * Actions that apply to an open draft alone: a user who removes a draft means the draft, not the conversation that it
+ * replies to.
+ */
 const SPARE_THREAD_OF_DRAFT: readonly PrimaryAction[] = ['archive', 'delete', 'spam']
 
-/** The first that applies. */
 export const resolveActionTarget = (
   action: PrimaryAction,
   { checkedCount, thread, email }: Selected,

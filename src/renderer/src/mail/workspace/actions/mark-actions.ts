@@ -1,4 +1,4 @@
-// Flags and read state of the selection, and of a whole folder.
+// Changes the flags and the read state of the selection, and marks a whole folder as read.
 
 import { shallowRef } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -18,7 +18,7 @@ type Selection = Readonly<{ ids: readonly string[] }>
 
 export const createMarkActions = ({ store, state, list, actions }: Context) => {
   const user = useUserScope()
-  /** The palette sets it, and then asks. */
+  /** The folder that the palette is to mark as read, while the user is asked to confirm it. */
   const paletteMarkAllReadPending = shallowRef<MarkAllReadTarget | null>(null)
 
   const toggleThreadMark = async (thread: SelectedThreadContext, source: ActionSource): Promise<void> => {
@@ -28,7 +28,7 @@ export const createMarkActions = ({ store, state, list, actions }: Context) => {
     await store.bulkMark(plan, source)
   }
 
-  /** A conversation toggles, whatever `marked` says. */
+  /** Flags or unflags the target. A conversation is toggled and ignores `marked`. */
   const setMark = async (target: ActionTarget, marked: boolean, source: ActionSource): Promise<void> => {
     if (actions.selectionIsGroupPost.value) return
     if (target.kind === 'thread') await toggleThreadMark(target.thread, source)
@@ -37,7 +37,7 @@ export const createMarkActions = ({ store, state, list, actions }: Context) => {
     else if (target.kind !== 'none') list.value?.bulkMark(marked, source)
   }
 
-  /** One unread message is enough to make a conversation unread: the open one. */
+  /** Toggles the read state of a conversation. To make it unread, only the open message is marked. */
   const toggleThreadRead = async (thread: SelectedThreadContext, source: ActionSource): Promise<void> => {
     const isRead = thread.aggregateUnread
     const openIds = store.selectedEmailId ? [store.selectedEmailId] : []
@@ -51,7 +51,7 @@ export const createMarkActions = ({ store, state, list, actions }: Context) => {
     onPrimarySetMark: (marked: boolean, source: ActionSource = 'toolbar') =>
       setMark(actions.resolveTarget('flag'), marked, source),
 
-    /** A selection of the list is always flagged, never unflagged. */
+    /** Toggles the flag of the target. A selection of the list is always flagged, never unflagged. */
     onPrimaryToggleMarkShortcut(): Promise<void> {
       const target = actions.resolveTarget('flag')
       return setMark(target, target.kind !== 'message' || !target.email.isStarred, 'shortcut')

@@ -1,4 +1,4 @@
-// Moving mail to a folder. Its undo is a second move, back.
+// Moves mail to a folder, and offers to move it back.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -17,7 +17,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { TargetFolder, ThreadChange } from '#shared/types/mail-changes.ts'
 import { type MailDragPayload, scopeOfDrag } from '../../drag/mail-drag.ts'
 import { labelForFolderId } from '../../folder-view.ts'
-import { foldersOf } from '../../store/email/change-target.ts'
+import { listFolderIds } from '../../store/email/change-target.ts'
 import type { ActionSource, RemovalUndoItem } from '../../store/email/change-types.ts'
 import type { createListFilters } from '../list-filters.ts'
 import type { createUndoSend } from '../sending/undo-send.ts'
@@ -72,7 +72,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
           showMail()
           actions.dropListFilters()
           actions.navigateToView(account?.id ?? null, targetFolderId)
-          // An inbox can show another tab than that of the mail.
+          // The inbox may show a tab in which the mail is not listed.
           store.activeCategory = 'all'
         },
       },
@@ -80,9 +80,9 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
   }
 
   /**
-   * A conversation that returns as a whole takes more along than had left: at Gmail the user's answers, what was deleted
-   * meanwhile, and its new label; elsewhere what came into the folder later. Nothing when the cache lacks some of its
-   * messages: they would be left behind.
+   * Lists what an undo moves back, message by message. Moving the whole conversation back would take more along than
+   * had been moved: at Gmail the user's replies, what was deleted meanwhile, and its new label; elsewhere what came
+   * into the folder later. Empty when the cache lacks some of its messages: they would be left behind.
    */
   const listMembersToReturn = async (move: ThreadMove): Promise<readonly RemovalUndoItem[]> => {
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
@@ -92,7 +92,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
     if (members.length < (store.threadsMetadata.get(threadId)?.messageCount ?? 0)) return []
     const isGmail = providerKindFromAccountId(accountId) === 'gmail'
     return members.flatMap(member => {
-      const folderIds = foldersOf(member)
+      const folderIds = listFolderIds(member)
       const place = isGmail ? findGmailPlace(folderIds, sourceFolderId) : sourceFolderId
       const hasMoved = place && place !== targetFolderId && (isGmail || folderIds.includes(place))
       const inboxLabelId = isGmail ? findInboxLabel(folderIds, sourceFolderId) : undefined
@@ -123,19 +123,19 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
   const moveListedThread = (move: ThreadMove, memberIds: readonly string[]): Promise<boolean> => {
     const account = findAccount(move.accountId)
     const bins = [resolveFolderId(account, 'trash'), resolveFolderId(account, 'spam')]
-    // The draft of an answer stays in Drafts, unless its conversation is thrown away.
+    // The draft of a reply stays in Drafts, unless its conversation is deleted.
     const listRemovedIds = bins.includes(move.targetFolderId)
       ? actions.threadRemovalIds
-      : actions.threadIdsBesideAnswer
+      : actions.threadIdsWithoutOpenDraft
     return actions.runRemoval(listRemovedIds(move.threadId, memberIds), () =>
       moveThread(move, memberIds.length),
     )
   }
 
   const undoMove = (items: readonly RemovalUndoItem[], movedToFolderId: string, source?: string) => {
-    // What returns from there has all its labels again.
+    // Mail that returns from there has all its labels again.
     const isFromBin = ['TRASH', 'SPAM'].includes(movedToFolderId)
-    actions.noteStaying(items.map(({ emailId }) => emailId))
+    actions.markStaying(items.map(({ emailId }) => emailId))
     return store.undoMove(
       items.map(({ inboxLabelId, ...item }) => ({
         ...item,
@@ -148,8 +148,9 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
   }
 
   /**
-   * Gmail's inbox also shows what its conversations have elsewhere, such as the user's own answers. Its sent, starred and
-   * important mail can lie in the inbox, under a label or in the archive as well.
+   * Lists what an undo moves back, with the folder of each message. Gmail's inbox also shows the messages that its
+   * conversations have elsewhere, such as the user's own replies. And mail in Gmail's Sent, Starred and Important can
+   * lie in the inbox, under a label or in the archive as well.
    */
   const listItemsToReturn = (ids: readonly string[]): readonly RemovalUndoItem[] => {
     const listedIds = new Set(store.emails.map(({ id }) => id))
@@ -158,7 +159,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       const { emailId, accountId, restoreFolderId = '' } = item
       if (providerKindFromAccountId(accountId) !== 'gmail') return item
       const row = rows.find(({ id }) => id === emailId)
-      const folderIds = row ? foldersOf(row) : []
+      const folderIds = row ? listFolderIds(row) : []
       const returned = { ...item, inboxLabelId: findInboxLabel(folderIds, restoreFolderId) }
       const liesThere = listedIds.has(emailId) && !keepsGmailLabelOnMove(restoreFolderId)
       const place = !liesThere && folderIds.length > 0 && findGmailPlace(folderIds, restoreFolderId)
@@ -176,7 +177,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
 
   const moveMany = async ({ ids, targetFolderId }: BulkMove, source: ActionSource) => {
     const undoItems = listItemsToReturn(ids)
-    // Not that of the open message: among all accounts, a row's menu also moves what is not open.
+    // Not the account of the open message: among all accounts, a row's menu also moves what is not open.
     const ownerAccountId = undoItems[0]?.accountId
     return actions.runRemoval(ids, async () => {
       const receipt = await store.bulkMove(ids, targetFolderId, source)
@@ -198,7 +199,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       })
     const listed = { ...thread, accountId }
     return actions.runRemoval(
-      actions.threadIdsBesideAnswer(thread.threadId, emailIds),
+      actions.threadIdsWithoutOpenDraft(thread.threadId, emailIds),
       () => store.threadArchive({ ...listed, source }),
       { kind: 'archive', scope: 'thread', thread: listed },
     )
@@ -231,7 +232,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       await moveMany(move, source)
     },
 
-    /** From the menu of a conversation's row. What is open stays open. */
+    /** Moves a conversation from the menu of its row. The open message stays open. */
     async onThreadMove(move: ThreadMove): Promise<void> {
       await moveThread(move, 1)
     },
@@ -251,26 +252,35 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
   }
 }
 
-/** Gmail's starred or important mail lies elsewhere. Where that is not known, the inbox keeps it in sight. */
+/**
+ * The folder to move mail back to. Gmail's starred or important mail lies in another folder. Where that is not known,
+ * the inbox keeps it in sight.
+ */
 const findWayBack = (accountId: string, viewedFolderId = ''): string =>
   providerKindFromAccountId(accountId) === 'gmail' && isGmailMarkLabel(viewedFolderId)
     ? 'INBOX'
     : viewedFolderId
 
-/** Of several the one on screen: a move back can give a message one label only. */
+/**
+ * The label that a message in the inbox gets back. Of several the viewed one: a move back can give a message one
+ * label only.
+ */
 const findInboxLabel = (folderIds: readonly string[], viewedFolderId: string): string | undefined =>
   folderIds.includes('INBOX')
     ? [viewedFolderId, ...folderIds].find(id => isGmailUserLabel(id) && folderIds.includes(id))
     : undefined
 
-/** Where a move back takes a message, which its conversation's move has taken along wherever it lay. Drafts stay. */
+/**
+ * The Gmail folder to move a message back to. Moving a conversation takes its messages along from wherever they lie.
+ * Undefined for a draft: it stays where it is.
+ */
 const findGmailPlace = (folderIds: readonly string[], viewedFolderId: string): string | undefined => {
   const place = [viewedFolderId, 'INBOX', 'TRASH', 'SPAM', ...folderIds].find(
     id => folderIds.includes(id) && (['INBOX', 'TRASH', 'SPAM'].includes(id) || isGmailUserLabel(id)),
   )
-  // After an undo it is not known until the next sync. The inbox keeps the message in sight.
+  // After an undo the labels are unknown until the next sync. The inbox keeps the message in sight.
   if (folderIds.length === 0) return 'INBOX'
-  // Nothing can be moved into Sent. The archive takes the labels off, and what was sent stays in Sent.
+  // Nothing can be moved into Sent. A move into the archive removes the labels, and what was sent stays in Sent.
   const isElsewhere = folderIds.some(id => id === 'SENT' || id === GMAIL_SYNTHETIC_ARCHIVE_ID)
   return place ?? (isElsewhere ? GMAIL_SYNTHETIC_ARCHIVE_ID : undefined)
 }

@@ -1,5 +1,5 @@
-// Hands what the reading pane has prepared to the printer, or to a file where there is none. Nothing is said of a
-// success: the system does not tell whether the job has reached the printer.
+// Sends the document that the reading pane has prepared to the printer, or saves it to a file where there is no
+// printer. A success is not reported: the system does not tell whether the job has reached the printer.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -17,7 +17,7 @@ export const createPrintAction = ({ log }: WorkspaceContext) => {
     return user.showToast({ text: i18n.global.t(logKey), logKey, duration: 0 })
   }
 
-  /** The system's dialog can take its time. */
+  /** Shows a notice while the system's print dialog is slow to open. */
   const announceWaiting = (jobId: string): (() => void) => {
     let noticeId = ''
     const end = () => dismiss(noticeId)
@@ -33,7 +33,7 @@ export const createPrintAction = ({ log }: WorkspaceContext) => {
     }
   }
 
-  /** Answers why it has failed; undefined also when the user has closed a dialog. */
+  /** Returns the reason of a failure. Undefined after a success, and when the user has closed a dialog. */
   const printOrSave = async (artifactId: string, jobId: string): Promise<string | undefined> => {
     const printing = await callMain(main => main.mail?.printEmail({ artifactId, jobId }))
     if (!printing.success) return printing.error.message

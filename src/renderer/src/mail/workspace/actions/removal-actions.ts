@@ -1,5 +1,5 @@
-// Archiving and deleting. In the trash of an IMAP account a delete is for good and asks first; in any other trash it does
-// nothing.
+// Archives and deletes mail. In the trash of an IMAP account deleting is final and asks first; in any other trash it
+// does nothing.
 
 import { shallowRef, watch } from 'vue'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
@@ -17,7 +17,10 @@ type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolder
 type ThreadRemoval = ListedThread & Readonly<{ memberIds: readonly string[] }>
 type PermanentDelete = Readonly<{
   ids: readonly string[]
-  /** The selection ends with the question, and the store knows these no longer. */
+  /**
+   * Selected rows outside the list's window. The selection ends when the question is asked, and then the store
+   * forgets them.
+   */
   outside: readonly EmailRow[]
   accountId: string
   source: ActionSource
@@ -48,7 +51,7 @@ export const createRemovalActions = ({ store, state, list, composerRef, actions,
   ) => {
     const isArchive = kind === 'archive'
     const remove = isArchive ? store.threadArchive : store.threadTrash
-    const listRemovedIds = isArchive ? actions.threadIdsBesideAnswer : actions.threadRemovalIds
+    const listRemovedIds = isArchive ? actions.threadIdsWithoutOpenDraft : actions.threadRemovalIds
     const removedIds = listRemovedIds(thread.threadId, memberIds)
     await actions.runRemoval(removedIds, () => remove({ ...thread, source }), {
       kind,
@@ -67,7 +70,7 @@ export const createRemovalActions = ({ store, state, list, composerRef, actions,
   const askPermanentDelete = (ids: readonly string[], source: ActionSource): void => {
     const accountId = actions.shownAccountId.value
     const trashId = resolveFolderId(findAccount(accountId), 'trash')
-    // The answers in Sent are selected with their conversation.
+    // Only rows in the trash: the replies in Sent are selected with their conversation.
     const outside = store.selectedRowsOutside.filter(({ folders }) => trashId && folders?.includes(trashId))
     const listed = [...store.emails, ...outside].filter(row => row.accountId === accountId)
     const listedIds = new Set(listed.map(({ id }) => id))

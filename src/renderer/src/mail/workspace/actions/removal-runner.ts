@@ -1,4 +1,4 @@
-// What all actions that take mail out of the list have in common: the next message opens, and an undo is offered.
+// Runs all actions that take mail out of the list: afterwards the next message opens, and an undo is offered.
 
 import { watch } from 'vue'
 import { listOf } from '#shared/outside-values.ts'
@@ -24,33 +24,42 @@ type Context = WorkspaceContext<
   | typeof createComposerSlot
 >
 
-/** A second after its answer a message is asked for at its server, and what is new of it is pushed to who shows it. */
+/**
+ * How old a message that was read ahead may be. A second after the read its server is asked for changes, and they are
+ * pushed only to an open message.
+ */
 const READ_AHEAD_MAX_AGE_MS = 1000
 
 export const createRemovalRunner = ({ store, state, list, fenceList, actions }: Context) => {
-  /** Removed or about to be, and still shown until list and conversations have been read again. None opens next. */
+  /**
+   * Messages that are being removed. They are still shown until the list and the conversations have been read again,
+   * and none of them may open next.
+   */
   const leavingIds = new Set<string>()
   const listShownIds = (): ReadonlySet<string> =>
     new Set([store.emails, ...store.threadMessagesCache.values()].flat().map(({ id }) => id))
   watch([() => store.emails, () => store.threadMessagesCache], () => {
-    if (leavingIds.size > 0) forgetLeaving(leavingIds.difference(listShownIds()))
+    if (leavingIds.size > 0) unmarkLeaving(leavingIds.difference(listShownIds()))
   })
-  const noteLeaving = (ids: readonly string[]): void => {
+  const markLeaving = (ids: readonly string[]): void => {
     for (const id of ids) leavingIds.add(id)
   }
-  const forgetLeaving = (ids: Iterable<string>): void => {
+  const unmarkLeaving = (ids: Iterable<string>): void => {
     for (const id of ids) leavingIds.delete(id)
   }
 
-  /** The user's own answers in Sent, and a draft. Whoever files one message after the other does not mean them. */
+  /**
+   * Messages of the open conversation that lie in other folders: the user's own replies in Sent, and a draft. They do
+   * not open next, as a user who files one message after the other does not mean them.
+   */
   const listMembersElsewhere = (): ReadonlySet<string> => {
     const memberIds = listOf(store.threadMessagesCache.get(store.selectedThreadId ?? '')).map(({ id }) => id)
-    return new Set(memberIds).difference(new Set(store.withoutMailElsewhere(memberIds)))
+    return new Set(memberIds).difference(new Set(store.selectRemovableIds(memberIds)))
   }
 
   /**
-   * The rows around the open conversation when the first of its messages left. What stays of it moves down among older
-   * mail, and whoever files one message after the other goes on where it stood.
+   * The rows around the open conversation when the first of its messages left. Its remaining messages move down among
+   * older mail, but a user who files one message after the other goes on where the conversation stood.
    */
   let leftPlace: Readonly<{ threadId: string; rowIds: readonly string[]; isSameList: () => boolean }> | null =
     null
@@ -61,7 +70,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     },
   )
 
-  /** What may open next, the nearest first. */
+  /** The messages that may open next, the nearest first. */
   const listSuccessors = (skipped: ReadonlySet<string>): readonly EmailRow[] => {
     const threadId = store.selectedThreadId
     const members = actions.threadMemberNeighbors(skipped)
@@ -74,7 +83,10 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     return [...members, ...rowsAroundIt, ...rows]
   }
 
-  /** A message that has opened in place of others of its conversation, whose row moves when those leave the list. */
+  /**
+   * The message that has opened in place of others of its conversation. The row of the conversation moves when those
+   * leave the list.
+   */
   let moving: Readonly<{ emailId: string; withoutIds: ReadonlySet<string> }> | null = null
   watch(
     () => store.emails,
@@ -86,14 +98,17 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     { flush: 'post' },
   )
 
-  /** Call it before a removal. What it answers opens the next message afterwards, if the open one was among these. */
+  /**
+   * Call it before a removal. The returned function opens the next message afterwards, if the open one was among
+   * these.
+   */
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const openId = store.selectedEmailId
     const composerId = state.composer?.id
     const isSameList = fenceList()
     const noteRemoved = (): void => {
       actions.keepFiledAnswered(removedIds)
-      if (isSameList()) noteLeaving(removedIds)
+      if (isSameList()) markLeaving(removedIds)
     }
     if (!openId || !removedIds.includes(openId)) return noteRemoved
     actions.keepCoveredUnread()
@@ -101,7 +116,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     const threadId = store.selectedThreadId
     const successors = listSuccessors(skipped)
     const [successor] = successors
-    // The answer is there as soon as the removal is.
+    // Read it now, so that it can show as soon as the removal is done.
     const reading = successor ? store.readAhead(successor) : undefined
     let readAhead: SelectOptions['readAhead'] = reading
     reading?.then(
@@ -116,7 +131,8 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
       // A new composer leaves no message selected.
       const isWriting = state.composer !== null && state.composer.id !== composerId
       if (isWriting || !isSameList() || (store.selectedEmailId ?? openId) !== openId) return
-      // A snooze waits for its server, and the user may have filed the next message meanwhile.
+      // Choose again from the successors: a snooze waits for its server, and the user may have filed the next message
+      // meanwhile.
       const stayingIds = listShownIds().difference(leavingIds)
       const next = successors.find(({ id }) => stayingIds.has(id))
       const isFresh = next === successor && performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
@@ -132,18 +148,18 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     }
   }
 
-  /** The given members and the cached ones. */
+  /** The ids of all known messages of the conversation: the given and the cached ones. */
   const threadRemovalIds = (threadId: string, memberIds: readonly string[]): readonly string[] => [
     ...new Set([...memberIds, ...listOf(store.threadMessagesCache.get(threadId)).map(({ id }) => id)]),
   ]
 
   return {
     prepareSuccessor,
-    /** For messages that could not be removed, or are taken back: any of them may open next again. */
-    noteStaying: forgetLeaving,
+    /** Call it for messages that could not be removed, or were restored: any of them may open next again. */
+    markStaying: unmarkLeaving,
     threadRemovalIds,
-    /** The same for a change that leaves drafts alone: the answer that is being written stays open. */
-    threadIdsBesideAnswer: (threadId: string, memberIds: readonly string[]): readonly string[] =>
+    /** Like `threadRemovalIds`, for a change that leaves drafts alone: the reply that is being written stays open. */
+    threadIdsWithoutOpenDraft: (threadId: string, memberIds: readonly string[]): readonly string[] =>
       threadRemovalIds(threadId, memberIds).filter(id => id !== state.session?.emailId),
 
     resolveTarget: (action: PrimaryAction) =>
@@ -153,17 +169,20 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
         email: store.selection,
       }),
 
-    /** False when it has failed, which the store has reported, or was the second half of a double click. */
+    /**
+     * Runs a removal. False when it has failed, which the store has reported, or was the second half of a double
+     * click.
+     */
     async runRemoval(
       removedIds: readonly string[],
       run: () => Promise<BulkRemovalReceipt | boolean>,
       undo?: RemovalUndo,
     ): Promise<boolean> {
-      // A save behind the deletion would bring the open draft back.
+      // A save after the deletion would bring the open draft back.
       if (removedIds.includes(state.session?.emailId ?? '')) actions.stashComposer()
-      // Both before the first wait: the rows leave the list while the call runs.
+      // Both calls must come before the first wait: the rows leave the list while the call runs.
       const openSuccessor = prepareSuccessor(removedIds)
-      noteLeaving(removedIds)
+      markLeaving(removedIds)
       const undoItems = undo?.scope === 'message' ? store.buildRemovalUndoItems(removedIds) : []
 
       // The store clears the selection before it answers. The next message takes its place in the same render, so that no
@@ -171,7 +190,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
       const stopWaiting = watch(() => store.selectedEmailId === null, openSuccessor)
       const result = await runRemovalOnce(removedIds, run, undo?.kind).finally(stopWaiting)
       if (!result) {
-        forgetLeaving(removedIds)
+        unmarkLeaving(removedIds)
         return false
       }
       actions.refreshSearchHints()
@@ -180,13 +199,13 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
         const restoreItems = undoItems.filter(({ emailId }) => !failedIds.has(emailId))
         const count = undo.scope === 'thread' ? Math.max(1, removedIds.length) : restoreItems.length
         const undoRemoval: typeof store.undoRemoval = request => {
-          forgetLeaving(removedIds)
+          unmarkLeaving(removedIds)
           return store.undoRemoval(request)
         }
         offerRemovalUndo({ undo, receipt: result, count, restoreItems, undoRemoval })
       }
       if (!failedIds.has(store.selectedEmailId ?? '')) openSuccessor()
-      forgetLeaving(failedIds)
+      unmarkLeaving(failedIds)
       return true
     },
   }

@@ -1,5 +1,5 @@
-// Putting a conversation off until later. No queue stands behind it: the server answers while the user watches, and the
-// undo is a request of its own.
+// Snoozes conversations and brings them back. These changes do not go through the queue: the user waits for the
+// server's answer, and an undo is a request of its own.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { getDateTimeFormat, i18n } from '#renderer/core/i18n/i18n.ts'
@@ -15,7 +15,7 @@ import { refreshBesideOpenMessage } from '../beside-open-message.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { createRemovalRunner } from './removal-runner.ts'
 
-/** Where the user has chosen it, and how. */
+/** The chosen preset and the control that offered it, for the usage events. */
 type Use = Readonly<{ preset: string; surface: string }>
 type Snooze = SnoozeTarget & Use & Readonly<{ snoozedUntil: string }>
 
@@ -34,13 +34,13 @@ export const createSnoozeActions = (context: WorkspaceContext<typeof createRemov
   const recount = (accountId: string): void =>
     void store.probeSnoozedVisibility({ accountIds: [accountId], force: true })
 
-  /** The list of snoozed mail counts too. */
+  /** Updates the number of snoozed conversations. Loading the list of snoozed mail counts them too. */
   const reloadOrRecount = async (accountId: string): Promise<void> => {
     if (store.isSnoozedView) await refreshBesideOpenMessage(store)
     else recount(accountId)
   }
 
-  /** Answers whether it is snoozed. */
+  /** Snoozes a conversation. Returns whether that has succeeded. */
   const snooze = async (wanted: Snooze, keyOf: (error: IpcError) => string): Promise<boolean> => {
     const { threadId, accountId, platform, snoozedUntil, preset, surface } = wanted
     const hoursAhead = (Date.parse(snoozedUntil) - Date.now()) / HOUR_MS
@@ -99,14 +99,14 @@ export const createSnoozeActions = (context: WorkspaceContext<typeof createRemov
   }
 
   return {
-    /** In the list of snoozed mail it changes the time. */
+    /** Snoozes a conversation. In the list of snoozed mail it changes the time. */
     async onSnoozeThread(request: SnoozeRequest): Promise<void> {
       const { threadId, memberIds, snoozedUntil, presetId, surface = 'list_hover' } = request
       const target = findTarget(threadId, request.accountId)
       if (!target) return
       const wanted: Snooze = { ...target, snoozedUntil, preset: presetId, surface }
       if (store.isSnoozedView) return changeSnoozeTime(wanted)
-      await actions.runRemoval(actions.threadIdsBesideAnswer(threadId, memberIds), async () => {
+      await actions.runRemoval(actions.threadIdsWithoutOpenDraft(threadId, memberIds), async () => {
         if (!(await snooze(wanted, errorKeyOf))) return false
         reportSnoozed(snoozedUntil, async () => {
           if (await unsnooze({ ...target, isUndo: true }, wanted)) await reloadOrRecount(target.accountId)

@@ -1,4 +1,4 @@
-// Spam and phishing reports. In the spam folder the same action takes mail out of it.
+// Reports mail as spam or phishing. In the spam folder the same action moves mail out of it.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -20,19 +20,22 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
   const user = useUserScope()
   const { t } = i18n.global
 
-  /** No push reloads the list of snoozed mail at once. */
+  /** Reloads the list of snoozed mail, which no push does at once. */
   const updateSnoozed = (items: readonly SpamActionItem[]): void => {
     const accountIds = [...new Set(items.map(({ accountId }) => accountId))]
     if (store.isSnoozedView) void store.probeSnoozedVisibility({ accountIds, force: true })
   }
 
-  /** The undo is a change of its own: the same messages are marked as not spam, and return to their folder. */
+  /**
+   * Offers an undo, which is a change of its own: the same messages are marked as not spam, and return to their
+   * folder.
+   */
   const offerUndo = (key: ReportKey, items: readonly SpamActionItem[]): void => {
     updateSnoozed(items)
     const undo = async (): Promise<void> => {
       const isSameUser = user.fence()
       const tellFailure = user.prepareFailure()
-      actions.noteStaying(items.map(({ emailId }) => emailId))
+      actions.markStaying(items.map(({ emailId }) => emailId))
       const isUndone = await store.bulkMarkNotSpam(items, 'toolbar')
       if (!isSameUser()) return
       if (!isUndone) tellFailure('mail.toast.spamUndoFailed')
@@ -46,15 +49,15 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     })
   }
 
-  /** Answers whether anything has been reported. */
+  /** Reports the messages. Returns whether any was reported. */
   const reportMany = async (
     key: ReportKey,
     ids: readonly string[],
     report: () => Promise<readonly SpamActionItem[]>,
   ) => {
     const openSuccessor = actions.prepareSuccessor(ids)
-    const removableIds = store.withoutMailElsewhere(ids)
-    // Only what is listed or selected can be found.
+    const removableIds = store.selectRemovableIds(ids)
+    // Start the report first: it finds only listed or selected messages.
     const reporting = report()
     // Many reports take seconds, and what the user selects meanwhile stays selected.
     list.value?.clearSelection()
@@ -63,17 +66,20 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     offerUndo(key, items)
     const reportedIds = items.map(({ emailId }) => emailId)
     const refusedIds = new Set(removableIds).difference(new Set(reportedIds))
-    // The open message is still there then, and only the others are leaving.
+    // When the open message could not be reported, it stays, and only the others are leaving.
     if (refusedIds.has(store.selectedEmailId ?? '')) actions.prepareSuccessor(reportedIds)()
     else openSuccessor()
-    actions.noteStaying(new Set(ids).difference(new Set(reportedIds)))
+    actions.markStaying(new Set(ids).difference(new Set(reportedIds)))
     return true
   }
 
   const liesInSpam = ({ accountId, folders }: EmailRow): boolean =>
     folders?.includes(resolveFolderId(findAccount(accountId), 'spam') ?? '') === true
 
-  /** A conversation can have older spam below the loaded rows. What it has in other folders stays there. */
+  /**
+   * Finds the messages that lie in the spam folder. A conversation can have older spam below the loaded rows, and its
+   * messages in other folders stay there.
+   */
   const findSpam = (ids: readonly string[]): readonly MessageRef[] => {
     const members = [...store.threadMessagesCache.values(), store.selectedRowsOutside]
       .flat()

@@ -13,7 +13,7 @@ export const createUnsubscribeAction = ({
   const { isUnsubscribing, unsubscribeFromEmail, offerLetter } = useUnsubscribe()
 
   return {
-    /** These two are for the open message. */
+    /** True while the user is being unsubscribed from the sender of the open message. */
     unsubscribeInFlight: computed(() => isUnsubscribing(store.detail?.id)),
     async onUnsubscribe(): Promise<void> {
       const email = store.detail

@@ -1,5 +1,5 @@
-// Saves the draft of the open composer. One save runs at a time, and what is asked for meanwhile becomes one more with
-// the newest text.
+// Saves the draft of the open composer. One save runs at a time. Changes during a save lead to one more save with the
+// newest text.
 
 import { nextTick, watch } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -27,18 +27,22 @@ export const createAutosave = (context: Context) => {
     await selectOpenDraft()
   }
 
-  /** Another message that the user has chosen takes the composer's place once it has been read. */
+  /**
+   * Selects the open draft. While another message is loading, the selection stays: that message replaces the composer
+   * when it has been read.
+   */
   const selectOpenDraft = async (): Promise<void> => {
     if (!state.session || store.detailLoading) return
     const { emailId, mode, originMail } = state.session
     if (emailId === store.selectedEmailId) return
-    // Nothing is written yet, so it has no line in the list.
+    // An empty draft is not saved, so it has no line in the list.
     if (!emailId) return store.clearSelection()
     store.markSelectedById(emailId, mode === 'new' ? null : (originMail?.threadId ?? null))
     await nextTick()
     list.value?.scrollSelectedIntoView()
   }
-  // It could not be read. The buttons above the composer must not mean it.
+  // If the other message could not be read, the draft is selected again: the buttons above the composer must apply to
+  // it.
   watch(() => store.detailLoading, selectOpenDraft)
 
   const save = async (draft: UnsavedDraft): Promise<boolean> => {
@@ -48,7 +52,7 @@ export const createAutosave = (context: Context) => {
     const isSameUser = user.fence()
     const request = mail.upsertDraft(payload)
     if (payload.emailId) {
-      // The server can still take an earlier save while the user opens the draft again.
+      // Store them before the save has ended: the user may open the draft again while the server still takes it.
       if (openNames) keepOpenNames(payload.emailId, openNames)
       session.updateInFlight = true
       startSave(payload.emailId, request)
@@ -84,7 +88,10 @@ export const createAutosave = (context: Context) => {
     void triggerSave()
   }
 
-  /** The main process keeps the order of a draft's saves. Before the first one has answered, it knows no draft. */
+  /**
+   * Saves a draft without waiting for running saves: the main process keeps their order. Only a first save must end
+   * before, as it makes the draft.
+   */
   const saveBesideOthers = async (draft: UnsavedDraft): Promise<boolean> => {
     const { session, payload } = draft
     if (session.firstSavePromise) await session.firstSavePromise.catch(() => null)
@@ -93,7 +100,7 @@ export const createAutosave = (context: Context) => {
     return save({ ...draft, payload: { ...payload, ...identifyDraft(session) } })
   }
 
-  /** As a draft of its own: the old one may have been opened and changed again. */
+  /** Saves the text as a new draft: the old one may have been opened and changed again. */
   const saveAgain = ({ content, payload, ...draft }: UnsavedDraft): Promise<boolean> => {
     const { emailId } = draft.session
     const session = { ...draft.session, emailId: null, draftId: null }
@@ -103,7 +110,7 @@ export const createAutosave = (context: Context) => {
     return save({ ...draft, session, content: copy, payload: ownPayload })
   }
 
-  /** The open composer goes on with a draft of its own. */
+  /** Saves the open composer's text as a new draft, with which the composer goes on. */
   const saveApart = ({ session }: UnsavedDraft): Promise<boolean> => {
     if (session.emailId) composerRef.value?.copyFilesFromDraft(session.emailId)
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
@@ -112,33 +119,35 @@ export const createAutosave = (context: Context) => {
     return triggerSave()
   }
 
-  // A save behind a send would make the draft anew. When the send has failed, the composer is still there.
+  // No save runs during a send, as it would create the draft again. When the send has failed, the composer is still
+  // there.
   watch(() => state.composerSending, runFoldedSave)
 
   const triggerSave = async (): Promise<boolean> => {
     const open = state.composerSending ? null : findOpenDraft()
     const draft = readUnsavedDraft(context, open)
     const orphan = draft ? null : readOrphanedDraft(context, open)
-    // The open composer stays as it is: the mailbox may only be missing from one answer of the server.
+    // Save into another account, but leave the open composer as it is: its account may be missing from only one
+    // answer of the server.
     if (orphan) return saveBesideOthers(orphan)
     if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
       state.session.pendingDirty = true
       return false
     }
-    // Neither text may replace the other.
+    // While the agent's card saves the draft, neither text may replace the other.
     return draft !== null && (isSavedByCard(draft.session) ? saveApart(draft) : save(draft))
   }
 
   return {
-    /** True when the save that it has started has succeeded. */
+    /** Saves the open draft. True when a save was started and has succeeded. */
     triggerSave,
-    /** For the last text of a composer. Waits for no running save, and is false when the text is lost. */
+    /** Saves the last text of a composer. Waits for no running save, and is false when the text is lost. */
     saveBesideOthers,
     saveAgain,
 
     /**
-     * The mailbox has lost the open draft. What the composer holds beyond it becomes a draft of its own; false when that
-     * is nothing.
+     * Call it when the open draft was deleted or replaced elsewhere. What the composer holds beyond its last save
+     * becomes a new draft; false when that is nothing.
      */
     keepAsNewDraft(): boolean {
       const unsaved = state.composerSending ? null : readUnsavedDraft(context, findOpenDraft())

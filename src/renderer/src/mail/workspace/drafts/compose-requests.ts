@@ -1,4 +1,4 @@
-// How other screens, other windows and the lists of this one ask for a composer.
+// Opens the composer for requests of other screens, of other windows and of the lists in this one.
 
 import { watch } from 'vue'
 import { acquireShortcutSuspension } from '#renderer/core/keymap/suspension.ts'
@@ -18,7 +18,7 @@ import type { createReopenDraft } from './reopen-draft.ts'
 type Context = WorkspaceContext<typeof createReopenDraft | typeof createComposerSlot | typeof createOpenEmail>
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
 
-/** Many pages encode all recipients of a link in one, also the commas between them. */
+/** Splits the recipients of a link: many pages encode all of them as one, with the commas between them. */
 const peopleIn = (recipient: string): readonly string[] => {
   const people = splitAddressList(recipient)
   return people.length > 0 ? people : [recipient]
@@ -40,7 +40,7 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
     }
   }
 
-  /** An answer to a message of a group mailbox goes to the group. */
+  /** Reads the message to reply to. A reply to a message of a group mailbox goes to the group. */
   const readOrigin = async ({ emailId, accountId, folderId }: ReplyRequest): Promise<EmailRow> => {
     const group = await findGroupReadParams(mail, { emailId, accountId, folderId })
     if (!group) return (await mail.openEmail({ emailId, accountId, conversationView: false })).email
@@ -48,23 +48,23 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
     return { ...email, groupId: group.groupId }
   }
 
-  /** The message is opened first, so that its text can be quoted. */
+  /** Opens the message before the composer, so that its text can be quoted. */
   const openToAnswer = async (mode: ReplyRequest['mode'], row: EmailRow): Promise<void> => {
     const opening = actions.selectEmail(row, { source: 'row_click' })
-    // What is typed meanwhile belongs to the answer. It must not archive the message.
+    // Keys that are typed meanwhile belong to the reply, and must not archive the message.
     const endSuspension = acquireShortcutSuspension()
     state.isAnswerDue = true
     const endWait = (): void => {
       state.isAnswerDue = false
       endSuspension()
     }
-    // Whoever opens another one goes on with that.
+    // If the user opens another message, the keys belong to that one.
     const stopWatching = watch(() => store.selectedEmailId, endWait)
     try {
       await opening
-      // The user has opened another one meanwhile, or the message is gone.
+      // Give up when the user has opened another message, or this one is gone.
       if (store.selectedEmailId !== row.id) return
-      // Nothing would be forwarded. The reading pane says why, and offers to try again.
+      // Without its text nothing would be forwarded. The reading pane says why, and offers to try again.
       if (mode === 'forward' && store.detailError) return
       await answerFromMenu(mode, row)
     } finally {

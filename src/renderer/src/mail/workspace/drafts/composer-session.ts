@@ -1,4 +1,4 @@
-// Begins and ends the writing of one message: its session, and what is measured of it.
+// Begins and ends the writing of one message: its session and its usage events.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -20,11 +20,14 @@ const FEATURES = { new: 'compose', reply: 'reply', replyAll: 'reply_all', forwar
 export const createComposerSession = (context: WorkspaceContext<typeof createDraftStatus>) => {
   const { store, state, composerRef, actions } = context
   let lastSessionId = 0
-  /** Of the message that is being written. */
+  /** The usage events of the message that is being written. */
   let funnel: Funnel | null = null
 
   return {
-    /** Without an origin the message belongs to no other. The caller fills the place of the composer. */
+    /**
+     * Starts a session. `originMail` is the message that is replied to or forwarded, or the opened draft. The caller
+     * shows the composer.
+     */
     startSession(mode: ComposerMode, originMail: EmailRow | null): DraftSession {
       const draft = mode === 'draft' ? originMail : null
       const session: DraftSession = {
@@ -57,7 +60,6 @@ export const createComposerSession = (context: WorkspaceContext<typeof createDra
       return session
     },
 
-    /** The message was sent, or thrown away. Without an outcome nothing is reported. */
     startComposeFunnel(mode: NewMode, origin: EmailRow | null): void {
       const accountId = origin?.accountId || store.activeAccountId
       const accountProvider = accountId ? providerKindFromAccountId(accountId) : undefined
@@ -65,7 +67,7 @@ export const createComposerSession = (context: WorkspaceContext<typeof createDra
       featureFunnel.start(funnel.feature, funnel.use)
     },
 
-    /** The message was sent, or thrown away. Without an outcome nothing is reported. */
+    /** Reports that the message was sent or discarded. Without an outcome nothing is reported. */
     endComposeFunnel(outcome?: 'ok' | 'cancelled'): void {
       if (funnel && outcome === 'ok') featureFunnel.ok(funnel.feature, funnel.use)
       if (funnel && outcome === 'cancelled')
@@ -81,7 +83,7 @@ export const createComposerSession = (context: WorkspaceContext<typeof createDra
       state.composerDraftId = null
       state.composerSending = false
       state.composerUploading = false
-      // It is unmounted a little later, and must not be taken for the next one until then.
+      // The component is unmounted a little later, and must not be taken for the next composer until then.
       composerRef.value = null
     },
   }

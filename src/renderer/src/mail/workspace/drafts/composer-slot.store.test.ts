@@ -7,10 +7,10 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { areShortcutsSuspended } from '#renderer/core/keymap/suspension.ts'
 import {
-  expectLeaving,
-  noteCardSave,
-  tellOfDeparture,
-  tellOfNewText,
+  announceNewText,
+  announceSentDraft,
+  markDraftSending,
+  markSavedByCard,
 } from '#renderer/mail/draft-coordination.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -661,7 +661,7 @@ test('the open draft follows what the user writes in the agent’s card, and kee
       composeData({ accountId, emailId, draftId, subject, bcc, body: '<p>Text</p>' }),
     )
     await untilQueueRests()
-    tellOfNewText(state.composerEmailId ?? '')
+    announceNewText(state.composerEmailId ?? '')
   }
   const showOpened = () => {
     mount()
@@ -702,7 +702,7 @@ test.each(['goes on', 'leaves'])(
     write('Of the card')
     await workspace.triggerSave()
     await untilQueueRests()
-    const endSave = noteCardSave({ draftId: state.composerDraftId })
+    const endSave = markSavedByCard({ draftId: state.composerDraftId })
     write('Of Drafts')
     if (next === 'leaves') workspace.onComposerClose()
     else await workspace.triggerSave()
@@ -725,7 +725,7 @@ test('the open draft of an IMAP mailbox follows the agent’s card, whose save s
   await untilQueueRests()
   const emailId = state.composerEmailId ?? ''
   await useMail().upsertDraft(composeData({ accountId, emailId, subject: 'One, two', body: '<p>Text</p>' }))
-  tellOfNewText(emailId)
+  announceNewText(emailId)
   await expect.poll(() => state.composer?.originMail?.subject).toBe('One, two')
 })
 
@@ -872,13 +872,13 @@ test.each(['sends', 'schedules'])(
     write('Saved')
     await workspace.triggerSave()
     const emailId = workspace.state.composerEmailId ?? ''
-    const endLeaving = expectLeaving(emailId)
+    const endLeaving = markDraftSending(emailId)
     if (how === 'sends') main.push('onEmailRemoved', { accountId: gmail.accountId, emailId })
     endLeaving()
     if (how === 'schedules') {
       // Gmail has given the draft another id by then.
       await untilQueueRests()
-      tellOfDeparture(emailId)
+      announceSentDraft(emailId)
     }
     expect([workspace.state.composer, main.toastTexts()]).toEqual([null, []])
   },

@@ -1,4 +1,4 @@
-// The place of the composer: how a message comes there, and how it leaves again without being sent.
+// Opens the composer in the reading pane, and closes it without sending.
 
 import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
@@ -29,7 +29,10 @@ export const createComposerSlot = (context: Context) => {
   const { store, state, mail, shell, list, findAccount, actions, log } = context
   let latestRequest: ComposeRequest | null = null
 
-  /** An answer quotes the text, which can come after the headers. Null when the user has moved on, or it fails. */
+  /**
+   * Waits for the text of the message, which a reply quotes and which can come after the headers. Null when the user
+   * has moved on, or it fails.
+   */
   const waitForText = async ({ id }: EmailRow): Promise<EmailRow | null> => {
     const isOpen = () => store.selectedEmailId === id
     const endSuspension = acquireShortcutSuspension()
@@ -58,7 +61,7 @@ export const createComposerSlot = (context: Context) => {
     return isSettled
   }
 
-  /** A forward can take along the files of the whole conversation, as far as that is the open one. */
+  /** Collects the files of the whole conversation for a forward, if that conversation is open. */
   const copyThreadFiles = async (origin: EmailRow): Promise<Partial<ComposerSlotState>> => {
     const isOpenThread = () =>
       Boolean(origin.threadId && origin.accountId) &&
@@ -76,7 +79,10 @@ export const createComposerSlot = (context: Context) => {
     return threadAttachments ? { threadAttachments, threadAttachmentsSettled } : {}
   }
 
-  /** A row of the snoozed mail has it for a date, and the answer would quote that when the message cannot be loaded. */
+  /**
+   * Removes the date of a snoozed row, which is the time of its return. A reply would quote that date when the
+   * message cannot be loaded.
+   */
   const withoutReturnTime = (origin: EmailRow | null): EmailRow | null =>
     origin && store.snoozedUntilByThread.get(origin.threadId ?? '') === origin.date
       ? { ...origin, date: '' }
@@ -84,11 +90,11 @@ export const createComposerSlot = (context: Context) => {
 
   const openComposer = async (mode: NewMode, request: ComposeRequest = {}): Promise<void> => {
     const { origin: chosen = null, source = 'unknown', ...prefill } = request
-    // One that waits to be sent is none of the mailbox yet. Beside a list of such, other windows still answer mail.
+    // A scheduled message cannot be replied to: it is not in the mailbox yet.
     if (chosen?.scheduledMeta) return
     const ownRequest = { ...request }
     latestRequest = ownRequest
-    // Other windows and the agent also answer messages that are not open here.
+    // False for requests of other windows and the agent, which also reply to messages that are not open here.
     const wasOpen = chosen?.id === store.selectedEmailId
     const isTextDue = chosen !== null && chosen.id === store.awaitedTextId
     const quoted = isTextDue ? await waitForText(chosen) : chosen
@@ -108,7 +114,7 @@ export const createComposerSlot = (context: Context) => {
     actions.startComposeFunnel(mode, origin)
     const session = actions.startSession(mode, origin)
     actions.leaveOpenEmail()
-    // Else the pane of several selected messages would cover the composer.
+    // Otherwise the pane of several selected messages would cover the composer.
     list.value?.clearSelection()
     state.composer = {
       id: session.id,
@@ -122,7 +128,7 @@ export const createComposerSlot = (context: Context) => {
     if (origin?.threadId) list.value?.openThread(origin.threadId)
   }
 
-  /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
+  /** Saves the draft and closes the composer. Call it before anything else is shown in the reading pane. */
   const stashComposer = (): void => {
     if (!state.composer) return
     actions.saveBeforeLeaving()
@@ -148,13 +154,14 @@ export const createComposerSlot = (context: Context) => {
     },
     { flush: 'sync' },
   )
-  // The pane of several selected messages covers a draft that a key has opened, and the next keys are meant for those.
+  // False while the pane of several selected messages covers a draft that a key has opened: the next keys are meant
+  // for the selection.
   useKeymapContext('compose.open', () => state.composer !== null && state.bulkSelection.count < 2)
   onScopeDispose(shell.setComposerDismiss(onComposerClose))
 
   return {
     openComposer,
-    /** Saves the draft and takes the composer away. Whatever takes the reading pane over calls this first. */
+    /** Saves the draft and closes the composer. Call it before anything else is shown in the reading pane. */
     stashComposer,
     onComposerClose,
   }

@@ -1,4 +1,4 @@
-// Drafts that have to go: the user has thrown the message away, or sends it from another account now.
+// Deletes drafts that the user has discarded, or now sends from another account.
 
 import { nextTick } from 'vue'
 import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
@@ -21,7 +21,7 @@ type Context = WorkspaceContext<
 >
 
 export const createDiscardDraft = ({ store, state, mail, composerRef, actions, findAccount }: Context) => {
-  /** No save of it starts from here on. What the running ones make is deleted afterwards. */
+  /** Deletes a draft. No further save of it starts, and what the running ones create is deleted afterwards. */
   const abandon = async (session: DraftSession, isReplaced: boolean): Promise<void> => {
     session.discarding = true
     session.pendingDirty = false
@@ -42,7 +42,10 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
       if (session) await abandon(session, false)
     },
 
-    /** A draft never moves between mailboxes: it is made anew in the one that sends it now. */
+    /**
+     * Changes the sender's account. A draft cannot move between accounts, so a new one is created in the account that
+     * sends it now.
+     */
     async onComposerSenderChange(accountId: string): Promise<void> {
       const { session, composer } = state
       const account = findAccount(accountId)
@@ -58,7 +61,7 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
         actions.navigateToView(account.id, resolveFolderId(account, 'drafts'), { preserveComposer: true })
         await nextTick()
         const isSaved = await actions.triggerSave()
-        // Nothing is written yet, so there is nothing to save.
+        // Nothing was written yet, so nothing was saved.
         if (!isSaved && state.session === renewed && state.composerSaveStatus === 'saving')
           state.composerSaveStatus = 'idle'
       } finally {

@@ -1,4 +1,4 @@
-// A draft as the mail screen compares it and hands it to the main process.
+// Compares drafts, and converts them for the main process.
 
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
 import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
@@ -32,14 +32,17 @@ export const contentOfSnapshot = ({
   subject,
   body,
   fromAddress,
-  // One that is still on its way, or has failed, has no bytes that a server could read.
+  // Leave out files whose upload still runs or has failed: the server could not read them.
   attachments: attachments?.filter(({ status }) => !status || status === 'uploaded'),
 })
 
 const trimAddresses = (addresses: readonly string[]): readonly string[] =>
   addresses.map(address => address.trim()).filter(Boolean)
 
-/** Blanks around the subject, the case of the sender and the order of people and files do not matter. */
+/**
+ * Whether the content is the same as the saved one. Spaces around the subject, the case of the sender and the order
+ * of people and files do not matter.
+ */
 export const contentEqualsBaseline = (content: DraftContent, baseline: DraftContent): boolean =>
   content.subject.trim() === baseline.subject.trim() &&
   content.body === baseline.body &&
@@ -48,10 +51,13 @@ export const contentEqualsBaseline = (content: DraftContent, baseline: DraftCont
   attachmentsEqual(content.attachments, baseline.attachments) &&
   (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(content[field], baseline[field]))
 
-/** A server writes the HTML of a draft anew, and leaves its letters alone. */
+/**
+ * The letters of a text, without markup and spaces. To compare drafts: a server rewrites their HTML, but not their
+ * letters.
+ */
 export const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
 
-/** No list and an empty one differ: only the second removes the files of the server's draft. */
+/** A missing list and an empty one differ: only the second removes the files of the server's draft. */
 const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent['attachments']): boolean => {
   const describe = (files: readonly ComposeAttachmentRef[]) =>
     JSON.stringify(
@@ -61,8 +67,8 @@ const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent[
 }
 
 /**
- * After a server has named the files of a save. What the user has added or removed since is no part of that save, so it
- * stays a difference, which the next one carries.
+ * Takes over the new ids of saved files, after a server has assigned them. What the user has added or removed since
+ * is not part of that save, so it stays a difference, which the next save contains.
  */
 const withPresentFiles = (baseline: DraftContent, present: DraftContent['attachments']): DraftContent => ({
   ...baseline,
@@ -71,7 +77,7 @@ const withPresentFiles = (baseline: DraftContent, present: DraftContent['attachm
   ),
 })
 
-/** A server has taken a save, and names the draft and its files anew. */
+/** Takes over the new ids of a draft and its files, which a server has assigned with a save. */
 export const followNewIds = (
   { session, composer }: Readonly<{ session: DraftSession; composer: ComposerApi | null }>,
   { oldId, newId, draftId, attachments, savedAttachments }: DraftRewire,
@@ -86,7 +92,7 @@ export const followNewIds = (
   session.baseline = withPresentFiles(session.baseline, files)
 }
 
-/** For a composer that has saved nothing yet. */
+/** Whether the user has changed nothing in a composer that has saved nothing yet. */
 export const contentIsUnedited = (
   content: DraftContent,
   { mode, originMail }: DraftSession,

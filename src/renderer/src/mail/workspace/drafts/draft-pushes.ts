@@ -1,10 +1,11 @@
-// What happens to the open draft elsewhere: a server gives it new ids, it is written on, or it is deleted.
+// Follows what happens to the open draft elsewhere: a server gives it new ids, another device changes its text, or it
+// is deleted.
 
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
 import { addrArraysEqual } from '#renderer/compose/unedited-rule.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { expectLeaving, listenToDepartures, listenToNewTexts } from '../../draft-coordination.ts'
+import { listenToNewTexts, listenToSentDrafts, markDraftSending } from '../../draft-coordination.ts'
 import { findMovedNames, moveOpenNames } from '../../open-names.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { isShownInDraft } from '../../thread-files.ts'
@@ -31,14 +32,14 @@ type Context = WorkspaceContext<
   | typeof createReopenDraft
 >
 
-/** So long after a save of its own text, a server may yet tell of an earlier one. */
+/** How long after a save a server may still report an earlier text of this device. */
 const ECHO_MS = 300_000
-/** Nobody goes on at another computer sooner after a save here. */
+/** How long to wait after a save before another text counts as newer: nobody continues on another computer sooner. */
 const SETTLE_MS = 3000
 
 export const createDraftPushes = (context: Context) => {
   const { store, state, mail, queue, composerRef, draftSaved, findOpenDraft, actions } = context
-  /** What was written here lately. */
+  /** The texts that were written on this device lately. */
   let ownTexts: readonly Readonly<{ savedAtMs: number; draft: ComparedDraft }>[] = []
   const noteOwnText = (draft: ComparedDraft): void => {
     const savedAtMs = Date.now()
@@ -52,12 +53,18 @@ export const createDraftPushes = (context: Context) => {
     void noteTakenText()
   })
 
-  /** The server may have answered with yet another text, and the cache have kept this one. It is not taken again. */
+  /**
+   * The last text that was taken over from the server. It is not taken over again, also when the cache still has it
+   * after a later change.
+   */
   let lastTaken: ComparedDraft | null = null
 
   const isBeingSent = (): boolean => state.composerSending || composerRef.value?.sendCheckBusy === true
 
-  /** A server may give a file another name, or leave out a recipient. That is no newer text. */
+  /**
+   * Notes how the server has stored the draft: it may give a file another name or leave out a recipient, and that is
+   * no newer text.
+   */
   const noteTakenText = async (): Promise<void> => {
     const { emailId, senderAccountId: accountId } = state.session ?? {}
     if (!emailId || !accountId || isBeingSent()) return
@@ -65,25 +72,25 @@ export const createDraftPushes = (context: Context) => {
     if (stored) noteOwnText(draftOf(stored))
   }
 
-  /** An open draft that holds nothing beyond its last save. */
+  /** The open draft, if nothing has changed since its last save. */
   const findUnchangedDraft = (): DraftSession | null => {
     const { session, composer } = findOpenDraft() ?? {}
     if (!session?.emailId || !composer || session.discarding || isBeingSent()) return null
     const isUnchanged =
       composer.listOwnUploads().length === 0 &&
       contentEqualsBaseline(contentOfSnapshot(composer.snapshot()), session.baseline)
-    // Nothing is selected any more once the list beside it was filtered or searched.
+    // Nothing is selected after the list was filtered or searched.
     const isChosen = (store.selectedEmailId ?? session.emailId) === session.emailId
     return isUnchanged && isChosen ? session : null
   }
 
-  /** The open draft, once its server has had the last save for long enough. */
+  /** The open draft, if its last save was long enough ago. */
   const findSavedDraft = (): DraftSession | null =>
     state.composerSaveStatus === 'saved' && !settling.isPending.value && !isBeingSent() ? state.session : null
 
   /**
-   * At Outlook a draft keeps its id when another device saves it. Whoever went on here would replace the newer text, so
-   * what was written here meanwhile becomes a draft of its own.
+   * Shows a newer text of the open draft. At Outlook a draft keeps its id when another device saves it, and saving
+   * here would replace the newer text. So what was written here meanwhile becomes a new draft.
    */
   const showNewerText = async (): Promise<void> => {
     const session = findSavedDraft()
@@ -96,13 +103,14 @@ export const createDraftPushes = (context: Context) => {
     const ownDrafts = ownTexts.map(({ draft }) => draft)
     const known = [savedDraftOf(baseline), originMail && draftOf(originMail), lastTaken, ...ownDrafts]
     if (known.some(draft => draft && isSameDraft(draft, newer))) return
-    // What still waits for its server is newer than any other text.
+    // A save that still waits for its server is newer than any other text.
     if (await mail.getPendingDraft(emailId).catch(() => true)) return
     await actions.showChangedDraft(stored, () => {
       const isAtRest = findSavedDraft() === session && findUnchangedDraft() === session
       if (isAtRest) {
         lastTaken = newer
-        // Whoever takes these words out again there has the text of this device, and that is newer, too.
+        // Forget the earlier texts: if another device reverts its change, the result equals one of them, and is newer
+        // all the same.
         ownTexts = []
       }
       return isAtRest
@@ -111,12 +119,15 @@ export const createDraftPushes = (context: Context) => {
   }
 
   const keepApart = (session: DraftSession): boolean => {
-    // The save of a file that still uploads would replace the text, too.
+    // Save even if only a file is still uploading: its later save would replace the text, too.
     session.forceSaveOnce ||= Boolean(composerRef.value?.listOwnUploads().length)
     return actions.keepAsNewDraft()
   }
 
-  /** The user has written it just now, in the agent's card of the draft. Neither text may replace the other. */
+  /**
+   * Follows a text that the user has just written in the agent's card of the draft. Neither text may replace the
+   * other.
+   */
   const followCard = async (emailId: string): Promise<void> => {
     const { session } = state
     if (session?.emailId !== emailId || !session.senderAccountId) return
@@ -125,7 +136,7 @@ export const createDraftPushes = (context: Context) => {
     if (!stored?.htmlBody || state.session !== session || isBeingSent()) return
     if (isSameSave(session.baseline, stored)) return
     if (!session.updateInFlight && keepApart(session)) return
-    // The card's save may still wait for its server, as those of an IMAP mailbox do.
+    // Not `showNewerText`: the card's save may still wait for its server, as with IMAP.
     await actions.showChangedDraft(stored, () => findUnchangedDraft() === session)
   }
 
@@ -154,13 +165,14 @@ export const createDraftPushes = (context: Context) => {
     }
     if (store.selectedEmailId === oldId) store.markSelectedById(newId, store.selectedThreadId)
     if (!rewire.isSavedElsewhere || session?.emailId !== newId) return
-    // However much it looks like an earlier one from here.
+    // The text is newer, also when it equals an earlier one of this device.
     ownTexts = []
     settling.stop()
     void showNewerText()
   })
   const roster = useAccountsStore()
-  // The queue begins before this window listens. Once is enough: the accounts change with each count of unread mail.
+  // Ask for new ids: the queue begins before this window listens. Once is enough: the accounts change with each count
+  // of unread mail.
   watch(
     () => [roster.userId, ...roster.accounts.map(({ id }) => id)].join(),
     () => {
@@ -174,42 +186,46 @@ export const createDraftPushes = (context: Context) => {
     actions.forgetAiWriteOfDraft(emailId)
     // Two accounts can use the same id.
     if (session?.emailId !== emailId || (accountId && accountId !== session.senderAccountId)) return
-    // What no server has taken is kept as a draft of its own already.
+    // A text that no server has taken is kept as a new draft already.
     session.forceSaveOnce = false
     // Gmail also removes the old message of a draft that another device has saved.
     if (actions.keepAsNewDraft()) return
-    // What was sent leaves all the same, and the composer can no longer tell of it.
+    // A running send goes on, but this composer can no longer report its end.
     if (state.composerSending) actions.saveBeforeLeaving()
     const lateSchedule = state.composerSending ? null : composerRef.value?.findLateSchedule()
     if (lateSchedule) void actions.reportLateSchedule(lateSchedule)
-    // Of mail in other accounts than the one in view the store tells nothing.
+    // The store itself reports only mail of the accounts in view.
     if (accountId && store.activeAccountId && store.activeAccountId !== accountId)
       store.handleEmailGone(emailId, 'removed')
     actions.emptyComposer()
   }
   mail.onEmailRemoved(({ accountId, emailId }) => leaveDraft(emailId, accountId))
-  // Its server can tell that the draft is gone before it answers the send.
+  // The server may report that the draft is gone before it answers the send.
   watch(
     () => (state.composerSending ? state.composerEmailId : null),
     (emailId, _before, onCleanup) => {
-      if (emailId) onCleanup(expectLeaving(emailId))
+      if (emailId) onCleanup(markDraftSending(emailId))
     },
     { flush: 'sync' },
   )
-  const stopHearing = listenToDepartures(formerId => {
-    // A save from here can have given it another id since the card named it.
+  const stopHearing = listenToSentDrafts(formerId => {
+    // A save of this composer may have given the draft another id since.
     const { emailId } = actions.findPresentIds({ emailId: formerId, draftId: null })
-    const endLeaving = expectLeaving(emailId)
+    const endLeaving = markDraftSending(emailId)
     store.handleEmailGone(emailId, 'removed')
     endLeaving()
     leaveDraft(emailId)
-    // The agent may have scheduled it, and only what is counted can be reached in the sidebar.
+    // Count again: the agent may have scheduled it, and the sidebar shows Scheduled only when there is something in
+    // it.
     void store.probeScheduledVisibility()
   })
   onScopeDispose(stopHearing)
 
   return {
-    /** The editor rewrites old markup while it is filled, so only what it holds now tells an edit from none. */
+    /**
+     * Takes the editor's first content as the saved state: the editor rewrites old markup while it is filled, and
+     * that is no edit.
+     */
     onBaselineReady(): void {
       const open = findOpenDraft()
       if (!open) return
@@ -217,7 +233,7 @@ export const createDraftPushes = (context: Context) => {
       actions.expectLateFiles(open)
       session.baseline = contentOfSnapshot(composer.snapshot())
       session.baselineReady = true
-      // A sync can have brought it while the composer opened.
+      // A sync may have brought a newer text while the composer opened.
       void showNewerText()
     },
   }
@@ -225,7 +241,7 @@ export const createDraftPushes = (context: Context) => {
 
 type ComparedDraft = Pick<DraftContent, 'to' | 'cc' | 'subject' | 'body'> &
   Readonly<{
-    /** The names of those that are no picture of the text. Null when a cached draft lacks them. */
+    /** The names of the files that are no pictures of the text. Null when a cached draft lacks them. */
     files: readonly string[] | null
   }>
 

@@ -161,7 +161,7 @@ export type TemplateSnapshot = Readonly<{ subject: string; bodyHtml: string; has
 
 /** The mounted composer. */
 export type ComposerApi = Readonly<{
-  /** Answers how to take it out again, until the text changes. Null while the assistant writes. */
+  /** Returns how to take it out again, until the text changes. Null while the assistant writes. */
   insertTemplate(template: MailTemplate, onUndoOutdated: () => void): (() => void) | null
   /** Without the signature. */
   templateSnapshot(): TemplateSnapshot
@@ -171,7 +171,7 @@ export type ComposerApi = Readonly<{
     reconciled: readonly ReconciledAttachment[],
     savedAttachments?: readonly SavedAttachment[],
   ): void
-  /** Answers the files that have come in since. Null when there is nothing to wait for. */
+  /** Returns the files that have come in since. Null when there is nothing to wait for. */
   untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
   listOwnUploads(): readonly ComposeAttachmentRef[]
   /** From an earlier composer of the same draft. They show until `arrival`, and nothing is sent without them. */
@@ -185,7 +185,7 @@ export type ComposerApi = Readonly<{
   copyFilesFromDraft(emailId: string): void
   /** Turns half-typed recipients into chips. Before the last save. */
   flushPendingForClose(): void
-  /** Asks when the user has written something. Answers whether the message can go. */
+  /** Asks when the user has written something. Returns whether the message can go. */
   confirmDiscard(): Promise<boolean>
   /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
   captureAiWriteState(): AiWriteParkedState | null

@@ -18,7 +18,7 @@ export const noteUnfinishedUpload = (userId: string, subject: string): (() => vo
   return () => localStorage.removeItem(key)
 }
 
-/** Answers the subjects of the drafts that lack a file, and forgets them. Those open at a quit are noted twice. */
+/** Returns the subjects of the drafts that lack a file, and forgets them. Those open at a quit are noted twice. */
 export const takeUnfinishedUploads = (userId: string): readonly string[] => {
   const keys = Object.keys(localStorage).filter(key => key.startsWith(PREFIX) && key.endsWith(`:${userId}`))
   const subjects = keys.map(key => localStorage.getItem(key) ?? '')

@@ -29,7 +29,7 @@ export const describeDrainGroupSuccess = (opType: OpType, n: number): string => 
   return i18nKeyWithFallback(`${area}.${opType}.success`, `${area}.generic.success`, { n })
 }
 
-/** Answers the fallback key itself when neither has a message. English has all that any language has. */
+/** Returns the fallback key itself when neither has a message. English has all that any language has. */
 const i18nKeyWithFallback = (key: string, fallback: string, values: Record<string, number>): string => {
   const known = [key, fallback].find(candidate => i18n.global.te(candidate, DEFAULT_LOCALE))
   return known ? i18n.global.t(known, values) : fallback

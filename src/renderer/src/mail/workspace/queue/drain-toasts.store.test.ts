@@ -4,7 +4,7 @@ import { dismissAllToasts, useAppToast } from '#renderer/core/toasts.ts'
 import { MERGE_GROUPS, type OpType } from '#shared/types/op-kinds.ts'
 import type { SendFailure } from '#shared/types/op-queue.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
-import { listenToDepartures } from '../../draft-coordination.ts'
+import { listenToSentDrafts } from '../../draft-coordination.ts'
 import { useMail } from '../../mail-facade.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { useOfflineStatus } from './queue-events.ts'
@@ -176,7 +176,7 @@ test('the buttons of a failed send recover it, which takes its open draft along,
   }
 
   const left: string[] = []
-  onTestFinished(listenToDepartures(emailId => left.push(emailId)))
+  onTestFinished(listenToSentDrafts(emailId => left.push(emailId)))
   const ways = { canResendFromOwnAddress: true, canPostToGroupConversation: true }
   const refused = fail({ ...SENDER, ...ways, emailId: 'draft' })
   await refused?.action?.onClick()

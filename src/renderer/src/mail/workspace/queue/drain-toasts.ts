@@ -6,7 +6,7 @@ import { useUserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
 import type { SendAsRecoveryAction, SendFailure, SendSuccess } from '#shared/types/op-queue.ts'
-import { tellOfDeparture } from '../../draft-coordination.ts'
+import { announceSentDraft } from '../../draft-coordination.ts'
 import type { createListFilters } from '../list-filters.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
@@ -55,7 +55,7 @@ export const createDrainToasts = (context: Context) => {
     const isSameUser = user.fence()
     try {
       const isQueued = await mail.recoverSendAsFailure(opId, action)
-      if (isQueued && emailId) tellOfDeparture(emailId)
+      if (isQueued && emailId) announceSentDraft(emailId)
       if (!isSameUser()) return
       if (isQueued) user.showToast({ text: t('mail.toast.sendRecoveryQueued') })
       else user.showToast({ tone: 'warn', text: t('mail.toast.sendRecoveryUnavailable') })

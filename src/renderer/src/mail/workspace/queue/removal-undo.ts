@@ -25,14 +25,14 @@ type UndoOffer = Readonly<{
   receipt: RemovalReceipt
   count: number
   restoreItems: readonly RestoreItem[]
-  /** Answers whether everything is back. */
+  /** Returns whether everything is back. */
   undoRemoval(request: UndoRemovalRequest): Promise<boolean>
   source?: string | undefined
 }>
 
 const useUndoToasts = defineStore('removalUndoToasts', () => ({ user: useUserScope() }))
 
-/** Answers the toast's id, or null when there is nothing to undo. */
+/** Returns the toast's id, or null when there is nothing to undo. */
 export const offerRemovalUndo = (offer: UndoOffer): string | null => {
   if (offer.count <= 0 || offer.receipt.opIds.length === 0) return null
   const { user } = useUndoToasts()

@@ -4,7 +4,7 @@ import { isolate } from '#renderer/core/i18n/isolate.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { type ContextKey, snapshotContext } from '#renderer/core/keymap/contexts.ts'
 import { useAppToast } from '#renderer/core/toasts.ts'
-import { tellOfCancelledSend } from '#renderer/mail/draft-coordination.ts'
+import { announceCancelledSend } from '#renderer/mail/draft-coordination.ts'
 import { useMail } from '#renderer/mail/mail-facade.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { openComposing } from '#tests/support/store/open-composing.ts'
@@ -136,7 +136,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
       const changes = await useMail().opsListOutbox()
       const opId = changes.find(({ opType }) => opType === 'send')?.id ?? ''
       expect(await useMail().opsDiscardHeldSend(opId)).toBe(true)
-      tellOfCancelledSend(opId)
+      announceCancelledSend(opId)
       expect(workspace.hasPendingSend).toBe(false)
       await main.wouldQuitLoseWords()
     },

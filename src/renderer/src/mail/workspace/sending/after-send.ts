@@ -131,7 +131,7 @@ export const createAfterSend = (context: Context) => {
         reportNotSent(composerRef.value.snapshot().subject, state.session?.emailId)
     },
 
-    /** For a composer that goes before its send has ended. Answers whether the message has left. */
+    /** For a composer that goes before its send has ended. Returns whether the message has left. */
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
       const { session } = state

@@ -1,4 +1,4 @@
-// The toasts that tell how adding a mailbox through the browser has ended.
+// The toasts that tell how adding an account through the browser has ended.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isolate } from '#renderer/core/i18n/isolate.ts'
@@ -16,7 +16,7 @@ const DOMAIN_REFUSAL = 'mailbox_domain_not_allowed'
 const HOSTED_ELSEWHERE = 'mailbox_hosted_elsewhere'
 const POLICY_UNAVAILABLE = 'mailbox_policy_unavailable'
 
-/** The user has said no, or closed the page. */
+/** Codes of a cancelled sign-in that needs no toast: the user has refused, or closed the page. */
 const SILENT_CANCEL_CODES = ['', 'access_denied', 'unknown']
 
 const REASON_KEYS: ReadonlyMap<string, string> = new Map([
@@ -104,7 +104,7 @@ export const accountNotices = ({ user, log }: EmailContext) => {
       })
     },
 
-    /** The address that the user has asked for is another name of a mailbox that is there already. */
+    /** Tells the user that the requested address is another name of an account that is connected already. */
     notifyAliasMerged({ mergedInto, requestedEmail, provider }: OauthReturn): void {
       const [canonical, requested] = [mergedInto?.trim(), requestedEmail?.trim()]
       if (!canonical || !requested) return

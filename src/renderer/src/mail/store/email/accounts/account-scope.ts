@@ -1,4 +1,5 @@
-// Whose mail the view shows: one account's or that of all. The choice is restored at the start and follows the roster.
+// Decides whose mail the view shows: that of one account or of all. The choice is restored at the start and follows
+// the roster.
 
 import { watch } from 'vue'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -26,7 +27,8 @@ export const accountScope = (store: EmailContext<typeof selection>) => {
 
   const canShowView = (accountId: string | null): boolean => {
     const { activeFolderKey, activeFolderId } = state
-    // The view of all accounts finds its folders by key. Of the ids, only Scheduled and Snoozed mean something there.
+    // The view of all accounts finds its folders by key. Only the ids of Scheduled and Snoozed are the same in every
+    // account.
     if (!accountId) return !activeFolderId || isVirtualFolderId(activeFolderId)
     const account = store.findAccount(accountId)
     if (isGroupFolderId(activeFolderId)) return hasFolderOrGroup(account, activeFolderId)
@@ -46,7 +48,8 @@ export const accountScope = (store: EmailContext<typeof selection>) => {
     if (restored) track('mail_scope_restored', { scope: 'account' })
   }
 
-  // Screens also write the field themselves. Not synchronous: at a sign-out the user's id is gone by then.
+  // Watched because screens also write the field themselves. Not synchronous: at a sign-out the user's id is gone by
+  // then.
   watch(
     () => state.activeAccountId,
     accountId => storeChoice('accountScope', roster.userId, accountId ?? ALL_ACCOUNTS),
@@ -60,16 +63,19 @@ export const accountScope = (store: EmailContext<typeof selection>) => {
       state.activeAccountId = accountId
     },
 
-    /** A push that comes before the user is known leaves the first choice to the load, which can read what is stored. */
+    /**
+     * Adapts the view to a new list of accounts. A push that comes before the user is known leaves the first choice
+     * to the load, which can read what is stored.
+     */
     reconcileActiveSelection(
       accounts: readonly Account[],
       isBoot = !roster.accountsInitialized && roster.userId !== null,
     ): void {
       if (accounts.length === 0) return
-      // Where all accounts show, the view stays when a mailbox goes.
+      // In the view of all accounts, only the message of a removed account is closed.
       const openAccountId = state.detail?.accountId
       if (openAccountId && !accounts.some(({ id }) => id === openAccountId)) actions.clearSelection()
-      // No cache is read for these lists, so they would keep its rows.
+      // These lists are not read from the cache, so the rows of a removed account are taken out here.
       if (store.isScheduledView.value || store.isSnoozedView.value)
         state.emails = state.emails.filter(({ accountId }) => accounts.some(({ id }) => id === accountId))
       if (state.activeAccountId && !accounts.some(({ id }) => id === state.activeAccountId)) {
@@ -79,7 +85,7 @@ export const accountScope = (store: EmailContext<typeof selection>) => {
       start.hasChosenScope ||= isBoot
     },
 
-    /** The folders whose mail the list shows. Null while the view names none. */
+    /** The folders whose mail the list shows. Null while no folder is in view. */
     activeViewListTarget(): ListTarget | null {
       const { activeAccountId: accountId, activeFolderKey: folderKey } = state
       if (accountId) {

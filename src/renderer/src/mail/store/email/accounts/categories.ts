@@ -1,4 +1,4 @@
-// The chosen tab of each inbox, and how much unread mail it has.
+// Remembers the chosen tab of each inbox, and counts its unread mail.
 
 import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -19,11 +19,11 @@ export const categories = (store: EmailContext<typeof accountScope>) => {
     userId => {
       internal.inboxCategories = parseCategories(readStoredChoice('inboxCategories', userId))
     },
-    // Before the first list of that user is read.
+    // Synchronous, so that it runs before the first list of that user is read.
     { immediate: true, flush: 'sync' },
   )
 
-  // The chosen tab would hide what a search has found in the others.
+  // A search starts in the tab "all": the chosen tab would hide what it has found in the others.
   watch(
     () => state.listSearchTerm,
     () => {
@@ -32,7 +32,7 @@ export const categories = (store: EmailContext<typeof accountScope>) => {
     { flush: 'sync' },
   )
 
-  // It would show on the next tab until that one has been counted.
+  // Cleared at once: the old number would show on the next tab until that one has been counted.
   watch(
     [categoryScope, category],
     () => {
@@ -80,7 +80,7 @@ export const categories = (store: EmailContext<typeof accountScope>) => {
   }
 
   return {
-    /** Writing a tab that the view does not have changes nothing. */
+    /** The tab that the inbox shows. Setting a tab that the view does not have changes nothing. */
     activeCategory: computed({ get: () => category.value, set: chooseCategory }),
     categoryTabs: store.categoryTabs,
     refreshCategoryUnread,

@@ -1,4 +1,4 @@
-// Whether each account signs with the promotional line. The settings of the promotion decide, not the roster.
+// Marks the accounts that sign with the promotional line. The settings of the promotion decide, not the roster.
 
 import type { Account } from '#shared/types/account.ts'
 import type { EmailContext } from '../context.ts'
@@ -9,7 +9,7 @@ type PromoSettings = Readonly<{ enabled: boolean; deniedAccountIds: ReadonlySet<
 export const promoProjection = ({ user, roster }: EmailContext) => {
   const promo = user.state<{ settings: PromoSettings | null }>(() => ({ settings: null }))
 
-  /** Until the settings are known, an account that comes without the flag keeps the one that it had. */
+  /** Until the settings are known, an account that arrives without the flag keeps its former one. */
   const promoFlagOf = ({ id, promoSignatureEnabled }: Account): boolean | undefined =>
     promo.settings
       ? promo.settings.enabled && !promo.settings.deniedAccountIds.has(id)
@@ -25,7 +25,7 @@ export const promoProjection = ({ user, roster }: EmailContext) => {
 
   return {
     reconcilePromoProjection,
-    /** Holds for the present roster and every later one. */
+    /** Applies the settings to the present roster and every later one. */
     applyPromoSignatureSettings(enabled: boolean, deniedAccountIds: Iterable<string>): void {
       promo.settings = { enabled, deniedAccountIds: new Set(deniedAccountIds) }
       roster.accounts = reconcilePromoProjection(roster.accounts)

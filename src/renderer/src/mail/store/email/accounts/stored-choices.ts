@@ -1,4 +1,5 @@
-// What a user has chosen or begun on this device. Local storage outlives a sign-out, so each key ends with the user's id.
+// Stores what a user has chosen or begun on this device. Local storage outlives a sign-out, so each key ends with the
+// user's id.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'

@@ -1,4 +1,4 @@
-// What tells of new mail outside the mail screen: the dot in the rail and the number on the application's icon.
+// The signs of new mail outside the mail screen: the dot in the rail and the number on the application's icon.
 
 import { computed } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'
@@ -21,7 +21,7 @@ export const badges = ({ state, internal, user, roster, generations }: EmailCont
   user.onSignOut(() => persistHasNewMail(false))
 
   return {
-    /** Unread in the inboxes of all accounts. */
+    /** The unread messages in the inboxes of all accounts. */
     newMessageCount,
     dockBadgeCount: computed(() =>
       internal.enhancedNotificationsEnabled ? internal.notificationUnreadCount : newMessageCount.value,

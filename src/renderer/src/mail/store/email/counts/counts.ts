@@ -35,7 +35,7 @@ export const counts = (store: EmailContext<typeof folderStats | typeof promoProj
     cancelScheduledRefresh: null,
   }))
 
-  /** Answers whether the number was taken. */
+  /** Counts an account's mail again. Returns whether the number was stored. */
   const refreshCount = async (field: CountField, accountId: string, count: typeof mail.countDrafts) => {
     if (!accountId) return false
     const isLatest = user.fenceLatest(`${field}:${accountId}`)
@@ -49,7 +49,7 @@ export const counts = (store: EmailContext<typeof folderStats | typeof promoProj
     const isSameUser = user.fence()
     try {
       const accounts = await mail.refreshUnreadCounts(options)
-      // A mailbox that is not open answers with no accounts. That the last one has left, a push would say.
+      // While the mailbox is closed, the answer has no accounts. When the last account is removed, a push says so.
       if (isSameUser() && accounts.length > 0) roster.accounts = actions.reconcilePromoProjection(accounts)
     } catch (error) {
       log.warn('[EmailStore] refreshUnreadCounts failed', error)
@@ -65,7 +65,10 @@ export const counts = (store: EmailContext<typeof folderStats | typeof promoProj
     await refreshCount('draftsCountByAccount', accountId, mail.countDrafts)
   }
 
-  /** Resolves when the overrides are current. */
+  /**
+   * Reads the unread numbers of folders with waiting changes, which the server does not count yet. Resolves when they
+   * are current.
+   */
   const refreshMaskedFolderUnread = (): Promise<void> => work.refreshOverrides()
 
   return {
@@ -73,7 +76,7 @@ export const counts = (store: EmailContext<typeof folderStats | typeof promoProj
     refreshDraftsCount,
     refreshMaskedFolderUnread,
 
-    /** Inbox and drafts of these accounts, and the overrides of all. Asks no server. */
+    /** Counts inbox and drafts of these accounts again, and the overrides of all. Asks no server. */
     refreshLocalCounts(accountIds: Iterable<string>): void {
       for (const accountId of accountIds) {
         void refreshInboxUnread(accountId)
@@ -82,7 +85,7 @@ export const counts = (store: EmailContext<typeof folderStats | typeof promoProj
       void refreshMaskedFolderUnread()
     },
 
-    /** Of the viewed account, or of all. */
+    /** Reads the drafts that could not be stored on their server, of the viewed account or of all. */
     async refreshFailedDraftIds(): Promise<void> {
       const isLatest = user.fenceLatest('failedDraftIds')
       const accountIds = state.activeAccountId ? [state.activeAccountId] : roster.accounts.map(({ id }) => id)
@@ -91,7 +94,7 @@ export const counts = (store: EmailContext<typeof folderStats | typeof promoProj
       if (ids && isLatest()) state.failedDraftIds = new Set(ids.flat())
     },
 
-    /** Asks the servers once a run of changes has ended. */
+    /** Asks the servers for their counts once a series of changes has ended. */
     scheduleUnreadCountsRefresh(): void {
       work.cancelScheduledRefresh?.()
       work.cancelScheduledRefresh = user.setTimeout(

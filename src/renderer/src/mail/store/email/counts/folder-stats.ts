@@ -1,4 +1,4 @@
-// The numbers above the list: unread and flagged mail of the viewed folder.
+// Counts the numbers above the list: unread and flagged mail of the viewed folder.
 
 import { computed } from 'vue'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
@@ -12,13 +12,13 @@ export const folderStats = (store: EmailContext) => {
   const viewedFolder = (): string =>
     [state.activeAccountId, state.activeFolderKey, state.activeFolderId].join('\0')
 
-  /** A group mailbox has no read state: all its messages would count. */
+  /** False for a group mailbox too: it has no read state, so all its messages would count. */
   const showsUnread = (): boolean =>
     state.activeFolderKey !== 'sent' &&
     state.activeFolderKey !== 'drafts' &&
     !isGroupFolderId(state.activeFolderId, state.activeAccountId)
 
-  /** The number that the sidebar shows too. Null outside an inbox, and while nothing is known of it. */
+  /** The inbox's unread number, as the sidebar shows it. Null outside an inbox, and while nothing is known of it. */
   const localInboxUnread = (): number | null => {
     if (state.activeFolderKey !== 'inbox') return null
     const { activeAccountId, inboxUnreadByAccount } = state
@@ -59,7 +59,7 @@ export const folderStats = (store: EmailContext) => {
   }
 
   return {
-    /** Of the viewed list, inside its window or not. */
+    /** The number of rows of the viewed list, inside its window or not. */
     totalCount: computed(() => Math.max(state.windowTotal, state.emails.length)),
     refreshFolderStats,
     showLocalInboxUnread,

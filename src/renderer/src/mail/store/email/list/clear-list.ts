@@ -12,7 +12,7 @@ export const clearList = (
     typeof selection | typeof stickyRows | typeof threadCache | typeof olderPages | typeof listWindow
   >,
 ) => ({
-  /** Ends all work on the list so far. `listLoading` is the caller's. */
+  /** Ends all running work on the list. The caller sets `listLoading`. */
   clearListState(): void {
     const { state, generations, actions } = store
     generations.listLoad++

@@ -1,4 +1,5 @@
-// Scheduled and Snoozed come whole from the backend: they have no folder, no cached pages and no window.
+// Loads the lists of Scheduled and Snoozed. They come whole from the backend: they have no folder, no cached pages
+// and no window.
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -10,13 +11,16 @@ import { fenceList } from './view-selector.ts'
 export const listHostedAccounts = ({ roster }: EmailContext): readonly Account[] =>
   roster.accounts.filter(supportsHostedMailState)
 
-/** Those whose mail the view shows. */
+/** The accounts whose mail the view shows. */
 export const listViewedHostedAccounts = (store: EmailContext): readonly Account[] => {
   const { activeAccountId } = store.state
   return listHostedAccounts(store).filter(({ id }) => activeAccountId === null || id === activeAccountId)
 }
 
-/** `fill` writes nothing into the list once `isCurrent` says no. What it throws becomes the list's error. */
+/**
+ * Clears the list and lets `fill` load it. `fill` must write nothing once `isCurrent` returns false. What it throws
+ * becomes the list's error.
+ */
 export const loadHostedList = async (
   store: EmailContext<typeof clearList>,
   fill: (isCurrent: () => boolean) => Promise<void>,

@@ -1,4 +1,4 @@
-// The first page of a list: from the cache at once, and from the servers where the cache cannot tell.
+// Loads the first page of a list: from the cache at once, and from the servers where the cache cannot tell.
 
 import { watch } from 'vue'
 import type { FolderKey } from '#shared/mail/folders.ts'
@@ -39,7 +39,7 @@ type Page = Pick<CachedListPage, 'emails' | 'threads' | 'hasMore'>
 export const listLoad = (store: Store) => {
   const { state, generations, actions } = store
   let isWaitingForFolder = () => false
-  /** The list of all accounts, and whose mail it has asked for. */
+  /** The last loaded list of all accounts, with the accounts whose mail it has asked for. */
   let jointList = { isCurrent: () => false, accountIds: new Set<string>() }
   const listedAccountIds = () =>
     new Set(actions.activeViewListTarget()?.scope.map(({ accountId }) => accountId))
@@ -80,8 +80,9 @@ export const listLoad = (store: Store) => {
     },
   )
 
-  // The same in the list of all accounts, which has asked only for the mail of the folders that were known. It also has to
-  // let go of a mailbox that was removed on another device: nothing of it can be opened any more.
+  // The list of all accounts has asked only for the mail of the folders that were known, so it also waits for those
+  // of a new account. And it has to drop the mail of an account that was removed on another device: nothing of it can
+  // be opened any more.
   watch(listedAccountIds, accountIds => {
     const { isCurrent, accountIds: askedIds } = jointList
     const view = isCurrent() && readListView(store)
@@ -132,7 +133,7 @@ const showCachedPage = async (store: Store, folder: AccountFolder, load: Load): 
   }
 }
 
-/** Which begins with the inbox and without filters. */
+/** Stores the request for the next start, which begins with the inbox and without filters. */
 const keepForNextStart = ({ state, roster }: Store, read: InboxRead): void => {
   const { filterAttachments, searchTerm } = read.request
   const isFiltered = hasStateFilter(read.request) || filterAttachments !== undefined || searchTerm
@@ -157,7 +158,7 @@ const showServerPage = async (store: Store, folder: AccountFolder, { filters, is
   }
 }
 
-/** Never reads a server's page: new mail comes with the syncs of the accounts. */
+/** Loads the list of all accounts. It never reads a server's page: new mail comes with the syncs of the accounts. */
 const loadAllAccounts = async (store: Store, folderKey: FolderKey, load: Load): Promise<void> => {
   const { mail, log } = store
   const { filters, noNetwork, isCurrent } = load
@@ -200,7 +201,7 @@ const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Loa
   }
 }
 
-/** The list counts as loading until these have ended. */
+/** Reloads the list after each of these syncs. It counts as loading until all of them have ended. */
 export const awaitFill = async (
   store: EmailContext<typeof listWindow>,
   syncs: readonly Promise<unknown>[],
@@ -228,7 +229,7 @@ const settleFirstSync = async (store: Store, ok: boolean): Promise<void> => {
     store.setListError('Initial folder sync failed', 'sync')
 }
 
-/** The reload that follows brings the window's geometry, which a page lacks. */
+/** Shows a page at once, and reloads the list for the window's geometry, which a page lacks. */
 const showPage = ({ state, generations, actions }: Store, page: Page): void => {
   generations.windowEpoch++
   state.emails = page.emails
@@ -244,19 +245,19 @@ const fillFromOlderPages = ({ state, actions }: Store): void => {
   void actions.loadMoreEmails('auto_fill')
 }
 
-/** The server's page or the next sync fills the list all the same. */
+/** A failed read of the cache is only logged: the server's page or the next sync fills the list all the same. */
 const ignoreCacheFailure = ({ log }: Store, error: unknown): null => {
   log.debug(`[EmailStore] cache read failed reason:${messageOf(error)}`)
   return null
 }
 
-/** A search looks at the cache only. */
+/** Whether the server may have rows for an empty page. Never for a search: it looks at the cache only. */
 const mayHaveUncachedRows = (page: Page | null, { searchTerm }: ListFilters): boolean =>
   page?.emails.length === 0 && page.hasMore === true && !searchTerm
 
 const hasStateFilter = ({ filterUnread, filterFlagged }: ListFilters): boolean =>
   filterUnread === true || filterFlagged === true
 
-/** No server lists by these. */
+/** Filters that only the cache knows: no server lists by them. */
 const hasCacheOnlyFilter = ({ category, filterAttachments }: ListFilters): boolean =>
   category !== 'all' || filterAttachments !== undefined

@@ -1,4 +1,4 @@
-// The refresh that the user asks for. It only starts syncs: their pushes bring the rows.
+// Refreshes the list when the user asks for it. It only starts syncs: their pushes bring the rows.
 
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -23,7 +23,7 @@ export const listRefresh = (
 
   const notifyRefreshFailed = (aggregate: boolean): void => {
     const offline = !navigator.onLine
-    // The known outages can still be those of a mailbox that was removed.
+    // Named explicitly: the known outages can include those of an account that was removed.
     const accountIds =
       state.activeAccountId === null ? roster.accounts.map(({ id }) => id) : [state.activeAccountId]
     const providerLine = offline
@@ -37,7 +37,7 @@ export const listRefresh = (
   }
 
   return {
-    /** A sync of the viewed folder runs, whoever has started it. */
+    /** True while a sync of the viewed folder runs, whoever has started it. */
     listRefreshing: computed(() =>
       [...internal.syncingFolders.values()].some(({ accountId, folderId }) =>
         actions.syncEventMatchesActiveView(accountId, folderId),
@@ -60,7 +60,7 @@ export const listRefresh = (
 
       // The list of degraded providers must have arrived by the time the refresh fails.
       if (navigator.onLine) useProviderHealth()
-      // After a failure nobody knows yet whether the folder is empty.
+      // After a failed sync nobody knows yet whether the folder is empty, so the list counts as loading.
       const isUnknown = state.emails.length === 0 && internal.listErrorSource === 'sync'
       store.clearListError()
       const sync = async (): Promise<void> => {

@@ -1,4 +1,5 @@
-// The rows are a window that slides over the cached list, so that a folder of any size costs the same memory.
+// Moves the list's rows, a window that slides over the cached list, so that a folder of any size costs the same
+// memory.
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
@@ -18,7 +19,7 @@ type Metadata = EmailState['threadsMetadata']
 type JumpTarget = Readonly<{ targetIndex: number } | { anchor: WindowCursor }>
 
 export const WINDOW_RETAIN = 500
-/** Room for the mail that has arrived since the last read, also after a night. */
+/** Extra rows that a reload reads: room for the mail that has arrived since the last read, also after a night. */
 const WINDOW_RELOAD_SLACK = 450
 const WINDOW_UP_PAGE = 100
 
@@ -98,10 +99,10 @@ const prependNewerRows = async (store: EmailContext): Promise<void> => {
 const appendOlderRows = async (store: EmailContext): Promise<void> => {
   const { state } = store
   const upper = cursorOf(state.emails.at(-1))
-  // The bound is the first row of the answer.
+  // One row more, because the answer begins with the last known row.
   await readWindow(store, { op: 'reload', upper, limit: LIST_PAGE_SIZE + 1 }, result => {
     const fresh = selectFreshRows(state, result.emails)
-    takeListEnd(state, result)
+    updateListEnd(state, result)
     if (fresh.length === 0) return
     const rows = [...state.emails, ...fresh]
     const trimmed = Math.max(0, rows.length - WINDOW_RETAIN)
@@ -110,9 +111,9 @@ const appendOlderRows = async (store: EmailContext): Promise<void> => {
   })
 }
 
-/** Answers whether the window has moved. */
+/** Moves the window to a place in the list. Returns whether it has moved. */
 const jump = async (store: EmailContext, target: JumpTarget): Promise<boolean> => {
-  // The list goes on to the window's end, also above the missing rows.
+  // While rows are missing between the target and the window, the list still reaches to the window's present end.
   const end = store.internal.listHasGap && { lower: cursorOf(store.state.emails.at(-1)), keepsPlace: true }
   const span: Span = { op: 'jump', ...target, ...end, limit: WINDOW_UP_PAGE }
   const hasMoved = await readWindow(store, span, result => {
@@ -140,8 +141,8 @@ const moveToTop = async (store: EmailContext): Promise<boolean> => {
 }
 
 /**
- * Answers what `apply` does, or null after a failed or overtaken read. `apply` runs in the same tick as the check, so
- * nothing can come between them.
+ * Reads rows from the cache and hands them to `apply`. Returns what that returns, or null after a failed or overtaken
+ * read. `apply` runs in the same tick as the check, so nothing can come between them.
  */
 const readWindow = async <Outcome>(
   store: EmailContext,
@@ -166,7 +167,7 @@ const readWindow = async <Outcome>(
   }
 }
 
-/** The user selects messages, scrolls on and selects more. Those that the window leaves behind stay known. */
+/** Keeps the selected rows that the window leaves behind: the user selects messages, scrolls on and selects more. */
 const keepSelectedRows = <Outcome>(
   { state, internal, findEmailRows }: EmailContext,
   goneIds: ReadonlySet<string>,
@@ -176,7 +177,7 @@ const keepSelectedRows = <Outcome>(
   const outcome = moveWindow()
   const shownIds = new Set(state.emails.map(({ id }) => id))
   const outside = listed.filter(({ id }) => !shownIds.has(id))
-  // The answers in Sent came along with their conversation.
+  // The replies in Sent came along with their conversation.
   const threadIds = appPreferences.conversationViewEnabled
     ? outside.map(({ threadId }) => threadId ?? '')
     : []
@@ -188,24 +189,24 @@ const keepSelectedRows = <Outcome>(
 }
 
 /**
- * Who has read from the top passes a `headGap` of 0, not the counted one: that may include rows that a waiting change
- * hides, and would shut new mail out.
+ * Shows the rows that were read. After a read from the top, `headGap` must be 0 and not the counted number: that may
+ * include rows that a waiting change hides, and would shut new mail out.
  */
 const replaceWindow = (
   { state, internal }: EmailContext,
   result: ListWindowResult,
   headGap: number,
 ): void => {
-  takeListEnd(state, result)
+  updateListEnd(state, result)
   internal.listHasGap = result.hasGap === true
   const metadata = new Map(Object.entries(result.threads))
-  // Any row may be in view or selected, so what is too much stays until the user pages on.
+  // While the user is somewhere in the list any row may be in view, so surplus rows stay until the user pages on.
   if (state.windowPlaceId) setRows(state, result.emails, metadata)
   else keepFirstRows(state, result.emails, metadata)
   state.windowHeadGap = Math.max(0, headGap)
 }
 
-const takeListEnd = (state: EmailState, { geometry, hasMoreBelow, truncated }: ListWindowResult): void => {
+const updateListEnd = (state: EmailState, { geometry, hasMoreBelow, truncated }: ListWindowResult): void => {
   state.windowTotal = geometry.total
   if (hasMoreBelow !== null) state.listHasMore = hasMoreBelow || truncated
 }
@@ -218,7 +219,7 @@ const keepFirstRows = (state: EmailState, rows: readonly EmailRow[], metadata: M
   if (rows.length > WINDOW_RETAIN) state.listHasMore = true
 }
 
-/** The metadata of a conversation leaves with its last row. */
+/** Replaces the rows. The metadata of a conversation is dropped with its last row. */
 const setRows = (state: EmailState, rows: readonly EmailRow[], metadata: Metadata): void => {
   const threadIds = new Set(rows.map(({ threadId }) => threadId))
   state.threadsMetadata = new Map([...metadata].filter(([threadId]) => threadIds.has(threadId)))

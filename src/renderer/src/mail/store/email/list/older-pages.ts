@@ -1,5 +1,5 @@
-// The rows below the window. They always come from the cache; a server's page only deepens that. So no gap can open
-// between two pages, and one set of rules decides what a filter or a tab shows.
+// Loads the rows below the window. They always come from the cache; a server's page only extends what is cached. So
+// no gap can open between two pages, and one set of rules decides what a filter or a tab shows.
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { cursorOf } from '#shared/mail/list-cursor.ts'
@@ -15,7 +15,7 @@ type AllAccountsView = Extract<ListView, { folderKey: FolderKey }>
 
 const MAX_STARVED_RETRIES = 3
 const STARVED_RETRY_DELAY_MS = 1500
-/** How many pages of mail that is cached already one load may read through. */
+/** How many pages one load may read that contain only cached mail. */
 const MAX_PAGES_TO_PASS_FLOOR = 40
 
 const NO_CURSOR = { pageToken: null, beforeDate: null, floorMs: null }
@@ -25,13 +25,16 @@ export const olderPages = (store: Store) => {
   let starvedRetries = 0
   let cancelStarvedRetry = () => {}
 
-  /** `reason` is "auto_fill" when the user has not asked for it, "gap" for nothing but what an earlier load has left out. */
+  /**
+   * `reason` is "auto_fill" when the user has not asked for more, and "gap" to load only the rows that an earlier
+   * load has left out.
+   */
   const loadMoreEmails = async (reason: string): Promise<void> => {
     const view = readListView(store)
     if (!view || !state.listHasMore) return
     if (reason === 'gap') {
       if (!internal.listHasGap && !state.loadMoreFailed) return
-      // Also for a load that has begun without a network, perhaps as the last try.
+      // A load that has begun without a network may have been the last try.
       starvedRetries = 0
       // One more page would push rows out of a full window, perhaps those in view. The list asks for it at its end.
       if (!internal.listHasGap && state.emails.length > WINDOW_RETAIN - LIST_PAGE_SIZE) {
@@ -72,7 +75,10 @@ export const olderPages = (store: Store) => {
   }
 }
 
-/** Answers whether the window has another end now. A reload may have brought the rows first, which counts too. */
+/**
+ * Loads older rows. Returns whether the window ends with another row now: a reload may have brought the rows first,
+ * which counts too.
+ */
 const extendWindow = async (store: Store, view: ListView, isSameList: () => boolean): Promise<boolean> => {
   const { state, internal, actions, log } = store
   if ('folderKey' in view && internal.listHasGap) return closeGap(store, view, isSameList)
@@ -86,7 +92,7 @@ const extendWindow = async (store: Store, view: ListView, isSameList: () => bool
     else await pullBelowFloor(store, view, isSameList)
   } catch (error) {
     log.warn(`[EmailStore] older page failed reason:${messageOf(error)}`)
-    // The token may be what the server has refused.
+    // The server may have refused the token.
     if (isSameList()) state.loadMoreCursor = NO_CURSOR
   }
   if (isSameList() && !hasGrown()) await actions.loadWindowDown()
@@ -96,7 +102,10 @@ const extendWindow = async (store: Store, view: ListView, isSameList: () => bool
 const pullAllAccounts = (store: Store, view: AllAccountsView) =>
   store.mail.loadMoreAggregate({ ...view, ...readPulledFilter(store), category: store.category.value })
 
-/** Leaves the end of the window where it is: the user may be anywhere above. Answers whether all is there now. */
+/**
+ * Loads what is missing between the rows. The end of the window stays where it is: the user may be anywhere above.
+ * Returns whether nothing is missing now.
+ */
 const closeGap = async (store: Store, view: AllAccountsView, isSameList: () => boolean): Promise<boolean> => {
   const { internal, actions, log } = store
   try {
@@ -111,15 +120,18 @@ const closeGap = async (store: Store, view: AllAccountsView, isSameList: () => b
   return !internal.listHasGap
 }
 
-/** IMAP and Gmail cut a date to its day, so it can take several pages to get below what is cached. */
+/**
+ * Loads mail that is older than the cached mail. IMAP and Gmail cut a date to its day, so it can take several pages
+ * to get there.
+ */
 const pullBelowFloor = async (store: Store, folder: AccountFolder, isSameList: () => boolean) => {
   const { state, mail } = store
   const floorMs = await readFloor(store, folder)
   if (!isSameList()) return
-  // Old mail may have been swept away since the last page. The one after that would leave a gap.
+  // Old mail may have been removed from the cache since the last page. The page after that one would leave a gap.
   const hasRisen = floorMs !== null && floorMs > (state.loadMoreCursor.floorMs ?? Number.POSITIVE_INFINITY)
   if (!state.loadMoreCursor.pageToken || hasRisen) {
-    // One millisecond above: the last page may have ended among the messages of that time.
+    // One millisecond later: the last page may have ended among the messages of that time.
     const beforeDate = floorMs === null ? null : new Date(floorMs + 1).toISOString()
     state.loadMoreCursor = { ...NO_CURSOR, beforeDate }
   }
@@ -142,13 +154,18 @@ const pullBelowFloor = async (store: Store, folder: AccountFolder, isSameList: (
   }
 }
 
-/** Down to where the viewed list is known to be complete. Null when nothing is: any start but the top leaves a gap. */
+/**
+ * The time down to which the viewed list is complete in the cache. Null when that is not known: then only a page from
+ * the top leaves no gap.
+ */
 const readFloor = async ({ state, mail }: Store, folder: AccountFolder): Promise<number | null> => {
   const { syncedOldestDateTs } = await mail.listFromCache({ ...folder, limit: 1 })
   const lastRowMs = cursorOf(state.emails.at(-1))?.ts ?? Number.POSITIVE_INFINITY
   return typeof syncedOldestDateTs === 'number' ? Math.min(syncedOldestDateTs, lastRowMs) : null
 }
 
-/** Never both: a page of mail that is unread and flagged lowers the floor of no list. */
+/**
+ * Asks for unread or flagged mail, never for both: a page of mail that is unread and flagged completes neither list.
+ */
 const readPulledFilter = ({ state }: Store): StateFilters =>
   state.filterFlagged ? { filterFlagged: true } : { filterUnread: state.activeFilter === 'unread' }

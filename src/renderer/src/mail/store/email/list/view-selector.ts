@@ -1,4 +1,4 @@
-// The viewed list in the terms of the main process: which folders it shows, and through which filters.
+// Describes the viewed list to the main process: which folders it shows, and through which filters.
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import type { AccountFolder, ListFilters } from '#shared/types/mail-lists.ts'
@@ -9,11 +9,14 @@ export type ListView = AccountFolder | Readonly<{ folderKey: FolderKey }>
 
 export const LIST_PAGE_SIZE = 50
 
-/** Null where the cache has no such list: in Scheduled and Snoozed, for an unknown account or folder, and signed out. */
+/**
+ * The folders that the list shows. Null where the cache has no such list: in Scheduled and Snoozed, for an unknown
+ * account or folder, and signed out.
+ */
 export const readListView = (store: EmailContext): ListView | null => {
   const { state, roster, activeAccount, isScheduledView, isSnoozedView } = store
   if (isScheduledView.value || isSnoozedView.value) return null
-  // A sign-out resets the view, which screens take for a switch, while the mailbox is still closing and would answer.
+  // A sign-out resets the view. Screens then load the new view while the mailbox is still closing and would answer.
   if (!roster.accountsInitialized && roster.accounts.length === 0) return null
   if (state.activeAccountId === null) return state.activeFolderKey && { folderKey: state.activeFolderKey }
   const folderId = activeAccount.value && store.activeFolderIdFor(activeAccount.value)
@@ -35,7 +38,10 @@ export const readListFilters = ({ state, category, listSearchParam }: EmailConte
   }
 }
 
-/** Take it before a wait. Afterwards it tells whether the same list is shown and has not been cleared. */
+/**
+ * Call it before a wait. The returned function tells afterwards whether the same list is shown and has not been
+ * cleared.
+ */
 export const fenceList = (store: EmailContext): (() => boolean) => {
   const snapshot = store.selectorSnapshot()
   const generation = store.generations.listLoad

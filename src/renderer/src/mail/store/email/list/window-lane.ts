@@ -1,5 +1,5 @@
-// The reads that change the list's window run one after another, because each starts from the rows that the one before
-// has left.
+// Runs the reads that change the list's window one after another, because each starts from the rows that the one
+// before has left.
 
 type Read = () => Promise<void>
 
@@ -7,7 +7,7 @@ type Entry = Readonly<{ read: Read; done: PromiseWithResolvers<void> }>
 
 /** A read must not reject. Each call settles when its read has run or has been dropped. */
 export const createWindowLane = (reload: Read, onBusyChange: (isBusy: boolean) => void) => {
-  // The first entry runs.
+  // The first entry is the running one.
   let queue: Entry[] = []
 
   const drain = async (entries: Entry[]): Promise<void> => {
@@ -28,14 +28,17 @@ export const createWindowLane = (reload: Read, onBusyChange: (isBusy: boolean) =
 
   const findWaitingReload = () => queue.slice(1).find(({ read }) => read === reload)
 
-  /** Joins a reload that still waits. One that runs may have read too early. */
+  /** Joins a reload that still waits. A running one may have read too early. */
   const addReload = (): Promise<void> => findWaitingReload()?.done.promise ?? add(reload)
 
   return {
     add,
     addReload,
 
-    /** A move brings fresh rows, so it takes the place of a waiting reload, unless it leaves the window as it was. */
+    /**
+     * Adds a move of the window. It brings fresh rows, so it replaces a waiting reload, unless it leaves the window
+     * as it was.
+     */
     async addMove(move: () => Promise<boolean>): Promise<void> {
       const entries = queue
       const dropped = findWaitingReload()
@@ -47,7 +50,7 @@ export const createWindowLane = (reload: Read, onBusyChange: (isBusy: boolean) =
       dropped?.done.resolve(hasMoved || entries !== queue ? undefined : addReload())
     },
 
-    /** The next list does not wait for a slow read of this one. */
+    /** Drops all reads, so that the next list does not wait for a slow read of this one. */
     reset(): void {
       for (const { done } of queue.splice(0)) done.resolve()
       queue = []

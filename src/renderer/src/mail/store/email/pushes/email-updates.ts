@@ -1,4 +1,5 @@
-// "E-mails updated" comes for every written page and queued change. A burst of them costs one pass of refreshes.
+// Refreshes the store when mail has changed. The main process reports every written page and queued change, and a
+// burst of reports costs one pass of refreshes.
 
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { EmailsUpdate } from '#shared/types/mail-events.ts'
@@ -27,10 +28,11 @@ type Refreshes = {
   needsListReload: boolean
 }
 
-/** From the first event of a burst. Later ones do not postpone it, or a long sync would show nothing. */
+/**
+ * Counts from the first event of a burst. Later ones do not postpone the refresh, or a long sync would show nothing.
+ */
 const EMAILS_UPDATED_FLUSH_MS = 300
 
-/** Answers the listener. */
 export const createEmailUpdates = (store: Store) => {
   const { user } = store
   const burst = user.state<{ refreshes: Refreshes | null }>(() => ({ refreshes: null }))
@@ -52,15 +54,15 @@ export const createEmailUpdates = (store: Store) => {
 
   return (update: EmailsUpdate): void => {
     burst.refreshes ??= startBurst()
-    noteUpdate(store, burst.refreshes, update)
+    collectRefreshes(store, burst.refreshes, update)
   }
 }
 
-const noteUpdate = (store: Store, refreshes: Refreshes, update: EmailsUpdate): void => {
+const collectRefreshes = (store: Store, refreshes: Refreshes, update: EmailsUpdate): void => {
   const { state, actions } = store
   const { accountId, folderId, folderIds } = update
   const account = store.findAccount(accountId)
-  /** A folder that the roster does not know yet may be any of those that were touched. */
+  /** True for an unknown folder too: any of the changed folders may be it. */
   const mayTouch = (id: string | null) => !folderIds || id === null || folderIds.includes(id)
 
   const touchesDrafts = mayTouch(resolveFolderId(account, 'drafts'))

@@ -1,4 +1,4 @@
-// Adding a mailbox happens in the browser. These pushes tell how far it has come.
+// Follows how a new account is connected, which happens in the browser. These pushes tell how far it has come.
 
 import { watch } from 'vue'
 import type { OauthReturn } from '#shared/types/oauth-return.ts'
@@ -7,7 +7,7 @@ import type { EmailContext } from '../context.ts'
 
 const OAUTH_BIND_PENDING_TIMEOUT_MS = 90_000
 
-/** The function that it answers follows the pushes until it is stopped. */
+/** The returned function starts to follow the pushes, and returns another one that stops it. */
 export const createNewMailboxPushes = (store: EmailContext<typeof accountNotices>) => {
   const { state, user, roster, actions } = store
   let cancelTimeout = () => {}
@@ -17,7 +17,7 @@ export const createNewMailboxPushes = (store: EmailContext<typeof accountNotices
     state.oauthBindPending = false
   }
 
-  const takeOauthReturn = (outcome: OauthReturn): void => {
+  const handleOauthReturn = (outcome: OauthReturn): void => {
     endBindPending()
     if (!outcome.ok) {
       if (outcome.flow === 'mail_bind') actions.notifyMailBindFailed(outcome)
@@ -36,7 +36,7 @@ export const createNewMailboxPushes = (store: EmailContext<typeof accountNotices
           state.addAccountPending = provider
         }),
       ),
-      user.listen(main => main.mail?.onOauthReturn(takeOauthReturn)),
+      user.listen(main => main.mail?.onOauthReturn(handleOauthReturn)),
       watch(
         () => roster.accounts.length > 0,
         hasAccounts => hasAccounts && endBindPending(),

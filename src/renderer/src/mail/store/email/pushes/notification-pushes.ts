@@ -1,4 +1,5 @@
-// The two signs of new mail: the badge count of enhanced notifications, and the plain dot while those are off.
+// Follows the two signs of new mail: the badge count of enhanced notifications, and the plain dot while those are
+// off.
 
 import { callMain, callMainPlain } from '#renderer/core/bridge.ts'
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
@@ -9,7 +10,7 @@ type Store = EmailContext<typeof badges>
 
 type Stop = () => void
 
-/** The function that it answers follows the pushes until it is stopped or `isCurrent` fails. */
+/** The returned function starts to follow the pushes. It ends when it is stopped or `isCurrent` fails. */
 export const createNotificationPushes =
   (store: Store) =>
   (isCurrent: () => boolean): Stop => {
@@ -25,7 +26,10 @@ export const createNotificationPushes =
     }
   }
 
-/** A change of the setting is announced as an update of the accounts, also without a list of them. */
+/**
+ * Reads the setting again at every update of the accounts: that also announces its changes, then without a list of
+ * accounts.
+ */
 const followSetting = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
   const readSetting = async (): Promise<void> => {
     const isLatest = user.fenceLatest('notificationSettings')

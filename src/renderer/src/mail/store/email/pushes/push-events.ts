@@ -1,4 +1,4 @@
-// Joins the store to the pushes of the main process, for as long as the mail screen is mounted.
+// Connects the store to the pushes of the main process, for as long as the mail screen is mounted.
 
 import { readFromMain } from '#renderer/core/bridge.ts'
 import { maskedFolderKey } from '#shared/mail/folder-ids.ts'
@@ -24,23 +24,25 @@ type EmailReference = Readonly<{ accountId: string; emailId: string }>
 
 export const pushEvents = (store: Store) => {
   const { internal, user, roster, actions } = store
-  const takeEmailsUpdate = createEmailUpdates(store)
+  const handleEmailsUpdate = createEmailUpdates(store)
   const followNewMailbox = createNewMailboxPushes(store)
   const followNotifications = createNotificationPushes(store)
 
-  /** Answers the function that detaches. A sign-out detaches too. */
+  /** Returns a function that detaches the store. A sign-out detaches too. */
   const attachEventBus = (): (() => void) => {
     if (!readFromMain(main => main.mail)) return () => {}
     const generation = ++store.generations.attachment
     const isCurrent = () => store.generations.attachment === generation
     const removers = [
-      // First, so that the roster has a pushed list before the listeners below hear of it.
+      // The roster comes first, so that it has a pushed list before the listeners below hear of it.
       roster.attach(),
       followNotifications(isCurrent),
-      user.listen(main => main.mail?.onAccountsUpdated(update => isCurrent() && takeAccounts(store, update))),
-      user.listen(main => main.mail?.onEmailsUpdated(takeEmailsUpdate)),
-      user.listen(main => main.mail?.onFolderSyncStarted(folder => takeSyncStart(store, folder))),
-      user.listen(main => main.mail?.onFolderSyncCompleted(end => takeSyncEnd(store, end))),
+      user.listen(main =>
+        main.mail?.onAccountsUpdated(update => isCurrent() && handleAccountsUpdate(store, update)),
+      ),
+      user.listen(main => main.mail?.onEmailsUpdated(handleEmailsUpdate)),
+      user.listen(main => main.mail?.onFolderSyncStarted(folder => handleSyncStart(store, folder))),
+      user.listen(main => main.mail?.onFolderSyncCompleted(end => handleSyncEnd(store, end))),
       followNewMailbox(),
       user.listen(main => main.mail?.onEmailDetailUpdated(email => void rereadShownEmail(store, email))),
       user.listen(main =>
@@ -60,7 +62,7 @@ export const pushEvents = (store: Store) => {
     ]
     return () => {
       for (const remove of removers.splice(0)) remove()
-      // Nobody would hear that these syncs have ended.
+      // After this, nobody would hear that these syncs have ended.
       if (isCurrent()) internal.syncingFolders = new Map()
     }
   }
@@ -68,7 +70,7 @@ export const pushEvents = (store: Store) => {
   return { attachEventBus }
 }
 
-const takeAccounts = (store: Store, update: AccountsUpdate): void => {
+const handleAccountsUpdate = (store: Store, update: AccountsUpdate): void => {
   const { actions } = store
   const { accounts, createdFolderId: folderId, createdFolderAccountId } = update
   if (!Array.isArray(accounts)) return
@@ -84,11 +86,11 @@ const requestFolderReveal = ({ state }: Store, folder: AccountFolder): void => {
   state.pendingFolderReveal = folder
 }
 
-const takeSyncStart = ({ internal }: Store, folder: FolderSyncStart): void => {
+const handleSyncStart = ({ internal }: Store, folder: FolderSyncStart): void => {
   internal.syncingFolders = new Map(internal.syncingFolders).set(syncKeyOf(folder), folder)
 }
 
-const takeSyncEnd = (store: Store, end: FolderSyncEnd): void => {
+const handleSyncEnd = (store: Store, end: FolderSyncEnd): void => {
   const { state, internal, actions } = store
   if (actions.syncEventMatchesActiveView(end.accountId, end.folderId)) {
     const ok = end.ok === true
@@ -111,7 +113,7 @@ const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailRefer
   const shownBefore = findShown()
   const isSameUser = user.fence()
   try {
-    // A background refresh after this read would push the same event again.
+    // Without `skipSilentRefresh` the read would start a background refresh, which pushes the same event again.
     const read = await mail.readEmail({ emailId, accountId, skipSilentRefresh: true })
     if (!isSameUser()) return
     const shown = findShown()
@@ -130,7 +132,10 @@ const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailRefer
   }
 }
 
-/** A message that has just got its text may say that the meeting of the one that shows was moved, or called off. */
+/**
+ * Reads the shown invitation again when a newer message of the same meeting arrives: the meeting may have been moved
+ * or cancelled.
+ */
 const refreshShownInvitation = async (
   store: Store,
   { accountId, emailId }: EmailReference,
@@ -146,9 +151,10 @@ const refreshShownInvitation = async (
       cacheOnly: true,
       skipSilentRefresh: true,
     })
-    // Many a cancellation has the number of the invitation that it calls off.
+    // Only a lower number is old news: many cancellations have the same number as their invitation.
     if (news?.uid !== shown.uid || news.sequence < shown.sequence) return
-    // The answer can come from the cache, and then a push follows. Of an invitation without any text there is none.
+    // `openEmail` may answer from the cache and push the fresh message later. For an invitation without any text no
+    // push comes, so it is read again here.
     await mail.openEmail({ emailId: detail.id, accountId, conversationView: false })
     await rereadShownEmail(store, { accountId, emailId: detail.id })
   } catch (error) {
@@ -156,7 +162,7 @@ const refreshShownInvitation = async (
   }
 }
 
-/** An event that names no account may be about any. */
+/** True for an event that names no account: it may be about any. */
 const isInScope = ({ state }: Store, accountId: string | null): boolean =>
   state.activeAccountId === null || accountId === null || accountId === state.activeAccountId
 

@@ -1,4 +1,4 @@
-// How the store asks the main process for one message, also for a post of a group mailbox.
+// Reads one message from the main process, also for a post of a group mailbox.
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import { FOLDER_KEY_WELL_KNOWN } from '#shared/mail/folders.ts'
@@ -11,11 +11,11 @@ type ReadOptions = Pick<ReadEmailQuery, 'forceRemote'>
 
 export type MessageReader = Readonly<{
   isGroupMessage: boolean
-  /** A message of a group mailbox keeps its group, which its files need. */
+  /** Adds the group to a message of a group mailbox, which its files need. */
   withGroupId(email: EmailRow): EmailRow
   open(): Promise<EmailOpenResponse>
   read(): Promise<EmailRow>
-  /** Opens it, or reads it where it belongs to a group. The options count only then. */
+  /** Opens the message, or reads it if it belongs to a group. The options apply only to that read. */
   fetch(groupOptions?: ReadOptions): Promise<EmailRow>
 }>
 

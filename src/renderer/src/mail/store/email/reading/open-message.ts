@@ -11,10 +11,10 @@ import { createMessageReader, type MessageReader } from './message-reads.ts'
 import { type Opening, type Prefetched, runSlowOpen, type SlowOpenContext } from './slow-open.ts'
 import type { threadMembers } from './thread-members.ts'
 
-/** Who walks through a conversation by key should not fetch the files of every message on the way. */
+/** A user who walks through a conversation by key should not fetch the files of every message on the way. */
 const INLINE_ATTACHMENT_TOP_UP_SETTLE_MS = 250
 
-/** On a dead line a read takes minutes, and the next message may be stored on this device. */
+/** Without a network a read takes minutes, and the next message may be stored on this device. */
 const LONGEST_WAIT_FOR_EARLIER_READ_MS = 500
 
 export const openMessage = (
@@ -27,7 +27,10 @@ export const openMessage = (
   }))
   let lastFastOpening: Opening | null = null
 
-  /** Select the row first: only the selected message is shown. `prefetched` spares the read. Never rejects. */
+  /**
+   * Opens a message. Select its row first: only the selected message is shown. `prefetched` replaces the read. Never
+   * rejects.
+   */
   const openReadingEmail = async (row: EmailRow, prefetched?: Prefetched | null): Promise<void> => {
     if (store.isScheduledView.value) {
       showAsListed(row)
@@ -51,14 +54,14 @@ export const openMessage = (
     await (prefetched ? runSlowOpen(store, opening, prefetched) : queueSlowOpen(opening))
   }
 
-  /** For a message that is about to open. Undefined where `openReadingEmail` would not need this answer. */
+  /** Reads a message that is about to open. Undefined where `openReadingEmail` would not need this answer. */
   const readAhead = (row: EmailRow): Promise<EmailOpenResponse> | undefined => {
     const reader = createMessageReader(store, row)
     const isHeld = state.thread?.some(({ id }) => id === row.id)
     const isOpenedOtherwise = row.isDraft || store.isScheduledView.value || reader.isGroupMessage || isHeld
     if (isOpenedOtherwise || !store.findAccount(row.accountId)) return undefined
     const answer = reader.open()
-    // Who opens the message handles the failure. It may never be opened.
+    // Whoever opens the message handles the failure, and it may never be opened.
     answer.catch(() => {})
     return answer
   }
@@ -74,7 +77,7 @@ export const openMessage = (
       answer => answer.email,
       () => null,
     )
-    // One with a text came from the cache, and a push follows.
+    // An answer with a text comes from the cache, and a push with the fresh message follows.
     if (email && !hasBody(email) && isSameUser() && state.selectedEmailId === detail.id) showInThread(email)
   }
 
@@ -125,7 +128,7 @@ export const openMessage = (
     runningTopUps.add(key)
     const email = await reader.fetch({ forceRemote: true }).catch(() => null)
     runningTopUps.delete(key)
-    // A later open of the same message has left the top-up to this one, so only the selection counts.
+    // A later opening of the same message relies on this read, so only the selection counts.
     if (email?.attachments && isSameUser() && state.selectedEmailId === row.id) showInThread(email)
   }
 
@@ -157,7 +160,7 @@ export const openMessage = (
     state.detail = email
   }
 
-  const settledOrSlow = (earlier: Promise<void>): Promise<void> =>
+  const waitForEarlierOpen = (earlier: Promise<void>): Promise<void> =>
     new Promise(resolve => {
       const stopWaiting = user.setTimeout(resolve, LONGEST_WAIT_FOR_EARLIER_READ_MS)
       void earlier.then(() => {
@@ -171,8 +174,8 @@ export const openMessage = (
       opening.isCurrent()
         ? runSlowOpen(store, opening)
         : log.debug(`[EmailStore] openReadingEmail skipped stale queued email_id:${opening.row.id}`)
-    // The first one asks at once, and not after the window has drawn the selection.
-    const open = work.lastSlowOpen ? settledOrSlow(work.lastSlowOpen).then(run) : run()
+    // The first read starts at once, and not after the window has drawn the selection.
+    const open = work.lastSlowOpen ? waitForEarlierOpen(work.lastSlowOpen).then(run) : run()
     work.lastSlowOpen = open
     await open
     if (work.lastSlowOpen === open) work.lastSlowOpen = null

@@ -1,4 +1,4 @@
-// Which message is selected, and which one was when the user left a folder.
+// Knows the selected message, and the one that was selected when the user left a folder.
 
 import { computed } from 'vue'
 import type { FolderKey } from '#shared/mail/folders.ts'
@@ -8,7 +8,7 @@ import type { EmailContext } from '../context.ts'
 type View = readonly [accountId: string | null, folderKey: FolderKey | null, folderId: string | null]
 
 type Memory = {
-  /** Stands for the selection while no list holds it: the window has moved on, or a link has led to it. */
+  /** The selected row while no list holds it: the window has moved on, or a link has led to it. */
   markedRow: EmailRow | null
   lastSelectedByFolder: ReadonlyMap<string, string>
 }
@@ -53,7 +53,7 @@ export const selection = ({ state, user, findEmailRow }: EmailContext) => {
       memory.markedRow = null
     },
 
-    /** Without an e-mail it forgets the view's selection. */
+    /** Remembers the view's selection, or forgets it when there is no e-mail. */
     rememberSelection(...[accountId, folderKey, folderId, emailId]: [...View, emailId: string | null]): void {
       const remembered = new Map(memory.lastSelectedByFolder)
       const key = memoryKeyOf([accountId, folderKey, folderId])

@@ -28,10 +28,10 @@ export type Opening = Readonly<{
 /** What `openEmail` has answered, or will answer. */
 export type Prefetched = EmailOpenResponse | Promise<EmailOpenResponse>
 
-/** For what is stored on this device. */
+/** How long a read may take without a network: enough for a message that is stored on this device. */
 const OFFLINE_READ_LIMIT_MS = 2000
 
-/** Never rejects: later opens wait behind it. */
+/** Opens and shows a message. Never rejects: later openings wait for it. */
 export const runSlowOpen = async (
   store: SlowOpenContext,
   opening: Opening,
@@ -41,7 +41,7 @@ export const runSlowOpen = async (
   if (!isCurrent()) return
   if (reader.isGroupMessage && !prefetched) return readInstead(store, opening)
   try {
-    // What has already arrived shows without a render before it.
+    // An answer that is here already must show at once, without a render before it.
     const hasArrived = prefetched && !(prefetched instanceof Promise)
     await showOpened(store, opening, hasArrived ? prefetched : await (prefetched ?? reader.open()))
   } catch (error) {
@@ -102,7 +102,10 @@ const readInstead = async (store: SlowOpenContext, opening: Opening): Promise<vo
   }
 }
 
-/** By itself the request goes on for minutes. The state says nothing of an IMAP server, which has shorter limits. */
+/**
+ * Gives up soon when the network is gone: the request itself would go on for minutes. An IMAP server can be in reach
+ * all the same, and its reads have shorter limits.
+ */
 const readWhileOnline = ({ row, reader }: Opening): Promise<EmailRow> => {
   if (isImapAccountId(row.accountId)) return reader.read()
   const offline = Promise.withResolvers<never>()
@@ -118,7 +121,7 @@ const readWhileOnline = ({ row, reader }: Opening): Promise<EmailRow> => {
   return Promise.race([reader.read(), offline.promise]).finally(stopWatching)
 }
 
-/** After a failure the message stays without its conversation. */
+/** Adds the conversation to the open message. After a failure the message shows without it. */
 const showFetchedThread = async (
   { state, actions }: SlowOpenContext,
   { row, isCurrent }: Opening,

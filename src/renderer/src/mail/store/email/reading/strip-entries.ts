@@ -6,7 +6,7 @@ import type { ThreadAttachmentEntry } from '../state.ts'
 
 type Entries = readonly ThreadAttachmentEntry[]
 
-/** Only such an attachment can be opened or downloaded. */
+/** Whether an attachment can be opened or downloaded. */
 export const hasProviderId = ({ id }: EmailAttachment): boolean => Boolean(id)
 
 export const hasOpenableAttachment = (member: EmailRow | undefined): boolean =>
@@ -17,7 +17,7 @@ export const sortNewestFirst = (members: Iterable<EmailRow>): readonly EmailRow[
 
 const timeOf = ({ date }: EmailRow): number => Date.parse(date) || 0
 
-/** Each file once, where it first appears from the newest message on, and by a copy that can be opened if there is one. */
+/** Lists each file once, at the newest message that has it, and prefers a copy that can be opened. */
 export const collectThreadAttachments = (members: Iterable<EmailRow>): Entries => {
   const entries = new Map<string, ThreadAttachmentEntry>()
   for (const member of sortNewestFirst(members)) {
@@ -34,7 +34,7 @@ export const collectThreadAttachments = (members: Iterable<EmailRow>): Entries =
   return [...entries.values()]
 }
 
-/** What has become of an entry after its message was read again, which can change its key. Null rather than a guess. */
+/** Finds an entry again after its message was read anew, which can change its key. Null rather than a guess. */
 export const recoverThreadEntry = (
   entries: Entries,
   wanted: ThreadAttachmentEntry,

@@ -1,5 +1,6 @@
-// The attachment strip of the open conversation. A cached message may lack the ids with which the provider hands out its
-// files: the strip reads a few members from the server in the background, and any other when its file is clicked.
+// Fills the attachment strip of the open conversation. A cached message may lack the ids that its files are
+// downloaded by: the strip reads a few such messages from the server in the background, and any other when its file
+// is clicked.
 
 import { watch } from 'vue'
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
@@ -17,7 +18,7 @@ import {
 
 const THREAD_ATTACHMENT_HYDRATE_LIMIT = 12
 
-/** Every load makes a new one, and writes only while its own is the present one. */
+/** The strip of one load. A load writes only while its strip is the present one. */
 type Strip = Readonly<{
   accountId: string
   threadId: string
@@ -34,16 +35,19 @@ export type ThreadEntryHydration =
       disposition: 'opened'
       reason: 'ok'
       entry: ThreadAttachmentEntry
-      /** All of its message that can be opened. */
+      /** All attachments of the message that can be opened. */
       committedAttachments: readonly EmailAttachment[]
     }>
 
 type Work = {
   strip: Strip | null
-  /** Of the present strip, until it has ended. */
+  /** The running load of the present strip. */
   load: Promise<void> | null
   runningReads: Map<string, Promise<MemberRead>>
-  /** However the read has ended: only a click asks for a member again, or a network that is back. */
+  /**
+   * The messages that were read once, with or without success: only a click reads them again, or a network that is
+   * back.
+   */
   askedMembers: Set<string>
 }
 
@@ -56,7 +60,10 @@ export const threadAttachments = (store: EmailContext) => {
     askedMembers: new Set(),
   }))
 
-  /** The store calls it for the open message. Without a thread it empties the strip. */
+  /**
+   * Loads the strip of a conversation. The store calls it for the open message. Without a thread id it empties the
+   * strip.
+   */
   const loadThreadAttachments = async (
     threadId?: string | null,
     accountId?: string | null,
@@ -127,7 +134,7 @@ export const threadAttachments = (store: EmailContext) => {
     return read
   }
 
-  /** For a click on an entry without a provider id. Never rejects. */
+  /** Reads the ids of a file that the user has clicked. Never rejects. */
   const hydrateThreadEntryForOpen = async (wanted: ThreadAttachmentEntry): Promise<ThreadEntryHydration> => {
     const { strip } = work
     const member = strip?.accountId === wanted.accountId && strip.members.get(wanted.messageId)
@@ -148,7 +155,10 @@ export const threadAttachments = (store: EmailContext) => {
     return { disposition: isDraft ? 'draft-pending' : 'unavailable', reason }
   }
 
-  /** False when the time is over, or the strip belongs to another conversation by now. */
+  /**
+   * Waits until the strip is complete. False when the time is over, or the strip belongs to another conversation by
+   * now.
+   */
   const waitForThreadAttachmentsSettled = async (maxMs: number): Promise<boolean> => {
     if (!state.threadAttachmentsLoading) return true
     const ownerOf = () => `${state.threadAttachmentsAccountId}\0${state.threadAttachmentsThreadId}`
@@ -164,7 +174,7 @@ export const threadAttachments = (store: EmailContext) => {
     })
   }
 
-  // A scheduled send is no message of the mailbox yet.
+  // A scheduled send has no conversation yet.
   const openEmail = () => (store.isScheduledView.value ? null : state.detail)
   watch([() => openEmail()?.threadId, () => openEmail()?.accountId], ([threadId, accountId]) => {
     void loadThreadAttachments(threadId, accountId)
@@ -175,7 +185,10 @@ export const threadAttachments = (store: EmailContext) => {
     hydrateThreadEntryForOpen,
     waitForThreadAttachmentsSettled,
 
-    /** For a network that is back. Where the device does not know the files of a message, there is none to click. */
+    /**
+     * Reads again what is missing when the network is back. Where the device does not know the files of a message,
+     * there is none to click.
+     */
     completeThreadAttachments(): void {
       work.askedMembers = new Set()
       if (work.strip) void setStrip({ ...work.strip })
@@ -183,13 +196,19 @@ export const threadAttachments = (store: EmailContext) => {
   }
 }
 
-/** A load that has begun anew, as when the network returns, takes nothing from a click that waits for its file. */
+/**
+ * Compares the conversations, not the loads: a new load, as when the network returns, must not end a click that waits
+ * for its file.
+ */
 const isOfSameThread = (present: Strip | null, strip: Strip): present is Strip =>
   present?.threadId === strip.threadId && present.accountId === strip.accountId
 
 const keyOf = ({ accountId, id }: EmailRow): string => `${accountId}\0${id}`
 
-/** An empty answer says nothing, and a record with provider ids outweighs one without. */
+/**
+ * Merges the cached messages into the known ones. An empty answer changes nothing, and a record with provider ids
+ * outweighs one without.
+ */
 const mergeCachedMembers = (known: Map<string, EmailRow>, cached: readonly EmailRow[]): void => {
   if (cached.length === 0) return
   const cachedIds = new Set(cached.map(({ id }) => id))
@@ -199,7 +218,7 @@ const mergeCachedMembers = (known: Map<string, EmailRow>, cached: readonly Email
       known.set(member.id, member)
 }
 
-/** With the member's own folder and group: a forced read that finds nothing deletes the cached message. */
+/** Names the message's own folder and group: a forced read that finds nothing deletes the cached message. */
 const readFromServer = async (store: EmailContext, member: EmailRow): Promise<MemberRead> => {
   try {
     const full = await store.mail.readEmail({

@@ -1,4 +1,4 @@
-// The members of the conversations that the user has opened or unfolded.
+// Caches the messages of the conversations that the user has opened or unfolded.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { EmailContext } from '../context.ts'
@@ -7,7 +7,7 @@ import type { ThreadCache } from '../state.ts'
 const MAX_CACHED_THREADS = 50
 
 export const threadCache = ({ state, internal, generations }: EmailContext) => {
-  /** Their members are on screen: in a drawer of the list, or in the reading pane. */
+  /** The conversations whose messages are on screen: in a drawer of the list, or in the reading pane. */
   const renderedThreadIds = (): ReadonlySet<string> =>
     new Set([...internal.openThreadIds, state.selectedThreadId].filter(id => id !== null))
 
@@ -29,7 +29,7 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
   return {
     renderedThreadIds,
 
-    /** The rendered ones, and those that have a folded row in the list window or are selected outside it. */
+    /** The conversations on screen, and those that have a folded row in the list window or are selected outside it. */
     listedThreadIds(): ReadonlySet<string> {
       const rows = [...state.emails, ...state.selectedRowsOutside]
       return new Set([...renderedThreadIds(), ...rows.flatMap(({ threadId }) => threadId ?? [])])
@@ -54,7 +54,10 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
       internal.openThreadIds = new Set()
     },
 
-    /** Their conversations stay cached: an action reaches only the members that the list knows. */
+    /**
+     * Notes the selected messages. Their conversations stay cached: an action reaches only the members that the list
+     * knows.
+     */
     syncSelectedEmails(emailIds: ReadonlySet<string>): void {
       internal.selectedIds = emailIds
       state.selectedRowsOutside = state.selectedRowsOutside.filter(({ id }) => emailIds.has(id))
@@ -65,7 +68,7 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
 export const withoutThread = (cache: ThreadCache, threadId: string) =>
   new Map([...cache].filter(([cachedId]) => cachedId !== threadId))
 
-/** The attachments stay: the list tells by them whether a row carries files. */
+/** Drops the bodies. The attachments stay: the list tells by them whether a row carries files. */
 const stripBodyForCache = ({
   htmlBody,
   textBody,

@@ -1,4 +1,4 @@
-// The conversations that the list shows unfolded. What is on screen is read anew when it has changed.
+// Loads the conversations that the list shows unfolded, and reads them again when they have changed.
 
 import type { EmailContext } from '../context.ts'
 import type { threadCache } from './thread-cache.ts'
@@ -24,7 +24,10 @@ export const threadDrawers = ({
   }
 
   return {
-    /** What is on screen keeps its lines until they are read anew: without any a drawer would close. */
+    /**
+     * Drops a changed conversation from the cache. One that is on screen keeps its lines until they are read again:
+     * without any a drawer would close.
+     */
     invalidateThread(threadId: string): void {
       const [member] = state.threadMessagesCache.get(threadId) ?? []
       if (!member || !actions.renderedThreadIds().has(threadId)) {
@@ -35,7 +38,7 @@ export const threadDrawers = ({
       void actions.loadLocalThreadMembers(threadId, member.accountId)
     },
 
-    /** Takes all drawers that the list shows open. */
+    /** Notes which conversations the list shows unfolded. */
     syncOpenThreadDrawers(threadIds: Iterable<string>): void {
       const before = internal.openThreadIds
       const open = new Set(threadIds)

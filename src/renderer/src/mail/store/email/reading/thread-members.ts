@@ -1,4 +1,4 @@
-// Reads the members of a conversation, from the local cache or the server, into the thread caches.
+// Reads the messages of a conversation, from the local cache or the server, into the thread caches.
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -19,7 +19,10 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
     accountsToSweepAgain: new Set<string>(),
   }))
 
-  /** Members that lie only in trash or spam count in those views alone, so an answer belongs to the list that asked. */
+  /**
+   * Reads a conversation from the local cache. Messages that lie only in trash or spam belong to the conversation in
+   * those views alone, so an answer is valid only for the list that has asked.
+   */
   const readIntoCache = async (query: Omit<LocalThreadQuery, 'folderId'>): Promise<Members> => {
     const generation = generations.threadCache
     const members = await mail.getLocalThreadMembers({ ...query, folderId: store.viewedFolder() })
@@ -30,7 +33,7 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
     return members
   }
 
-  /** A look for files that is under way has begun without the new members. */
+  /** Lists the files again after new messages have come. A load that is running has begun without them. */
   const listNewFiles = async (threadId: string, accountId: string): Promise<void> => {
     const mustRepeat = state.threadAttachmentsLoading
     await actions.loadThreadAttachments(threadId, accountId)
@@ -39,8 +42,8 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
   }
 
   /**
-   * The reading pane shows the open message among the others, which come and go while it is read. One that is scheduled
-   * shows alone.
+   * Updates the open conversation in the reading pane, whose messages come and go while it is read. A scheduled
+   * message shows alone.
    */
   const updateOpenThread = ({ threadId, accountId }: LocalThreadQuery, members: Members): void => {
     const { detail, thread } = state
@@ -56,7 +59,7 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
     if (members.some(({ id }) => !held.has(id))) void listNewFiles(threadId, accountId)
   }
 
-  /** After a failure the cache keeps what it held. */
+  /** Reads a conversation into the cache. After a failure the cache stays as it was. */
   const loadLocalThreadMembers = async (threadId: string, accountId: string): Promise<void> => {
     if (threadId && accountId)
       await readIntoCache({ threadId, accountId, headersOnly: true }).catch(() => null)
@@ -73,14 +76,14 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
     const cached = [...state.threadMessagesCache].filter(([, [first]]) => first?.accountId === accountId)
     const cachedIds = new Set(cached.map(([threadId]) => threadId))
     const listedIds = cachedIds.intersection(actions.listedThreadIds())
-    // Kept unread, they would show their old members when the window comes back.
+    // Kept as they are, they would show their old messages when the list's window comes back to them.
     for (const threadId of cachedIds.difference(listedIds)) actions.forgetThread(threadId)
     await Promise.all([...listedIds].map(threadId => loadLocalThreadMembers(threadId, accountId)))
     sweepingAccounts.delete(accountId)
     if (accountsToSweepAgain.delete(accountId)) void refreshCachedThreads(accountId)
   }
 
-  /** From the server, with the bodies. Rejects when the server or the cache cannot be read. */
+  /** Reads a conversation from the server, with the bodies. Rejects when the server or the cache cannot be read. */
   const fetchThreadMembers = (
     threadId: string,
     accountId: string,
