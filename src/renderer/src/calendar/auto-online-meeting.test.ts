@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-/** The module as a new window loads it. */
+/** Loads the module as a new window does. */
 const openWindow = async (stored: string | null) => {
   const written: string[][] = []
   vi.stubGlobal('localStorage', {
@@ -14,7 +14,7 @@ const openWindow = async (stored: string | null) => {
   return { written, shouldAutoAddOnlineMeeting, ...useAutoOnlineMeeting() }
 }
 
-test('the device keeps the preference, which is off until somebody has switched it on', async () => {
+test('the device keeps the preference, which is off by default', async () => {
   for (const stored of [null, '0', 'true', '"1"', '{'])
     expect((await openWindow(stored)).autoOnlineMeeting.value, String(stored)).toBe(false)
 
@@ -25,7 +25,7 @@ test('the device keeps the preference, which is off until somebody has switched 
   expect(written.map(([, value]) => value)).toEqual(['0', '1'])
 })
 
-test('a new event with guests gets a meeting, unless somebody has decided already', async () => {
+test('a new event with guests gets an online meeting, unless the user or the source has decided already', async () => {
   const { shouldAutoAddOnlineMeeting } = await openWindow(null)
   const form = {
     enabled: true,

@@ -53,7 +53,7 @@ const openScreen = ({
   return { isActive, loads, usage: usage.calls, push }
 }
 
-test('only a calendar that somebody sees asks for news', async () => {
+test('the calendar is refreshed only while it is visible', async () => {
   const { isActive, loads } = openScreen()
   await expect.poll(() => loads).toHaveLength(1)
   await vi.advanceTimersByTimeAsync(60_000)
@@ -71,7 +71,7 @@ test('only a calendar that somebody sees asks for news', async () => {
   expect(loads).toHaveLength(4)
 })
 
-test('each opening is reported, also the one for which the calendar had to load', async () => {
+test('each opening is reported, even the one that first loads the calendar', async () => {
   const { isActive, loads, usage } = openScreen({ isActive: ref(true) })
   const opened = () =>
     usage.filter(([name]) => name === 'calendar_opened').map(([, properties]) => properties)
@@ -86,7 +86,7 @@ test('each opening is reported, also the one for which the calendar had to load'
   expect(opened()[1]).toMatchObject({ ...report, event_count: 1 })
 })
 
-test('the keyboard changes the view, steps through time and adds a zone', async () => {
+test('the view, the date and the time zones can be changed by keyboard', async () => {
   const { isActive, loads, usage } = openScreen()
   isActive.value = true
   const title = page.getByRole('heading', { level: 1 })
@@ -104,11 +104,11 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
   await expect.element(view).toHaveFocus()
   await expect.element(view).toHaveTextContent('Month')
   await expect.element(title).toHaveTextContent('May 2024')
-  // The small month in the sidebar has such a button too.
+  // The small month in the sidebar has a button with the same name.
   await page.getByRole('button', { name: 'Next month' }).first().click()
   await expect.element(title).toHaveTextContent('June 2024')
   await expect.poll(() => loads.at(-1)).toBe('2024-05-26')
-  // Over the last option to the first.
+  // From the first option, over the last one.
   view.element().focus()
   await userEvent.keyboard('{Enter}{ArrowDown}{ArrowDown}{Enter}')
   await expect.element(view).toHaveTextContent('Day')
@@ -134,7 +134,7 @@ test('the keyboard changes the view, steps through time and adds a zone', async 
   ])
 })
 
-test('a new event of the month is written over its week', async () => {
+test('a new event in the month view opens its card over the week', async () => {
   openScreen({ isActive: ref(true) })
   useCalendar().setViewMode('month')
   await expect.element(page.getByRole('button', { name: 'Show the week of May 8' })).toBeVisible()
@@ -143,26 +143,26 @@ test('a new event of the month is written over its week', async () => {
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveTextContent('May 5 – 11, 2024')
 })
 
-test('the agenda is named by its days, and a new event is written over it', async () => {
+test("the agenda's title shows its dates, and a new event opens its card over it", async () => {
   openScreen({ isActive: ref(true) })
   useCalendar().setViewMode('agenda')
   const title = page.getByRole('heading', { level: 1 })
   await expect.element(title).toHaveTextContent('May 8 – June 6, 2024')
   await page.getByRole('button', { name: 'Next 30 days' }).click()
   await expect.element(title).toHaveTextContent('June 7 – July 6, 2024')
-  // The one in the toolbar: the empty agenda has another.
+  // The first one is in the toolbar; the empty agenda has another.
   await page.getByRole('button', { name: 'New event' }).first().click()
   await expect.element(page.getByTestId('calendar-action-card')).toBeVisible()
   expect(useCalendar().viewMode).toBe('agenda')
 })
 
-test('an open card keeps its words, and another view comes once it has closed', async () => {
+test('an open card keeps its text, and a change of view waits until it is closed', async () => {
   openScreen({ isActive: ref(true) })
   const newEvent = page.getByRole('button', { name: 'New event' }).first()
   await newEvent.click()
   const title = page.getByRole('textbox', { name: 'Title' })
   await title.fill('Tea')
-  // The keyboard reaches it below the card.
+  // The keyboard reaches this button even below the card.
   newEvent.element().focus()
   await userEvent.keyboard('{Enter}')
   useCalendar().setViewMode('month')
@@ -172,7 +172,7 @@ test('an open card keeps its words, and another view comes once it has closed', 
   await expect.element(page.getByRole('button', { name: 'Show the week of May 8' })).toBeVisible()
 })
 
-test('an event that a notification leads to is shown in place of the booking pages', async () => {
+test('an event opened from a notification replaces the booking pages', async () => {
   openScreen({ isActive: ref(true) })
   const event = page.getByRole('button', { name: /Planning the garden/ })
   await expect.element(event).toBeVisible()
@@ -184,7 +184,7 @@ test('an event that a notification leads to is shown in place of the booking pag
   await expect.element(event).toBeVisible()
 })
 
-test('whoever leaves the booking pages by keyboard can open them again', async () => {
+test('the booking pages can be closed and opened again by keyboard', async () => {
   openScreen({ isActive: ref(true) })
   const opener = page.getByRole('button', { name: 'Booking pages' })
   await opener.click()
@@ -196,7 +196,7 @@ test('whoever leaves the booking pages by keyboard can open them again', async (
   await expect.element(opener).toHaveFocus()
 })
 
-test('the keyboard goes on among the events when they are tried again', async () => {
+test('after "Try again", the keyboard focus is among the events', async () => {
   let isOut = false
   openScreen({ answer: () => (isOut ? { success: false, error: { message: 'refused' } } : EVENTS) })
   await expect.element(page.getByRole('button', { name: /Planning the garden/ })).toBeVisible()
@@ -211,7 +211,7 @@ test('the keyboard goes on among the events when they are tried again', async ()
   await expect.poll(() => document.activeElement?.closest('.week')).toBeTruthy()
 })
 
-test('a calendar that could not be loaded says so, and is tried again', async () => {
+test('a calendar that could not be loaded says so and can be loaded again', async () => {
   const answers: IpcResult<typeof EVENTS.data>[] = [{ success: false, error: { message: 'refused' } }]
   openScreen({ answer: () => answers.shift() ?? EVENTS })
   await expect.element(page.getByRole('alert')).toHaveTextContent('Your events could not be loadedTry again')
@@ -220,7 +220,7 @@ test('a calendar that could not be loaded says so, and is tried again', async ()
   expect(page.getByRole('alert').elements()).toEqual([])
 })
 
-test('somebody without a calendar is told how to get one', async () => {
+test('a user without a calendar learns how to connect one', async () => {
   openScreen({
     answer: () => ({ success: false, error: { message: 'No calendar is connected' } }),
     isConnected: false,
@@ -232,7 +232,7 @@ test('somebody without a calendar is told how to get one', async () => {
   expect(page.getByTestId('calendar-action-card').elements()).toEqual([])
 })
 
-test('what could not be read without a network is read once the servers answer', async () => {
+test('what could not be loaded without a network is loaded once the servers answer', async () => {
   const { loads, push } = openScreen()
   await expect.poll(() => useCalendar().calendarSourcesLoading).toBe(false)
   expect(loads).toHaveLength(1)

@@ -22,7 +22,7 @@ const seen = () => {
   return [loaded.value, showCollabView.value, showCollabShare.value]
 }
 
-test('a user has what the backend grants them, and nothing of the user before', async () => {
+test('each user has the permissions that the backend grants them, not those of the previous user', async () => {
   const backend = openBackend()
   expect([isCalendarCollabVisible(), backend.questions.length]).toEqual([false, 0])
   expect([seen(), seen()]).toEqual([
@@ -45,7 +45,7 @@ test('a user has what the backend grants them, and nothing of the user before', 
   await expect.poll(seen).toEqual([true, false, false])
 })
 
-test('whoever switches colleagues off still shares, also after a sign-out and a restart', async () => {
+test('switching colleagues off does not affect sharing, and is kept after a sign-out and a restart', async () => {
   const backend = openBackend()
   const { viewEnabled } = useCalendarCollabFeature()
   await expect.poll(() => backend.questions).toHaveLength(1)

@@ -9,7 +9,7 @@ const SWATCHES = [
   { key: '2', label: 'Sage', hex: '#33b679' },
 ]
 
-test('a colour, none or another one is chosen, and nothing while a choice is on its way', async () => {
+test('a preset colour, another colour or none can be chosen, but not while a choice is being saved', async () => {
   const picked: string[] = []
   const host = shallowReactive({ selectedKey: '', busy: false, customHex: '#112233' })
   showComponent(() =>

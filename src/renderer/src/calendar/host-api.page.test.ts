@@ -3,7 +3,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { calendarHostApi } from './host-api.ts'
 
-test('a mailbox can sign in anew also when its earlier failures cannot be forgotten', async () => {
+test('a mailbox can sign in again even if its earlier failures cannot be cleared', async () => {
   const sent = recordCalls()
   openPageBridge({
     mail: {
@@ -21,7 +21,7 @@ test('a mailbox can sign in anew also when its earlier failures cannot be forgot
   const requests = [mail.reconnectAccount('gmail-ann@x.example', 'google'), mail.addAccount('outlook')]
   for (const request of requests) void request.then(settled)
   await expect.poll(() => sent.calls).toHaveLength(3)
-  // Until the browser shows, a second click would open a second page, and consent on the first would count for nothing.
+  // Until the browser appears, a second click would open a second page, and the consent on the first would not count.
   await vi.advanceTimersByTimeAsync(1000)
   expect(settled).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1000)

@@ -4,7 +4,7 @@ import { resolveInvitationRsvp } from './invitation-permissions.ts'
 const ANNA = 'anna@example.com'
 const BEN = 'ben@example.com'
 
-test('an invitation in a message is answered by its guests, while it waits for an answer', () => {
+test('an invitation in a message can be answered by its guests while it waits for an answer', () => {
   const invitation = {
     organizerEmail: BEN,
     accountId: `gmail-${ANNA}`,

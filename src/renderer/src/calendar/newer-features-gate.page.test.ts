@@ -11,7 +11,7 @@ afterEach(() => localStorage.removeItem(OVERRIDE))
 const seen = ({ enabled, loaded }: ReturnType<typeof useCalendarP1Feature>) =>
   `${loaded.value ? 'loaded' : 'waiting'} ${enabled.value ? 'on' : 'off'}`
 
-test('the backend is asked once for each user, and a late answer is not for the next one', async () => {
+test('the backend is asked once for each user, and a late answer is not used for the next one', async () => {
   const backend = holdUserInfo()
   const feature = useCalendarP1Feature()
   useCalendarP1Feature()
@@ -33,7 +33,7 @@ test('the backend is asked once for each user, and a late answer is not for the 
   await expect.poll(() => seen(feature)).toBe('loaded on')
 })
 
-test('a backend that cannot be asked leaves them off until it can, and a test needs no backend', async () => {
+test('the features stay off until the backend can be asked, and a test can switch them on without a backend', async () => {
   const backend = holdUserInfo()
   localStorage.setItem(OVERRIDE, '1')
   const feature = useCalendarP1Feature()

@@ -11,7 +11,7 @@ import { useCalendar } from './store/use-calendar.ts'
 
 const PIER = { id: 'pier', name: 'Pier 4', address: 'Harbour', latitude: 0, longitude: 0 }
 
-test('countries and maps that could not be read without a network are there once the servers answer', async () => {
+test('countries and maps that could not be loaded without a network appear once the servers answer', async () => {
   const server = { isAway: true }
   const answer = <Data>(data: Data) =>
     server.isAway
@@ -40,7 +40,7 @@ test('countries and maps that could not be read without a network are there once
     .toHaveTextContent('Open in Google Maps')
 
   server.isAway = false
-  // The pictures come, as far as the maps can tell.
+  // Makes the maps believe that their pictures have loaded.
   const hideFailure = (event: Event) => event.stopImmediatePropagation()
   document.addEventListener('error', hideFailure, { capture: true })
   onTestFinished(() => document.removeEventListener('error', hideFailure, { capture: true }))

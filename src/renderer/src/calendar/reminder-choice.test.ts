@@ -5,7 +5,7 @@ import { occurrenceDefaultFallback, reminderChoiceLabel } from './reminder-choic
 const t = (key: string, values: Record<string, unknown>, plural?: number): string =>
   [key.replace('agent.qorcal.reminder.', ''), ...Object.values(values), plural].filter(Boolean).join(' ')
 
-test('a lead time reads in the largest unit that fits it', () => {
+test("a reminder's time is shown in the largest unit that fits", () => {
   const labels = ([null, 0, 60, 90, 120, 1440, 2880] as const).map(choice => reminderChoiceLabel(choice, t))
   expect(labels).toEqual([
     'noReminder',
@@ -33,6 +33,6 @@ test.for<[string, 'event' | 'series' | undefined, EventReminder, boolean, unknow
     { kind: 'series', choice: 30 },
   ],
   ['a date of a series with none', 'series', { mode: 'none' }, true, { kind: 'series', choice: null }],
-])('what applies by default to %s', ([, reminderSource, reminder, recurring, fallback]) => {
+])('the default reminder of %s', ([, reminderSource, reminder, recurring, fallback]) => {
   expect(occurrenceDefaultFallback({ reminderSource, reminder, recurring })).toEqual(fallback)
 })

@@ -30,7 +30,7 @@ const showPicker = (first: ReminderChoice, style = '') => {
 const activeOption = () => document.querySelector('[role="option"].is-active')?.textContent?.trim()
 const list = page.getByRole('listbox')
 
-test('a reminder is chosen with the keys alone, and Escape closes only the list', async () => {
+test('a reminder can be chosen by keyboard, and Escape closes only the list', async () => {
   const { choice, disabled, dialogCloses, trigger } = showPicker(30)
   const button = () => trigger.element() as HTMLElement
   await expect.element(trigger).toHaveTextContent('30 minutes before')
@@ -59,7 +59,7 @@ test('a reminder is chosen with the keys alone, and Escape closes only the list'
   await expect.element(list).not.toBeInTheDocument()
 })
 
-test('at the lower edge of a panel the list opens upwards', async () => {
+test('at the lower edge of a panel, the list opens upwards', async () => {
   const { trigger } = showPicker(null, 'block-size: 300px; overflow: auto; padding-block-start: 230px')
   await trigger.click()
   const bottomOf = (element: Element) => element.getBoundingClientRect().bottom

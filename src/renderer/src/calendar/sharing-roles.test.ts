@@ -14,12 +14,15 @@ test.each<Case>([
   ['outlook', 'write none', false, 'none write'],
   ['outlook', '', false, OUTLOOK],
   ['outlook', '', true, `none ${OUTLOOK}`],
-])('in %s, an entry that allows "%s" (everybody: %s) is offered "%s"', (platform, allowed, all, offered) => {
-  const roles = allowed.split(' ').filter(Boolean) as SharingRole[]
-  expect(sharingRolesForRow(platform, roles, all).join(' ')).toBe(offered)
-})
+])(
+  'in %s, an entry that allows "%s" (whole organisation: %s) offers "%s"',
+  (platform, allowed, all, offered) => {
+    const roles = allowed.split(' ').filter(Boolean) as SharingRole[]
+    expect(sharingRolesForRow(platform, roles, all).join(' ')).toBe(offered)
+  },
+)
 
-test('a provider is known by each of its names', () => {
+test('a provider is recognised by each of its names', () => {
   const offeredFor = (platform?: string) => personSharingRolesFor(sharingPlatformFor(platform)).join(' ')
   expect(['Gmail', 'GOOGLE', 'outlook', undefined].map(offeredFor)).toEqual([
     GOOGLE,

@@ -8,7 +8,7 @@ const trigger = page.getByRole('button', { name: /^Change the time zone/ })
 const search = page.getByRole('combobox', { name: 'Search time zones' })
 const picker = page.getByRole('dialog')
 
-test('another zone is found by typing, and a form that scrolls away closes the list', async () => {
+test('another zone can be found by typing, and the list closes when the form scrolls away', async () => {
   const zone = ref('')
   showComponent(() =>
     h('div', { 'data-form': '', style: 'block-size: 200px; overflow: auto' }, [

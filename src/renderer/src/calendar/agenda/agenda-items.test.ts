@@ -9,7 +9,7 @@ import { type AgendaArrow, agendaArrowTarget, agendaFocusables } from './agenda-
 const FIRST_DAY = '2024-05-06'
 const START = ordinalOfDay(FIRST_DAY)
 
-/** On a day of May 2024, such as "8 10:00"; "8" alone is the whole day. */
+/** An event in May 2024. Times are written as "8 10:00"; "8" alone makes it all-day. */
 const on = (id: string, from: string, to: string): CalendarEvent => {
   const timeOf = (text: string): string => {
     const [day = '', time] = text.split(' ')
@@ -77,7 +77,7 @@ test.each<[string, Parameters<typeof build>, string]>([
     [[on('fair', '1', '8'), on('late', '9 22:00', '10 00:00')]],
     'day 6, fair, day 7, fair, todayEmpty 8, day 9, late, gap 10-10',
   ],
-])('the days of the agenda with %s', (_, input, expected) => {
+])('the agenda with %s', (_, input, expected) => {
   expect(
     build(...input)
       .items.map(describeItem)
@@ -85,7 +85,7 @@ test.each<[string, Parameters<typeof build>, string]>([
   ).toBe(expected)
 })
 
-test('an event through the night is on both days, each with its part of the time', () => {
+test("an event across midnight is listed on both days, each time with that day's part", () => {
   const night = exampleEvent({ startTime: '2024-05-06T22:00:00+02:00', endTime: '2024-05-07T01:00:00+02:00' })
   const { items, eventCount } = build([night, night], { tz: 'Europe/Berlin', dayCount: 2 })
   const midnight = Date.parse('2024-05-06T22:00Z')
@@ -101,7 +101,7 @@ test('an event through the night is on both days, each with its part of the time
   expect([eventCount, new Set(items.map(({ key }) => key)).size]).toEqual([1, items.length])
 })
 
-test('the days that a user has unfolded stay so when more days follow', () => {
+test('unfolded days stay unfolded when more days are loaded', () => {
   const events = [on('a', '8 10:00', '8 11:00')]
   const { items } = build(events, { expanded: [9], dayCount: 7 })
   expect(items.filter(({ kind }) => kind === 'emptyDay')).toHaveLength(4)
@@ -110,7 +110,7 @@ test('the days that a user has unfolded stay so when more days follow', () => {
 test.each([
   [6, 'day 8'],
   [7, 'now 8'],
-])('with %i rows before the present moment, the agenda opens at "%s"', (rows, expected) => {
+])('with %i rows before the current time, the agenda opens at "%s"', (rows, expected) => {
   const events = Array.from({ length: rows - 1 }, (_, index) => on(`${index}`, '8 10:00', '8 11:00'))
   const { items, todayIndex } = build(events)
   const { index = -1 } = agendaInitialScrollTarget(items, todayIndex) ?? {}
@@ -127,7 +127,7 @@ test.each<[string, AgendaArrow, string | undefined]>([
   ['f', 'nextDay', undefined],
   ['f', 'down', undefined],
   ['gone', 'up', 'a'],
-])('from "%s", the arrow "%s" leads to %s', (from, arrow, expected) => {
+])('from "%s", the arrow key "%s" moves to %s', (from, arrow, expected) => {
   const events = [
     ...[on('a', '6', '7'), on('b', '6 10:00', '6 11:00'), on('c', '6 11:00', '6 12:00')],
     ...[on('d', '9', '10'), on('e', '9 10:00', '9 11:00'), on('f', '9 11:00', '9 12:00')],

@@ -16,7 +16,7 @@ import CalendarAgendaPane from './calendar-agenda-pane.vue'
 
 const TODAY = '2024-05-08'
 
-/** So many days from today, for an hour from 10:00. */
+/** An event that starts at 10:00 this many days from today, and lasts an hour. */
 const inDays = (days: number, title: string, fields: Partial<CalendarEvent> = {}): CalendarEvent => {
   const day = addDays(TODAY, days)
   const hour = { startTime: `${day}T10:00:00Z`, endTime: `${day}T11:00:00Z` }
@@ -79,7 +79,7 @@ const clickOn = async (title: string, atMs: number): Promise<void> => {
 const crowded = (): readonly CalendarEvent[] =>
   Array.from({ length: 180 * 28 }, (_, index) => inDays(Math.floor(index / 28), `Event ${index}`))
 
-test('of 5,000 events only those near the view are drawn, and the arrows reach all of them', async () => {
+test('of 5,000 events only those near the visible part are rendered, and the arrow keys reach all of them', async () => {
   const { calendar } = await openAgenda(crowded())
   while (calendar.extendAgenda());
   await expect.poll(() => calendar.events.length).toBe(5040)
@@ -105,7 +105,7 @@ test('of 5,000 events only those near the view are drawn, and the arrows reach a
   expect(focusedTitle()).toBe('Event 1092')
 })
 
-test('the keyboard unfolds days without events, and folds them again', async () => {
+test('days without events can be unfolded and folded by keyboard', async () => {
   await openAgenda([inDays(0, 'First'), inDays(9, 'Last')])
   const unfold = page.getByRole('button', { name: 'Show these days' }).first()
   const fold = page.getByRole('button', { name: 'Hide empty days' })
@@ -118,7 +118,7 @@ test('the keyboard unfolds days without events, and folds them again', async () 
   await expect.element(unfold).toHaveFocus()
 })
 
-test('one click opens an event, a quick second one edits or expands it, and the menu answers an invitation', async () => {
+test('a click opens an event, a double click edits or expands it, and the menu answers an invitation', async () => {
   const { reports } = await openAgenda([inDays(1, 'Own'), INVITATION])
   await expect.element(entry('Own')).toBeVisible()
   await clickOn('Own', 1000)
@@ -153,7 +153,7 @@ test('one click opens an event, a quick second one edits or expands it, and the 
   await expect.poll(eventLayer).toBe('editor')
 })
 
-test('the end of the list brings the next days, and when they fail, the user can go on', async () => {
+test('reaching the end of the list loads more days, and the user can continue if that fails', async () => {
   const events = Array.from({ length: 30 }, (_, index) => inDays(index, `Event ${index}`))
   const { calendar, server, reports } = await openAgenda([...events, inDays(45, 'Late')])
   await expect.element(entry('Event 0')).toBeVisible()
@@ -165,7 +165,7 @@ test('the end of the list brings the next days, and when they fail, the user can
   scrollToEnd()
   const retry = page.getByRole('button', { name: 'Show 30 more days' })
   await expect.element(retry).toBeVisible()
-  // The device has more.
+  // The device's cache has more events.
   ;(retry.element() as HTMLButtonElement).click()
   await expect.poll(() => server.ends.at(-1)).toBe('2024-08-05')
   await expect.poll(focusedTitle).toBe('Late')
@@ -191,7 +191,7 @@ test('the end of the list brings the next days, and when they fail, the user can
   expect(calendar.viewMode).toBe('month')
 })
 
-test('an agenda without events offers more days and a new event', async () => {
+test('an empty agenda offers more days and a new event', async () => {
   const { calendar, reports } = await openAgenda([inDays(70, 'Late')])
   const nothing = page.getByRole('heading', { name: 'Nothing planned in these 30 days' })
   await expect.element(nothing).toBeVisible()
@@ -201,7 +201,7 @@ test('an agenda without events offers more days and a new event', async () => {
   await expect.poll(eventLayer).toBe('editor')
   const title = page.getByRole('textbox', { name: 'Title' })
   await title.fill('Tea')
-  // The keyboard reaches it below the card.
+  // The keyboard reaches this button even below the card.
   newEvent.element().focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(title).toHaveValue('Tea')
@@ -216,7 +216,7 @@ test('an agenda without events offers more days and a new event', async () => {
   expect(calendar.agendaFirstDay).toBe(TODAY)
 })
 
-test('an event that somebody asks for opens, also far down the list and in another year', async () => {
+test('a requested event opens, even far down the list or in another year', async () => {
   const declined = inDays(440, 'Declined', { myResponseStatus: 'declined' })
   const { calendar, shown } = await openAgenda([...crowded(), inDays(400, 'Next year'), declined])
   await expect.element(entry('Event 0')).toBeVisible()
@@ -230,7 +230,7 @@ test('an event that somebody asks for opens, also far down the list and in anoth
     await expect.poll(eventLayer).toBe('nothing')
     await expect.element(entry(event.title)).toHaveFocus()
   }
-  // It has no row of its own.
+  // A declined meeting has no row of its own.
   open(declined)
   await expect.element(page.getByRole('dialog', { name: 'Declined' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
@@ -241,7 +241,7 @@ test('an event that somebody asks for opens, also far down the list and in anoth
   await expect.element(page.getByRole('dialog', { name: 'Event 800' })).toBeVisible()
 })
 
-test('the agenda opens at the present moment, and what the user reads stays in its place', async () => {
+test('the agenda opens at the current time and keeps its scroll position while events change', async () => {
   const meetings = Array.from({ length: 20 }, (_, index) => inDays(0, `Over ${index}`))
   const next = inDays(0, 'Next', { startTime: `${TODAY}T13:00Z`, endTime: `${TODAY}T14:00Z` })
   const events = [...meetings, next, ...crowded().slice(28)]
@@ -264,7 +264,7 @@ test('the agenda opens at the present moment, and what the user reads stays in i
   await expect.element(page.getByLabelText('Now: 12:00')).toBeInViewport()
 })
 
-test('whoever answers a notice goes on reading where they were', async () => {
+test('the scroll position stays after the user has answered a notice', async () => {
   const { calendar, server } = await openAgenda(
     Array.from({ length: 29 }, (_, days) => inDays(days, `Event ${days}`)),
   )

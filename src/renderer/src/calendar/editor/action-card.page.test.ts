@@ -26,7 +26,7 @@ const chooseReminder = async (name: string) => {
   await page.getByRole('option', { name, exact: true }).click()
 }
 
-test('what could not be read without a network is there once the server answers', async () => {
+test('what could not be loaded without a network appears once the server answers', async () => {
   const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const stored = {
@@ -42,14 +42,14 @@ test('what could not be read without a network is there once the server answers'
   await openCard({ event: CREATE }, { ...stored, isOut: true })
   const reminder = page.getByRole('combobox', { name: /^Reminder/ })
   await expect.element(reminder).toBeDisabled()
-  // The newest one answers all cards.
+  // The server opened last answers for all cards.
   const { description } = stored
   const change = await openCard({ event: edit({ description, recurring: true }) }, { ...stored, isOut: true })
   const text = page.getByRole('textbox', { name: 'Add a description' }).last()
   await expect.element(text).toHaveTextContent(description)
-  // Changed now, it would be saved without its formatting.
+  // If the text could be edited now, it would be saved without its formatting.
   await expect.element(text).toHaveAttribute('aria-disabled', 'true')
-  // The system has a network again, and no server has answered yet.
+  // The system is online again, but no server has answered yet.
   deletion.reconnect('recovering')
   await nextTick()
   expect(text.element().getAttribute('aria-disabled')).toBe('true')
@@ -64,8 +64,8 @@ test('what could not be read without a network is there once the server answers'
   expect(failure.elements()).toEqual([])
 })
 
-test('only what the user has changed is sent, and nothing when that is nothing', async () => {
-  // Some providers name no weekday where it is that of the first date.
+test("only the user's changes are sent, and nothing if there are none", async () => {
+  // Some providers omit the weekday when it is that of the first occurrence.
   const weekly = { recurring: true, recurrenceRule: { frequency: 'weekly', interval: 1 } } as const
   const { server, results, card } = await openCard({ event: edit({ location: 'Garden', ...weekly }) })
   await expect.element(page.getByRole('radio', { name: /^Weekly on/ })).toBeChecked()
@@ -85,34 +85,37 @@ test('only what the user has changed is sent, and nothing when that is nothing',
 test.each<[choice: string | null, sent: object]>([
   [null, { title: 'Lunch', scope: 'single' }],
   ['Does not repeat', { title: 'Lunch', scope: 'all', recurrence: null }],
-])('a rule that arrives late takes nothing from the series (chosen before: %s)', async (choice, sent) => {
-  const late = Promise.withResolvers<void>()
-  const series = {
-    recurring: true,
-    recurringEventId: 'series',
-    supportedEditScopes: ['single', 'all'],
-  } as const
-  const { server } = await openCard(
-    { event: { ...edit(series), supportedEditScopes: ['single', 'all'] } },
-    { ...series, recurrenceRule: { frequency: 'daily', interval: 1 }, background: late.promise },
-  )
-  await expect.element(page.getByText(/belongs to a series/)).toBeVisible()
-  await title.fill('Lunch')
-  if (choice) await page.getByRole('radio', { name: choice }).click()
-  server.refusal = 'timeout'
-  await save.click()
-  await expect.element(failure).toBeVisible()
-  late.resolve()
-  await expect.element(page.getByRole('radio', { name: choice ?? 'Daily' })).toBeChecked()
-  await save.click()
-  await expect.poll(() => server.confirmed).toHaveLength(2)
-  for (const request of server.confirmed) {
-    expect(request).toMatchObject(sent)
-    if (!choice) expect(request).not.toHaveProperty('recurrence')
-  }
-})
+])(
+  'a recurrence rule that loads late does not change the series (chosen before: %s)',
+  async (choice, sent) => {
+    const late = Promise.withResolvers<void>()
+    const series = {
+      recurring: true,
+      recurringEventId: 'series',
+      supportedEditScopes: ['single', 'all'],
+    } as const
+    const { server } = await openCard(
+      { event: { ...edit(series), supportedEditScopes: ['single', 'all'] } },
+      { ...series, recurrenceRule: { frequency: 'daily', interval: 1 }, background: late.promise },
+    )
+    await expect.element(page.getByText(/belongs to a series/)).toBeVisible()
+    await title.fill('Lunch')
+    if (choice) await page.getByRole('radio', { name: choice }).click()
+    server.refusal = 'timeout'
+    await save.click()
+    await expect.element(failure).toBeVisible()
+    late.resolve()
+    await expect.element(page.getByRole('radio', { name: choice ?? 'Daily' })).toBeChecked()
+    await save.click()
+    await expect.poll(() => server.confirmed).toHaveLength(2)
+    for (const request of server.confirmed) {
+      expect(request).toMatchObject(sent)
+      if (!choice) expect(request).not.toHaveProperty('recurrence')
+    }
+  },
+)
 
-test('a series is shown on the days on which it falls here, and saved on those of its own zone', async () => {
+test("a series shows weekdays in the user's time zone and is saved with those of its own", async () => {
   const night = {
     startTime: '2024-05-05T20:00:00Z',
     endTime: '2024-05-05T21:00:00Z',
@@ -130,7 +133,7 @@ test('a series is shown on the days on which it falls here, and saved on those o
   expect(server.confirmed[0]).not.toHaveProperty('timezone')
 })
 
-test('the time zone is named after its city as in the rest of the calendar', async () => {
+test('the time zone has the same city name as in the rest of the calendar', async () => {
   await openCard({
     event: createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'America/Sao_Paulo', 'gmail-a'),
   })
@@ -139,7 +142,7 @@ test('the time zone is named after its city as in the rest of the calendar', asy
     .toHaveTextContent('São Paulo')
 })
 
-test('a series that would end before it starts is not saved, and says why', async () => {
+test('a series that would end before it starts is not saved, and the card says why', async () => {
   const { server, results, tracked } = await openCard({ event: CREATE })
   await page.getByRole('radio', { name: 'Custom' }).click()
   await page.getByRole('combobox', { name: 'Ends' }).selectOptions('On a date')
@@ -162,7 +165,7 @@ test('a series that would end before it starts is not saved, and says why', asyn
   expect(counted).not.toContain('2024-05-06')
 })
 
-test('an untouched event closes without a request', async () => {
+test('an unchanged event closes without a request', async () => {
   const { server, results } = await openCard({ event: edit() })
   await save.click()
   await expect.poll(() => results).toHaveLength(1)
@@ -172,7 +175,7 @@ test('an untouched event closes without a request', async () => {
 test.each([
   ['meets no conflict', exampleEvent().title, '"2"'],
   ['does not take the place of what somebody else has written since', 'Dinner', '"1"'],
-])('a reminder is one request, and the title that is saved with it %s', async (_, titleNow, etag) => {
+])('a reminder is saved in its own request, and a title saved with it %s', async (_, titleNow, etag) => {
   const { server, results, tracked } = await openCard(
     { event: edit({ reminder: { mode: 'none' } }) },
     { title: titleNow },
@@ -191,7 +194,7 @@ test.each([
   expect(server.confirmed.map(({ etag, title: sent }) => [etag, sent])).toEqual([[etag, 'Lunch']])
 })
 
-test('an event whose move the calendar has not answered yet is saved after that, without a conflict', async () => {
+test('an event is saved without a conflict although the server has not answered its move yet', async () => {
   const { server, results } = await openCard({ event: edit() })
   const calendar = useCalendar()
   const event = exampleEvent({ etag: '"1"', accountEmail: ACCOUNT.email })
@@ -211,7 +214,7 @@ test('an event whose move the calendar has not answered yet is saved after that,
   expect(server.confirmed).toMatchObject([{ etag: '"2"', title: 'Lunch' }])
 })
 
-test('a reminder that was saved before the rest was refused can be taken back', async () => {
+test('a reminder can be changed back after it was saved but the rest of the form was refused', async () => {
   const { server, results } = await openCard({ event: edit({ reminder: { mode: 'none' } }) })
   server.refusal = 'timeout'
   await chooseReminder('15 minutes before')
@@ -225,7 +228,7 @@ test('a reminder that was saved before the rest was refused can be taken back', 
   expect(server.updates.map(({ reminder }) => reminder?.mode)).toEqual(['custom', 'none'])
 })
 
-test('a refusal is told in a sentence, the edits stay, and the next attempt is the same event', async () => {
+test('a refusal shows a message, the edits stay, and the next attempt creates the same event', async () => {
   const { server, results } = await openCard({ event: CREATE })
   server.refusal = 'forbidden'
   await title.fill('Lunch')
@@ -261,7 +264,7 @@ test.each([
   expect(server.confirmed.map(({ etag }) => etag)).toEqual(etags)
 })
 
-test('a change that was refused for an old version is not sent again for the next user', async () => {
+test('a change refused for an outdated version is not sent again after another user has signed in', async () => {
   const late = Promise.withResolvers<void>()
   const { server, signOut } = await openCard({ event: edit() }, { etag: '"2"', background: late.promise })
   await title.fill('Lunch')
@@ -274,7 +277,7 @@ test('a change that was refused for an old version is not sent again for the nex
   expect(server.confirmed).toHaveLength(1)
 })
 
-test('the time that a guest proposes can be accepted also after another guest has answered', async () => {
+test("a guest's proposed time can be accepted after another guest has answered", async () => {
   const proposed = { proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' }
   const attendees = [{ email: 'ben@example.com', optional: false, ...proposed }]
   const { server } = await openCard({ event: edit({ attendees }) }, { attendees, etag: '"2"' })
@@ -282,14 +285,14 @@ test('the time that a guest proposes can be accepted also after another guest ha
   await accept.click()
   await expect.element(accept).not.toBeInTheDocument()
   expect(server.updates.map(({ etag }) => etag)).toEqual(['"1"', '"2"'])
-  // The guests answer to the new time.
+  // Guests have answered for the new time, so the event has a newer version.
   server.newestEtag = '"3"'
   await title.fill('Lunch')
   await save.click()
   await expect.poll(() => server.confirmed.map(({ etag }) => etag)).toEqual(['"2"', '"3"'])
 })
 
-test('whoever is faster than the server loses nothing, and saves to the right account', async () => {
+test('a user who saves before everything is loaded loses nothing, and the right account is used', async () => {
   const late = Promise.withResolvers<void>()
   const text = { description: 'Old', descriptionHtml: '<b>Old</b>' }
   const { server } = await openCard(
@@ -309,11 +312,11 @@ test('whoever is faster than the server loses nothing, and saves to the right ac
   await expect.element(title).toHaveValue('Lunch')
 })
 
-test('an event that was made from mail of another mailbox is saved in the account that has it', async () => {
+test("an event created from another mailbox's message is saved in the account that has the event", async () => {
   const ben = { ...ACCOUNT, id: 'outlook-b', email: 'ben@example.com', platform: 'outlook' } as const
   const event = edit({ sourceEmailAccountId: ben.id })
   const { server } = await openCard({ event }, { accounts: [ACCOUNT, ben] })
-  // The accounts are known by then.
+  // The accounts are loaded by now.
   await expect.element(page.getByRole('combobox', { name: /^Reminder/ })).toBeEnabled()
   await title.fill('Lunch')
   await save.click()
@@ -338,7 +341,7 @@ test.each([
   },
 )
 
-test('a calendar is offered for a new event also where none could be listed', async () => {
+test('a new event can choose a calendar even if no calendars could be listed', async () => {
   const { server } = await openCard({ event: { ...CREATE, calendarId: 'team' } })
   const calendar = page.getByRole('button', { name: 'Calendar', exact: true })
   await expect.element(calendar).toHaveTextContent('team (ada@example.com)')
@@ -348,7 +351,7 @@ test('a calendar is offered for a new event also where none could be listed', as
   await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'google', calendarId: null }])
 })
 
-test('whoever has a calendar only on a CalDAV server creates events there, with a link in place of a proposed meeting', async () => {
+test('a user with only a CalDAV calendar creates events there, with a link instead of a proposed online meeting', async () => {
   const event = { ...CREATE, account: null, onlineMeeting: true }
   const { server } = await openCard({ event }, { accounts: [] })
   await expect.element(create).toBeDisabled()
@@ -377,7 +380,7 @@ const addMeetingsByThemselves = () => {
   onTestFinished(() => setAutoOnlineMeeting(false))
 }
 
-test('a new event has a meeting for guests whom it begins with, also after a look at a time away', async () => {
+test('a new event that starts with guests gets an online meeting, even after it was an absence for a moment', async () => {
   addMeetingsByThemselves()
   const { server } = await openCard({ event: { ...CREATE, attendees: ['zoe@example.com'] } })
   const meeting = page.getByRole('checkbox', { name: 'Online meeting' })
@@ -415,7 +418,7 @@ test.for([
   },
 )
 
-test('the guests of a forwarded copy come to its meeting, also to one of an unknown provider', async () => {
+test('the guests of a forwarded copy get the link of the original meeting, even from an unknown provider', async () => {
   addMeetingsByThemselves()
   const location = 'https://calls.example/planning'
   const meetingInfo = { isOnlineMeeting: true, meetingUrl: location } as const
@@ -428,7 +431,7 @@ test('the guests of a forwarded copy come to its meeting, also to one of an unkn
   await expect.poll(() => server.confirmed).toMatchObject([{ location, addOnlineMeeting: false }])
 })
 
-test('an event is not saved at its old time while the new one cannot be read', async () => {
+test('an event is not saved with its old time while a typed time is invalid', async () => {
   const { server } = await openCard({ event: edit() })
   const end = page.getByRole('combobox', { name: 'End time' })
   await end.fill('25')
@@ -439,7 +442,7 @@ test('an event is not saved at its old time while the new one cannot be read', a
   await expect.poll(() => server.confirmed.map(({ endTime }) => endTime?.slice(11))).toEqual(['23:30:00'])
 })
 
-test('a file without a readable scope asks for it, and one without an event has no action', async () => {
+test('a file with an unreadable scope asks for it, and a file without an event has no action', async () => {
   const file = (lines: readonly string[]) =>
     lines.map(line => line.replace(/^(\S+) (.*)$/, '<qorcal-$1>$2</qorcal-$1>')).join('\n')
   const change = ['action modify', 'provider google', 'event-id event', 'summary Lunch', 'scope every']
@@ -454,13 +457,16 @@ test.for([
   ['create', { scope: '' }, create],
   ['respond', { response: 'accepted', scope: 'none' }, page.getByRole('button', { name: 'Send answer' })],
   ['modify', { provider: 'Gmail' }, save],
-] as const)('a file to %s an event works also when it says %j', async ([action, values, confirm]) => {
-  const stated = { action, provider: 'google', 'event-id': 'event', summary: 'Lunch', ...values }
-  const tags = Object.entries(stated).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
-  const { server } = await openCard({ content: tags.join('\n') })
-  await confirm.click()
-  await expect.poll(() => server.confirmed).toMatchObject([{ action, platform: 'google' }])
-})
+] as const)(
+  'a file that should %s an event also works with the values %j',
+  async ([action, values, confirm]) => {
+    const stated = { action, provider: 'google', 'event-id': 'event', summary: 'Lunch', ...values }
+    const tags = Object.entries(stated).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
+    const { server } = await openCard({ content: tags.join('\n') })
+    await confirm.click()
+    await expect.poll(() => server.confirmed).toMatchObject([{ action, platform: 'google' }])
+  },
+)
 
 test.for(['delete', 'respond'])(
   'a file to %s shows the event that its id stands for, whatever it calls that',
@@ -481,7 +487,7 @@ test.for(['delete', 'respond'])(
 test.for([
   ['modify', save, { isOut: true }, /No connection/],
   ['delete', page.getByRole('button', { name: 'Delete event' }), { failedReads: 9 }, /cannot be found/],
-] as const)('a file to %s an event does nothing while that cannot be read', async row => {
+] as const)('a file that should %s an event does nothing while the event cannot be loaded', async row => {
   const [action, confirm, trouble, reason] = row
   const values = { action, provider: 'google', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
@@ -494,7 +500,7 @@ test.for([
   expect(failure.elements()).toEqual([])
 })
 
-test('an event that is proposed for the calendar of a mailbox goes into the main one', async () => {
+test("an event proposed for a mailbox's calendar goes into its main calendar", async () => {
   const ben = { ...ACCOUNT, id: 'outlook-b', email: 'ben@example.com', platform: 'outlook' } as const
   const values = { action: 'create', summary: 'Lunch', account: ben.email, 'calendar-id': ben.email }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
@@ -503,7 +509,7 @@ test('an event that is proposed for the calendar of a mailbox goes into the main
   await expect.poll(() => server.confirmed).toMatchObject([{ account: ben.email, calendarId: null }])
 })
 
-test('a proposal for a calendar that is gone from its own server can go to that of a mailbox', async () => {
+test("a proposal for a deleted CalDAV calendar can be saved in a mailbox's calendar", async () => {
   const values = { action: 'create', provider: 'caldav', 'calendar-id': 'gone', summary: 'Lunch' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const { server } = await openCard({ content: tags.join('\n') })
@@ -513,7 +519,7 @@ test('a proposal for a calendar that is gone from its own server can go to that 
   await expect.poll(() => server.confirmed).toMatchObject([{ platform: 'google', account: ACCOUNT.email }])
 })
 
-test('the guests hear of it when the assistant proposes to delete a meeting of the user', async () => {
+test("guests are notified when the assistant proposes to delete the user's meeting", async () => {
   const values = { action: 'delete', provider: 'google', 'event-id': 'event' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const { server } = await openCard({ content: tags.join('\n') }, { capabilities: { canCancelForAll: true } })
@@ -523,7 +529,7 @@ test('the guests hear of it when the assistant proposes to delete a meeting of t
     .toMatchObject([{ deleteMode: 'cancel-for-all', notifyAttendees: true }])
 })
 
-test('a file can delete its event although the first answers about that have failed', async () => {
+test('a file can delete its event although the first requests for the event failed', async () => {
   const values = { action: 'delete', provider: 'caldav', 'event-id': 'event', summary: 'Spam' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const stored = { title: 'Board meeting', source: 'caldav', calendarId: 'team' } as const
@@ -538,7 +544,7 @@ test.each<[stated: string, times: readonly (string | null)[]]>([
   ['<qorcal-start-time>2024-05-06T15:00</qorcal-start-time>', ['2024-05-06T15:00', '2024-05-06T16:30']],
   ['<qorcal-end-time>2024-05-06T12:00</qorcal-end-time>', ['2024-05-06T10:00', '2024-05-06T12:00']],
   ['<qorcal-start-time>2024-02-30T15:00</qorcal-start-time>', [null, null]],
-])('a change that states the times "%s" leaves the others as they are', async (stated, times) => {
+])('a proposal that states the times "%s" leaves the others unchanged', async (stated, times) => {
   const tags = ['action>modify', 'event-id>event', 'provider>google', `time-zone-name>${ZONE}`]
   const named = tags.map(tag => `<qorcal-${tag}</qorcal-${tag.split('>')[0]}>`)
   const { server, results } = await openCard(
@@ -558,7 +564,7 @@ test.each([
   ['2024-02-30T15:00:00', '2024-02-30T16:00:00', ''],
   ['next Tuesday, 3 pm', 'an hour later', ''],
   ['next Tuesday', 'next Tuesday', 'true'],
-])('a new event can be created though nobody can read its time (%s)', async (start, end, allDay) => {
+])('a new event can be created although its proposed time is unreadable (%s)', async (start, end, allDay) => {
   const values = {
     action: 'create',
     summary: 'Lunch',
@@ -573,7 +579,7 @@ test.each([
   expect(Date.parse(server.confirmed[0]?.startTime ?? '')).toBeGreaterThan(0)
 })
 
-test('the file of a confirmed action says what has become of it, in the words of the user', async () => {
+test("the file of a confirmed action contains the result, with the user's changes", async () => {
   const { server, results } = await openCard({
     content: [
       '<qorcal-action>create</qorcal-action>',
@@ -592,7 +598,7 @@ test('the file of a confirmed action says what has become of it, in the words of
   expect(done).toMatchObject({ eventId: 'new', summary: 'Lunch', descriptionHtml: 'Fish &amp; chips' })
 })
 
-test('a confirmed action is not offered again while the project has its old file', async () => {
+test('a confirmed action is not offered again while the project still has the old file', async () => {
   const file = {
     content: '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>',
     projectId: 'project',
@@ -605,12 +611,12 @@ test('a confirmed action is not offered again while the project has its old file
   await expect
     .poll(() => page.getByRole('button', { name: 'Open in the calendar' }).elements())
     .toHaveLength(2)
-  // Another proposal in its place is a new one.
+  // Another proposal in its place counts as new.
   await openCard({ ...file, content: file.content.replace('Lunch', 'Dinner') })
   await expect.element(create).toBeEnabled()
 })
 
-test('a proposal that two places show is carried out once', async () => {
+test('a proposal that is shown in two places is carried out once', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'twice.qorcal' }
   await openCard(file)
@@ -622,7 +628,7 @@ test('a proposal that two places show is carried out once', async () => {
   expect(create.elements()).toEqual([])
 })
 
-test('a proposal that is confirmed in two places at once makes one event', async () => {
+test('a proposal that is confirmed in two places at the same time creates one event', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'at-once.qorcal' }
   const first = await openCard(file)
@@ -638,7 +644,7 @@ test('a proposal that is confirmed in two places at once makes one event', async
   expect(new Set(listSent().map(({ draftId }) => draftId)).size).toBe(1)
 })
 
-test('a create whose answer was lost stays the same event in the next card of its file', async () => {
+test("if the answer to a create was lost, the file's next card creates the same event", async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'lost.qorcal' }
   const first = await openCard(file)
@@ -651,7 +657,7 @@ test('a create whose answer was lost stays the same event in the next card of it
   expect(server.confirmed[0]?.draftId).toBe(first.server.confirmed[0]?.draftId)
 })
 
-test('what the user has changed in a proposal is still there when its card opens again, unless they have given it up', async () => {
+test('changes to a proposal are kept when its card opens again, unless the user has cancelled it', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const file = { content, projectId: 'project', path: 'lunch.qorcal' }
   const { server, results, reopen } = await openCard(file)
@@ -673,7 +679,7 @@ test('what the user has changed in a proposal is still there when its card opens
   expect(new Set(server.confirmed.map(({ draftId }) => draftId)).size).toBe(1)
 })
 
-test('who has closed a proposal still hears that it could not be carried out, also after another lunch', async () => {
+test('a failure is reported after the card was closed, even if another lunch was proposed since', async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const { server, results, reopen } = await openCard({
     content,
@@ -684,7 +690,7 @@ test('who has closed a proposal still hears that it could not be carried out, al
   Object.assign(server, { refusal: 'timeout', whileConfirming: late.promise })
   await create.click()
   await expect.poll(() => server.confirmed).toHaveLength(1)
-  // "Cancel" would say that there will be no event.
+  // "Cancel" would suggest that no event will be created.
   await expect.element(page.getByRole('button', { name: 'Cancel' })).toBeDisabled()
   await reopen()
   late.resolve()
@@ -692,7 +698,7 @@ test('who has closed a proposal still hears that it could not be carried out, al
     .poll(() => useAppToast().toasts.value[0])
     .toMatchObject({ tone: 'error', text: expect.stringMatching(/./), subtext: isolate('Lunch') })
 
-  // One at another time is another event.
+  // An event at another time is another event.
   server.refusal = ''
   await page.getByRole('combobox', { name: 'Start time' }).fill('22:10')
   await create.click()
@@ -700,7 +706,7 @@ test('who has closed a proposal still hears that it could not be carried out, al
   expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', subtext: isolate('Lunch') }])
 })
 
-test('the next user gets a proposal without the changes of the last one', async () => {
+test("the next user sees a proposal without the previous user's changes", async () => {
   const content = '<qorcal-action>create</qorcal-action>\n<qorcal-summary>Lunch</qorcal-summary>'
   const { signOut, reopen } = await openCard({ content, projectId: 'project', path: 'next.qorcal' })
   await title.fill('Dinner')
@@ -709,7 +715,7 @@ test('the next user gets a proposal without the changes of the last one', async 
   await expect.element(title).toHaveValue('Lunch')
 })
 
-test('an invitation that is answered in a file of the assistant shows the answer in the calendar at once', async () => {
+test('an invitation answered in a file of the assistant shows the answer in the calendar at once', async () => {
   const values = { action: 'respond', provider: 'google', 'event-id': 'event', response: 'accepted' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const { results } = await openCard({ content: tags.join('\n') })
@@ -721,7 +727,7 @@ test('an invitation that is answered in a file of the assistant shows the answer
   expect(calendar.pendingResponseStatus(invitation)).toBe('accepted')
 })
 
-test('an action that was confirmed before can only be looked at', async () => {
+test('an action that was already confirmed is read-only', async () => {
   const values = {
     action: 'create',
     summary: 'Lunch',
@@ -735,7 +741,7 @@ test('an action that was confirmed before can only be looked at', async () => {
   expect(create.elements()).toEqual([])
 })
 
-test('the answer of a guest shows beside the address, and a message there leaves from the account of the event', async () => {
+test("a guest's answer is shown beside the address, and a message to the guest is sent from the event's account", async () => {
   const attendees = [{ email: 'ben@example.com', responseStatus: 'tentative', optional: false }] as const
   const { intents } = await openCard({ event: edit({ attendees }) }, { attendees })
   const readDot = () => document.querySelector<HTMLElement>('[title="ben@example.com"] .dot')?.dataset.status
@@ -746,14 +752,14 @@ test('the answer of a guest shows beside the address, and a message there leaves
   expect(intents).toEqual([{ kind: 'mail.composeTo', target: 'mail', payload }])
 })
 
-test('the addresses of all guests are copied at once', async () => {
+test("all guests' addresses can be copied at once", async () => {
   const attendees = ['ben@example.com', 'cleo@example.com'].map(email => ({ email, optional: false }))
   await openCard({ event: edit({ attendees }) }, { attendees })
   await page.getByRole('button', { name: 'ben@example.com', exact: true }).click({ button: 'right' })
   await expect.element(page.getByRole('menuitem', { name: 'Copy all 2 addresses' })).toBeVisible()
 })
 
-test("guests join somebody else's meeting, also one whose address is only half a chip", async () => {
+test("guests can be added to somebody else's meeting, even if the last address is still being typed", async () => {
   const attendees = [{ email: 'ben@example.com', optional: false }]
   const seed = seedForAddGuests(exampleEvent({ attendees }), ZONE, { inPlace: false })
   const { server, results } = await openCard({ event: seed })
@@ -764,7 +770,7 @@ test("guests join somebody else's meeting, also one whose address is only half a
   expect(server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
 })
 
-test('an event waits for the guest whose name is still being typed', async () => {
+test("an event is not saved while a guest's name is unfinished", async () => {
   const { server } = await openCard({ event: CREATE })
   const guests = page.getByRole('combobox', { name: 'Add guests' })
   await guests.fill('Zoe')
@@ -775,7 +781,7 @@ test('an event waits for the guest whose name is still being typed', async () =>
   await expect.poll(() => server.confirmed).toMatchObject([{ attendees: ['zoe@example.com'] }])
 })
 
-test('a forward of the assistant has no field but that of the guests, and leads to its event once it is done', async () => {
+test('a forward by the assistant shows only the guest field, and links to its event when done', async () => {
   const values = { action: 'forward', provider: 'google', 'event-id': 'event', attendees: 'zoe@example.com' }
   const tags = Object.entries(values).map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
   const { server } = await openCard({ content: tags.join('\n') }, { title: 'Board meeting' })
@@ -792,7 +798,7 @@ test('a forward of the assistant has no field but that of the guests, and leads 
   expect(title.or(page.getByRole('combobox', { name: 'Location' })).elements()).toEqual([])
 })
 
-test('a file that was attached is no conflict with what is saved after it', async () => {
+test('adding a file does not make the next save a conflict', async () => {
   const event = exampleEvent({
     source: 'outlook',
     accountEmail: ACCOUNT.email,

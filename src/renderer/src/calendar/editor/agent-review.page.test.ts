@@ -16,7 +16,7 @@ const EVENT = {
   ],
 } as const satisfies Partial<CalendarEvent>
 
-/** The editor of the event, and what the assistant writes for it. */
+/** Opens the editor of the event and offers it the assistant's proposal. */
 const openReview = async (
   fields: Partial<CalendarEvent> = {},
   answers: Parameters<typeof openCard>[1] = {},
@@ -46,11 +46,11 @@ const undo = page.getByRole('button', { name: 'Undo all' })
 const remove = page.getByRole('button', { name: 'Remove and save' })
 const loading = page.getByRole('status', { name: 'Loading…' })
 const marked = () => page.getByRole('img', { name: /filled in by the assistant/ }).elements().length
-/** Without the marks that keep inserted texts in their direction. */
+/** Removes the characters that isolate the direction of inserted texts. */
 const reviewText = () => review.element().textContent.replace(/[\u2068\u2069]/g, '')
 const untilRead = () => expect.poll(() => loading.elements()).toEqual([])
 
-test('a proposal leaves what the user has changed and who is invited, and undoing it leaves what they change later', async () => {
+test("a proposal does not replace the user's changes or remove guests, and undoing it keeps later changes", async () => {
   const { propose, tracked } = await openReview()
   await untilRead()
   await title.fill('Mine')
@@ -88,7 +88,7 @@ test('a proposal leaves what the user has changed and who is invited, and undoin
   expect(review.elements()).toEqual([])
 })
 
-test('a second proposal begins with what the user had, and the saved one says so in its file', async () => {
+test("a second proposal starts from the user's own values, and its file records that it was saved", async () => {
   const { propose, server, results, card } = await openReview()
   await untilRead()
   propose({ location: 'Garden', summary: 'First' })
@@ -128,14 +128,14 @@ test.for([
   expect(card.value?.hasUnsavedChanges()).toBe(false)
 })
 
-test.for(['single', 'none'])('a proposal for a single event is taken with the scope %s', async scope => {
+test.for(['single', 'none'])('a proposal for a single event is accepted with the scope %s', async scope => {
   const { propose } = await openReview({ source: 'caldav' })
   await untilRead()
   expect(propose({ provider: 'caldav', summary: 'Theirs', scope })).toBe(true)
   await expect.element(title).toHaveValue('Theirs')
 })
 
-test('a proposal that comes while the event is read waits for it', async () => {
+test('a proposal that arrives while the event is loading waits for it', async () => {
   const late = Promise.withResolvers<void>()
   const { propose } = await openReview({ description: 'Old' }, { background: late.promise })
   await expect.element(loading).toBeVisible()
@@ -154,7 +154,7 @@ test('a proposal that comes while the event is read waits for it', async () => {
 test.for([
   ['an event', {}, '10:30 PM'],
   ['whole days', { allDay: true, startTime: '2024-05-06', endTime: '2024-05-08' }, '10:00 PM'],
-] as const)('%s of which only a new start is proposed end after that', async ([, times, end]) => {
+] as const)('%s with only a new start proposed ends after that start', async ([, times, end]) => {
   const { propose } = await openReview(times)
   await untilRead()
   propose({ 'start-time': '2024-05-06T21:30' })
@@ -189,7 +189,7 @@ test.for([
     .toMatchObject({ startTime: '2024-06-03T00:00', endTime: `${lastDay}T00:00`, allDay: true })
 })
 
-test('the meeting of a whole series is taken away once the user has agreed to what they see', async () => {
+test('the online meeting of a whole series is removed after the user has confirmed what is shown', async () => {
   const series = { recurring: true, recurringEventId: 'series' } as const
   const { propose, server } = await openReview(series, {
     meetingInfo: { meetingInfoSource: 'structured' } as CalendarEvent['meetingInfo'],
@@ -207,7 +207,7 @@ test('the meeting of a whole series is taken away once the user has agreed to wh
   await expect.poll(() => server.confirmed).toMatchObject([{ scope: 'all', addOnlineMeeting: false }])
 })
 
-test('the assistant gets the event with what was changed and not saved', async () => {
+test('the assistant receives the event with its unsaved changes', async () => {
   const { handedOver } = await openReview({ description: 'Old' })
   await untilRead()
   const handOver = page.getByRole('button', { name: 'Ask the assistant about this event' })

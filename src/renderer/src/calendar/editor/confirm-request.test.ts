@@ -11,7 +11,7 @@ import { calendarEventToQorcal } from './seeds.ts'
 const ZONE = 'Asia/Tokyo'
 const TIMES = { startLocal: '2024-05-06T19:00', endLocal: '2024-05-06T20:00', timeZone: ZONE }
 
-/** The card as it opens, with the rules that follow from it. */
+/** Creates the state of a newly opened card, with the rules that follow from it. */
 const openCard = (action: QorcalAction, isForm: boolean) => {
   const state = createCardState(action, { isForm })
   const { summary, location, description, attendees } = action
@@ -33,7 +33,7 @@ const openCard = (action: QorcalAction, isForm: boolean) => {
   return { state, build }
 }
 
-/** What saving sends of a changed event, without the fields that only name it. */
+/** What saving sends for an edited event, without the fields that only identify it. */
 const intentOf = (
   change: (state: CardState) => void,
   event: Partial<CalendarEvent> = {},
@@ -88,11 +88,11 @@ test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<Qor
   ],
   ['a colour', { eventColorId: '3' }, { colorId: '3' }],
   ['a meeting', { addOnlineMeeting: true }, { addOnlineMeeting: true }],
-])('saving an event sends only what was changed: %s', (_, change, sent) => {
+])('saving an edited event sends only the changes: %s', (_, change, sent) => {
   expect(intentOf(editing(change))).toEqual(sent)
 })
 
-test('cleared values of an event are sent as empty', () => {
+test('cleared fields of an event are sent as empty', () => {
   const clear = (state: CardState) => {
     Object.assign(state.baseline, { description: 'Old', eventColorId: '3', addOnlineMeeting: true })
   }
@@ -104,7 +104,7 @@ test('cleared values of an event are sent as empty', () => {
   })
 })
 
-test('a whole series keeps its own title and place when one date is saved for all', () => {
+test('a series keeps its own title and location when an occurrence is saved for the whole series', () => {
   const changed = editing({ description: 'New' })
   expect(intentOf(changed, { recurring: true }, { scope: 'all' })).toEqual({
     description: 'New',
@@ -132,7 +132,7 @@ test.each<[string, Partial<CalendarEvent>, Partial<ConfirmRules>, Partial<Qorcal
     { scope: 'all' },
     { timezone: ZONE },
   ],
-])('new times %s are by the clock by which they repeat', (_, event, rules, sent) => {
+])('new times %s are sent in the zone in which the event repeats', (_, event, rules, sent) => {
   const later = editing({ startLocal: '2024-05-06T20:00', endLocal: '2024-05-06T21:00' })
   const series = { recurring: true, timeZone: 'Europe/Berlin', ...event }
   expect(intentOf(later, series, rules)).toMatchObject(sent)
@@ -164,7 +164,7 @@ test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<Qor
     { recurrence: { frequency: 'monthly', interval: 1 } },
     { ...AT_SEVEN, recurrence: { frequency: 'monthly', interval: 1 } },
   ],
-])('a series that is on another day in its zone %s', (_, change, sent) => {
+])('a series that falls on another day in its own zone %s', (_, change, sent) => {
   const changeRule = (state: CardState) => {
     state.baseline.recurrence = WEEKLY
     Object.assign(state.edited, change)
@@ -173,7 +173,7 @@ test.each<[what: string, change: Partial<CardState['edited']>, sent: Partial<Qor
   expect(intentOf(changeRule, series, { scope: 'all' })).toMatchObject(sent)
 })
 
-test('an Outlook series that was on another day in its zone is repeated by the clock of the form once that has its day', () => {
+test("an Outlook series that fell on another day in its own zone takes over the form's zone once the user chooses the form's day", () => {
   const onDays = (before: readonly WeekdayCode[], now: readonly WeekdayCode[]) =>
     intentOf(
       ({ baseline, edited }) => {
@@ -188,7 +188,7 @@ test('an Outlook series that was on another day in its zone is repeated by the c
   expect(onDays(['MO'], ['MO', 'WE'])).not.toHaveProperty('timezone')
 })
 
-test('guests come and go one by one, and only a CalDAV server gets the whole list', () => {
+test('added and removed guests are sent separately, and only a CalDAV server gets the whole list', () => {
   const changeGuests = (state: CardState) => {
     state.edited.attendees = 'ann@example.com, Cy <CY@example.com>, dee@example.com'
     state.optionalAttendees = new Set(['ann@example.com'])
@@ -217,7 +217,7 @@ const proposal = (values: Readonly<Record<string, string>>, isForm = false) => {
   return openCard(action, isForm)
 }
 
-test('a proposal sends what it states and can only add guests to those that it does not know', () => {
+test('a proposal sends only what it states, and can only add guests if it does not name the existing ones', () => {
   const { state, build } = proposal({ action: 'modify', summary: 'Lunch' })
   state.edited.attendees = 'ann@example.com, ben@example.com'
   const request = build()
@@ -239,7 +239,7 @@ test('a proposal sends what it states and can only add guests to those that it d
   expect(proposal({ action: 'modify', 'start-time': '2024-05-06T19:00' }).build()).toMatchObject(AT_SEVEN)
 })
 
-test('a new event keeps its id for every attempt and says all that was chosen', () => {
+test('a new event has the same id in every attempt, and sends everything that was chosen', () => {
   const { state, build } = proposal({ action: 'create', summary: 'Lunch' }, true)
   state.reminder.choice = 30
   state.guestPermissions = { ...state.guestPermissions, guestsCanModify: true }
@@ -255,7 +255,7 @@ test('a new event keeps its id for every attempt and says all that was chosen', 
   expect(build().draftId).toBe(request.draftId)
 })
 
-test('an out-of-office block of whole days ends when the day after begins, and declines nothing unasked', () => {
+test('an all-day absence ends at the start of the next day, and declines nothing by default', () => {
   const { state, build } = proposal({ action: 'create' }, true)
   Object.assign(state.edited, {
     allDay: true,

@@ -7,7 +7,7 @@ const fileOf = (values: Readonly<Record<string, string>>): string =>
     .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
     .join('\n')
 
-test('a proposal that another device has confirmed meanwhile is not created a second time', async () => {
+test('a proposal that was confirmed on another device is not created a second time', async () => {
   const path = 'both.qorcal'
   const { server } = await openCard({ content: fileOf({ summary: 'Lunch' }), projectId: 'project', path })
   const confirmed = { 'event-id': 'there', 'confirmed-at': '2024-05-05T10:00:00Z' }

@@ -53,7 +53,7 @@ test.each<[rule: string, html: string, expected: string]>([
   expect(forEditor(html)).toBe(expected)
 })
 
-test('a description without formatting is shown as it is written', () => {
+test('a description without formatting is shown as plain text', () => {
   expect(calendarDescriptionEditorHtml('a <b>\nc', '<b>x</b>', 'text')).toBe('a &lt;b&gt;<br>c')
   expect(calendarDescriptionEditorHtml('a', ' ')).toBe('a')
 })
@@ -64,6 +64,6 @@ test.each([
   ['a<script>b</script><style>c</style> d&amp;e ', 'a d&e'],
   ['<img name=body>a<img name=body>', 'a'],
   ['', ''],
-])('what can be read of %j is %j', (html, text) => {
+])('the readable text of %j is %j', (html, text) => {
   expect(htmlToPlain(html)).toBe(text)
 })

@@ -26,7 +26,7 @@ const eventWith = (attachments: readonly CalendarEventAttachment[], fields: Part
     ...fields,
   })
 
-/** Stands for the window's own preview. */
+/** Replaces the window's own preview. */
 const Preview = defineComponent({
   props: ['attachments', 'initialIndex', 'calendarEvent'],
   emits: ['close', 'download'],
@@ -107,7 +107,7 @@ const choose = async (size: number, name = 'Notes.txt'): Promise<void> => {
   input.dispatchEvent(new Event('change'))
 }
 
-test('files go to the provider at once, and the event that comes back is handed on', async () => {
+test('files are uploaded at once, and the returned event is passed on', async () => {
   const { changes, busy, server, writes } = showFiles(eventWith([]))
   await choose(3)
   await expect.element(page.getByRole('status')).toHaveTextContent('The file is attached.')
@@ -142,7 +142,7 @@ test('files go to the provider at once, and the event that comes back is handed 
   await expect.element(chooser).toHaveFocus()
 })
 
-test('a file that is too large is not sent, and the largest one is', async () => {
+test('a file above the size limit is not sent, but one at the limit is', async () => {
   const { writes } = showFiles(eventWith([]))
   await choose(EVENT_ATTACHMENT_MAX_BYTES + 1)
   await expect
@@ -153,7 +153,7 @@ test('a file that is too large is not sent, and the largest one is', async () =>
   await expect.poll(() => writes).toEqual([[['Notes.txt', EVENT_ATTACHMENT_MAX_BYTES]]])
 })
 
-test('while a file is on its way, older news of the event changes nothing, and another event keeps its own', async () => {
+test('during an upload, an older version of the event changes nothing, and another event keeps its own files', async () => {
   const { shown, changes, busy, server } = showFiles(eventWith([]))
   const held = Promise.withResolvers<IpcResult<EventAttachmentResult>>()
   server.answer = () => held.promise
@@ -183,7 +183,7 @@ test('while a file is on its way, older news of the event changes nothing, and a
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
-test('a file shows in the preview and is saved from there, and a press beside it closes it', async () => {
+test('a file opens in the preview and can be saved there, and a click beside it closes it', async () => {
   const { downloads } = showFiles(eventWith([PLAN]))
   await fileNamed('Plan.pdf').click()
   const preview = page.getByRole('dialog', { name: 'Open the attachment' })
@@ -226,7 +226,7 @@ test.each([
   },
 )
 
-test('the preview does not lie over another screen', async () => {
+test('the preview closes when the user goes to another screen', async () => {
   const { isScreenShown } = showFiles(eventWith([PLAN]))
   await fileNamed('Plan.pdf').click()
   const preview = page.getByRole('dialog')

@@ -14,7 +14,7 @@ const openCard = (event: CalendarEvent): CardState => {
   return state
 }
 
-test('how often a series repeats stays as chosen in its newest version, though the lists do not tell that', () => {
+test('a chosen recurrence is kept in the newest version, although lists do not contain the recurrence', () => {
   const row = exampleEvent({ recurring: true })
   const recurrenceRule = { frequency: 'weekly', interval: 1, weekdays: ['MO'] } as const
   const mine = openCard({ ...row, recurrenceRule })

@@ -31,7 +31,7 @@ const openField = (find = ({ query }: LocationSearchParams) => [placeNamed(`${qu
 }
 const field = page.getByRole('combobox', { name: 'Location' })
 
-test('places are found for what an input method has written', async () => {
+test('places are suggested for text from an input method', async () => {
   const { searched, address } = openField()
   await field.click()
   await cdp().send('Input.imeSetComposition', { text: 'とうきょう', selectionStart: 5, selectionEnd: 5 })
@@ -41,7 +41,7 @@ test('places are found for what an input method has written', async () => {
   expect(searched).toEqual(['東京'])
 })
 
-test('Enter takes no place that was found for less than has been typed since', async () => {
+test('Enter does not choose a place that was found for an earlier text', async () => {
   const { server, address } = openField()
   await field.click()
   await userEvent.keyboard('Ber')
@@ -56,7 +56,7 @@ test('Enter takes no place that was found for less than has been typed since', a
   expect(address.value).toBe('Berlin harbour, Coast')
 })
 
-test('Enter takes the place that fits best what has been typed, not the one that was first before', async () => {
+test('Enter chooses the best match for the current text, not the earlier first one', async () => {
   const { address } = openField(({ query }) =>
     (query === 'Ber' ? ['Bern', 'Berlin'] : ['Berlin', 'Bern']).map(placeNamed),
   )
@@ -72,7 +72,7 @@ test('Enter takes the place that fits best what has been typed, not the one that
   expect(address.value).toBe('Berlin, Coast')
 })
 
-test('a place that only its nearness finds comes once the device knows where it is', async () => {
+test("a place that is only found nearby appears once the device's position is known", async () => {
   const locate = vi.spyOn(navigator.geolocation, 'getCurrentPosition').mockReturnValue()
   const { searched } = openField(({ query, near }) => (near ? [placeNamed(query)] : []))
   await field.click()

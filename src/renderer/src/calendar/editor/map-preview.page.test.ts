@@ -15,7 +15,7 @@ const PLACE: LocationSuggestion = {
   longitude: 0,
 }
 
-test('a map without its pictures leaves a button, until another place shows', async () => {
+test('a map whose pictures fail shows a button until another place is chosen', async () => {
   const opens = recordCalls()
   openPageBridge({
     calendar: { getMapServers: () => ({ tiles: '/missing', googleMaps: 'https://maps', naverMap: '' }) },
@@ -28,7 +28,7 @@ test('a map without its pictures leaves a button, until another place shows', as
   await open.click()
   expect(opens.calls).toEqual([['https://maps/maps/search/?api=1&query=Pier%204%2C%20Harbour']])
 
-  // Its pictures come, as far as it can tell.
+  // Makes the component believe that the pictures have loaded.
   const hideFailure = (event: Event) => event.stopImmediatePropagation()
   document.addEventListener('error', hideFailure, { capture: true })
   place.value = { ...PLACE, id: 'two' }

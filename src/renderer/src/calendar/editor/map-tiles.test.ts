@@ -22,7 +22,7 @@ test.each([
   ['the date line from the west', at(0, 180), [16383, 0, 1], 8192, 100 / 3, 0],
   ['the date line from the east', at(0, -180), [16383, 0, 1], 8192, 100 / 3, 0],
   ['the last column', at(0, 179.99), [16382, 16383, 0], 8192, 51.5, 0],
-] as const)('%s lies on its three tiles', (_name, place, columns, row, left, top) => {
+] as const)('%s is at the right position of its three tiles', (_name, place, columns, row, left, top) => {
   const { imageUrls, markerX, markerY } = locationMapTiles(place)
   expect(imageUrls).toEqual(columns.map(column => `https://tiles/14/${column}/${row}.png`))
   expect(Number.parseFloat(markerX)).toBeCloseTo(left, 1)
@@ -39,6 +39,6 @@ test.each([
     { name: '서울역', address: '서울/용산', countryCode: 'KR' },
     'https://korean/p/search/%EC%84%9C%EC%9A%B8%EC%97%AD%2C%20%EC%84%9C%EC%9A%B8%2F%EC%9A%A9%EC%82%B0',
   ],
-])('a place is searched for by its whole address %#', (fields, address) => {
+])('a place is searched for by its full address %#', (fields, address) => {
   expect(mapSearchUrl({ ...at(0, 0), ...fields })).toBe(address)
 })

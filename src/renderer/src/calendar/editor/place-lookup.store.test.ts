@@ -7,7 +7,7 @@ import { isMappableLocation, resolveLocationText } from './place-lookup.ts'
 
 const PLACES = 'GET /places'
 
-test('a text is looked up once for all cards of a user, unless the search has failed', async () => {
+test('a location is looked up once for all cards of a user, unless the lookup failed', async () => {
   const world = await openQuietMailbox(1)
   const { faults, requests, variables } = world.backend
   const { signOut } = openStores({

@@ -52,7 +52,7 @@ test.each([
   await expect.poll(() => server.confirmed).toMatchObject([{ etag, attendees }])
 })
 
-test('what a proposal leaves out stays, and shows as the event has it, so that a note joins it', async () => {
+test('fields that a proposal omits are shown as in the event, so that a note is added to the text', async () => {
   const event = { location: 'Boat house', description: 'Bring the drawings' }
   const untouched = await openCard({ content: fileOf({}) }, event)
   await expect.element(description).toHaveTextContent('Bring the drawings')
@@ -75,7 +75,7 @@ test('what a proposal leaves out stays, and shows as the event has it, so that a
     ])
 })
 
-test('a plain text that a proposal leaves out shows without the signs of HTML', async () => {
+test('a plain text that a proposal omits is shown without HTML entities', async () => {
   await openCard(
     { content: fileOf({ 'description-format': 'text' }) },
     { description: 'Tea & cake\nBring <3 cups' },
@@ -84,19 +84,19 @@ test('a plain text that a proposal leaves out shows without the signs of HTML', 
   await expect.element(text).toHaveValue('Tea & cake\nBring <3 cups')
 })
 
-test('the text that a proposal would replace stands above it', async () => {
+test('the description that a proposal would replace is shown above it', async () => {
   await openCard({ content: fileOf({ description: 'New plan' }) }, { description: 'Bring the drawings' })
   await expect.element(page.getByText('Bring the drawings')).toBeVisible()
   await expect.element(description).toHaveTextContent('New plan')
 })
 
-test('the place that an event has by now stands above the one that the proposal would give it', async () => {
+test("the event's current location is shown above the proposed one", async () => {
   await openCard({ content: fileOf({ location: 'Studio' }) }, { location: 'Boat house' })
   await expect.element(page.getByText('Boat house')).toBeVisible()
   await expect.element(page.getByRole('combobox', { name: 'Location' })).toHaveValue('Studio')
 })
 
-test.each([true, false])('how much of a series is meant is asked only of one (%s)', async recurring => {
+test.each([true, false])('only the event of a series asks for the scope (%s)', async recurring => {
   const { server } = await openCard({ content: fileOf({}) }, { title: 'Review', recurring })
   await expect.element(page.getByText('Review')).toBeVisible()
   const series = page.getByRole('radio', { name: 'The whole series' })

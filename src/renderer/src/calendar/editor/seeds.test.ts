@@ -24,7 +24,7 @@ const guest = (email: string, fields: Partial<CalendarAttendee> = {}): CalendarA
   ...fields,
 })
 
-test('an event opens with its times in the zone, and whole days as they are everywhere', () => {
+test('an event opens with times in the given zone, while all-day dates stay the same', () => {
   const timed = exampleEvent({ startTime: '2024-05-06T20:00:00Z', endTime: '2024-05-07T06:00:00' })
   expect(calendarEventToQorcal(timed, 'modify', TOKYO)).toMatchObject({
     startTime: '2024-05-07T05:00:00',
@@ -37,7 +37,7 @@ test('an event opens with its times in the zone, and whole days as they are ever
     expect(seed).toMatchObject({ ...days, allDay: true })
 })
 
-test('whole days away stay those that were entered, also when the calendar shows another zone', () => {
+test('an all-day absence keeps its dates when the calendar shows another zone', () => {
   const absence = {
     startTime: '2024-06-03T22:00:00Z',
     endTime: '2024-06-05T22:00:00Z',
@@ -59,9 +59,9 @@ test('whole days away stay those that were entered, also when the calendar shows
     endTime: '2024-06-06T00:00:00',
     timeZone: 'Europe/Berlin',
   })
-  // Outlook can name another zone than that in which they are whole.
+  // Outlook can name another zone than the one in which the days are whole.
   expect(open({ timeZone: 'UTC' })).toMatchObject({ startTime: '2024-06-04T07:00:00', timeZone: TOKYO })
-  // In winter that is the hour of London, but an end in summer would be an hour late.
+  // In winter London's offset equals UTC, but an end in summer would be an hour late.
   const inWinter = { startTime: '2024-12-20T00:00:00Z', endTime: '2025-01-07T00:00:00Z', timeZone: 'UTC' }
   expect(open(inWinter, 'Europe/London')).toMatchObject({ timeZone: 'Europe/London' })
 })
@@ -69,13 +69,13 @@ test('whole days away stay those that were entered, also when the calendar shows
 test.each([
   [UNTITLED, ''],
   ['Review\nof March', 'Review of March'],
-])('the title %j is %j in the field for it, also that of a copy', (title, shown) => {
+])('the title %j is shown as %j in its field, also in a copy', (title, shown) => {
   const event = exampleEvent({ title })
   for (const seed of [calendarEventToQorcal(event, 'modify', TOKYO), seedForDuplicate(event, TOKYO)])
     expect(seed.summary).toBe(shown)
 })
 
-test('an event opens with what the user may do and what the guests have said', () => {
+test("an event opens with the user's permissions and the guests' answers", () => {
   const proposal = { proposedStart: '2024-05-06T12:00:00Z', proposedEnd: '2024-05-06T13:00:00Z' }
   const present = { proposedStart: '2024-05-06T10:00:00Z', proposedEnd: '2024-05-06T11:00:00Z' }
   const event = exampleEvent({
@@ -113,11 +113,11 @@ test('an event opens with what the user may do and what the guests have said', (
 test.each([
   ['2024-05-06T22:00', 60, '2024-05-06T22:00', '2024-05-06T23:00'],
   ['2024-05-06T23:45', 30, '2024-05-07T00:00', '2024-05-07T00:30'],
-])('a slot at %s for %i minutes lies on one day', (start, minutes, from, to) => {
+])('a slot at %s for %i minutes stays within one day', (start, minutes, from, to) => {
   expect(seedForSlot(start, minutes, TOKYO)).toMatchObject({ startTime: `${from}:00`, endTime: `${to}:00` })
 })
 
-test('a new event without a time begins at the next full hour', () => {
+test('a new event without a time starts at the next full hour', () => {
   const now = new Date('2024-05-06T01:20:00Z')
   expect(emptyQorcalEventForCreate(TOKYO, null, [BEN], now)).toMatchObject({
     startTime: '2024-05-06T11:00:00',
@@ -147,7 +147,7 @@ test.each<[what: string, fields: Partial<CalendarEvent>, route: string | null, a
   expect(openAddGuests(event, { inPlaceEnabled: true })?.kind ?? '').toBe(addGuests)
 })
 
-test('where guests cannot be added in place, forwarding makes a copy and adding sends the invitation', () => {
+test('if guests cannot be added in place, forwarding creates a copy and adding guests sends the invitation', () => {
   const event = exampleEvent(INVITED)
   expect(openForward(event, { inPlaceEnabled: false, copyAccountId: 'gmail-b' })).toMatchObject({
     seed: { action: 'create', eventId: null, account: 'gmail-b', forwardRoute: 'copy', forwardCopy: true },
@@ -157,7 +157,7 @@ test('where guests cannot be added in place, forwarding makes a copy and adding 
   })
 })
 
-test('an event forwarded as a copy invites nobody a second time; a duplicate has the same guests', () => {
+test('a forwarded copy has no guests, and a duplicate has the same ones', () => {
   const event = exampleEvent({ source: 'caldav', attendees: [guest(ANN), guest(BEN, { optional: true })] })
   const copy = { attendees: [], optionalAttendees: [] }
   expect(openForward(event, { inPlaceEnabled: true })).toMatchObject({ seed: copy })
@@ -165,7 +165,7 @@ test('an event forwarded as a copy invites nobody a second time; a duplicate has
   expect(seedForDuplicate(event)).toMatchObject(duplicate)
 })
 
-test('an event forwarded as a copy takes the new guests to the same online meeting', () => {
+test('a forwarded copy leads new guests to the same online meeting', () => {
   const meetingUrl = 'https://meet.google.com/abc-defg-hij'
   const event = exampleEvent({
     ...INVITED,
@@ -178,7 +178,7 @@ test('an event forwarded as a copy takes the new guests to the same online meeti
   expect(forward({ location: meetingUrl })).toMatchObject({ seed: { location: meetingUrl } })
 })
 
-test('colleagues whose calendars show are invited once, and never the user', () => {
+test('colleagues whose calendars are shown are invited once, but never the user', () => {
   const overlay = (email: string, fields: Partial<ColleagueOverlay> = {}): ColleagueOverlay => ({
     email,
     visible: true,
@@ -201,7 +201,7 @@ test('colleagues whose calendars show are invited once, and never the user', () 
   expect(checkedColleagueAttendees(overlays, [BEN.toUpperCase()])).toEqual(['cy@example.com'])
 })
 
-test('new events can go where a server lets them be written', () => {
+test('new events can go to subscribed calendars that allow creating events', () => {
   const rights = { canEdit: true, canCreate: true, canDelete: true, canInvite: false, canReply: false }
   const calendar = { calendarId: 'work', name: 'Work', supportsEvents: true, enabled: true, ...rights }
   const source: CalendarSubscription = {

@@ -17,7 +17,7 @@ const GROUPS = [
   { key: 'club', heading: 'Club', options: [{ key: 'games', label: 'Games' }] },
 ]
 
-test('the calendar of a new event is chosen with the keys, and Escape closes only the menu', async () => {
+test('the calendar of a new event can be chosen by keyboard, and Escape closes only the menu', async () => {
   const picks: string[] = []
   const chosen = ref('main')
   const interactive = ref(true)
@@ -52,7 +52,7 @@ test('the calendar of a new event is chosen with the keys, and Escape closes onl
   await trigger.click()
   await userEvent.keyboard('{Escape}')
   await expect.element(menu).not.toBeInTheDocument()
-  // The second choice was the chosen one already.
+  // The second choice was already the selected one.
   expect([picks, closes]).toEqual([['games'], []])
 
   interactive.value = false

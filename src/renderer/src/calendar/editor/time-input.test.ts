@@ -14,7 +14,7 @@ test.each([
   ['2025-02-30T09:00Z', 'UTC', ''],
   ['2025-03-10', 'UTC', ''],
   ['', 'UTC', ''],
-])('an assistant that writes "%s" in %s means "%s"', (value, zone, expected) => {
+])('"%s", written by an assistant for the zone %s, means "%s"', (value, zone, expected) => {
   expect(qorcalWallClockInput(value, zone)).toBe(expected)
 })
 
@@ -43,11 +43,11 @@ test.each([
   ['24', '14:00', undefined],
   ['noon', '14:00', undefined],
   [' ', '14:00', undefined],
-])('"%s" typed over %s is %s', (text, previous, expected) => {
+])('"%s" typed in place of %s is %s', (text, previous, expected) => {
   expect(parseTimeInput(text, `2025-03-10T${previous}`)).toBe(expected ? `2025-03-10T${expected}` : null)
 })
 
-test('a typed time needs the day on which it is', () => {
+test('a typed time needs its date', () => {
   expect(parseTimeInput('9', '2025-03-10')).toBe('2025-03-10T09:00')
   expect(() => parseTimeInput('9', 'soon')).toThrow('calendar-datetime: unparseable wall-clock "soon"')
 })

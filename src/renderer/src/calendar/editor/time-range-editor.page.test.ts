@@ -25,21 +25,21 @@ const start = page.getByRole('combobox', { name: 'Start time' })
 const end = page.getByRole('combobox', { name: 'End time' })
 const list = page.getByRole('listbox')
 
-test('a time is typed, or chosen with the arrows, and what is no time changes nothing', async () => {
+test('a time can be typed or chosen with the arrow keys, and an invalid text changes nothing', async () => {
   const range = showEditor()
   await start.click()
   await expect.element(list.getByRole('option', { selected: true })).toBeInViewport()
   await userEvent.keyboard('4{Enter}')
   expect(range).toMatchObject({ startLocal: '2025-03-10T16:00', endLocal: '2025-03-10T16:30' })
   await expect.element(list).not.toBeInTheDocument()
-  // The field still has the keyboard.
+  // The field still has the focus.
   await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}15:45{Enter}')
   expect(range.startLocal).toBe('2025-03-10T15:45')
   await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}4{Enter}')
   await expect.element(list).not.toBeInTheDocument()
 
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
-  // The field still shows what the arrows have chosen.
+  // The field still shows the time chosen with the arrow keys.
   await list.getByRole('option', { name: /^5:30\sPM/ }).hover()
   await userEvent.keyboard('{Tab}')
   expect(range.startLocal).toBe('2025-03-10T16:30')
@@ -50,7 +50,7 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   const usualColour = ringColour()
   await userEvent.keyboard('25{Enter}')
   await expect.element(end).toHaveAttribute('aria-invalid', 'true')
-  // The field still has the focus, whose ring is all that shows of its edge.
+  // The field still has the focus, so only its focus ring shows the colour.
   expect(ringColour()).not.toBe(usualColour)
   expect(range.endLocal).toBe('2025-03-10T17:00')
 
@@ -65,7 +65,7 @@ test('a time is typed, or chosen with the arrows, and what is no time changes no
   expect(range.endLocal).toBe('2025-03-10T18:00')
 })
 
-test('what is no time stays marked while the event moves here, until a time comes from elsewhere', async () => {
+test('an invalid time stays marked while the event is moved here, until a time comes from elsewhere', async () => {
   const range = showEditor()
   await end.click()
   await userEvent.keyboard('25{Enter}')
@@ -77,7 +77,7 @@ test('what is no time stays marked while the event moves here, until a time come
   await expect.element(end).toHaveAttribute('aria-invalid', 'false')
 })
 
-test('a day is chosen with the keys, and whole days remember the times', async () => {
+test('a day can be chosen by keyboard, and an all-day event remembers its times', async () => {
   const range = showEditor()
   await page.getByRole('button', { name: /^Start date/ }).click()
   await expect
@@ -108,7 +108,7 @@ test.each<[summary: string, rule: RecurrenceRule | null]>([
     'Every year · on the last Friday · until Mar 31, 2030',
     { frequency: 'yearly', interval: 1, weekdays: ['FR'], index: 'last', until: '2030-03-31' },
   ],
-])('it says how often the event repeats: %s', async (summary, rule) => {
+])('the editor summarises the recurrence: %s', async (summary, rule) => {
   showEditor(rule)
   await expect.element(page.getByText(summary, { exact: true })).toBeVisible()
 })

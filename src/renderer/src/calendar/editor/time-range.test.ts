@@ -59,17 +59,17 @@ test.each([
   ['en-US', '10T22:00', '1', '11T01:00'],
   ['en-US', '10T23:00', '12:30', '11T00:30'],
   ['ar-EG', '10T09:00', '٥', '10T17:00'],
-  // The text says which half of the day is meant.
+  // The text itself says which half of the day is meant.
   ['en-US', '10T09:00', '5am', '10T09:30'],
   ['en-US', '10T14:00', '13:00', '10T14:30'],
   ['de-DE', '10T14:00', '9', '10T14:30'],
-])('in %s, after a start at %s an end typed as "%s" is %s', (locale, start, text, expected) => {
+])('in %s, with a start at %s, an end typed as "%s" is %s', (locale, start, text, expected) => {
   const before = { ...range(start, start), endLocal: addMinutes(at(start), 30) }
   const typed = readEndTime(text, before, locale)
   expect(typed && moveEnd(before, typed)).toEqual({ endLocal: at(expected) })
 })
 
-test('a day and back: the event has the times that it had, unless it has moved to another day', () => {
+test('an all-day event that becomes timed again regains its times, unless it was moved to another day', () => {
   const oneDay = { multiDay: false }
   const severalDays = { multiDay: true }
   const short = range('10T09:30', '10T10:00')
@@ -89,7 +89,7 @@ test('a day and back: the event has the times that it had, unless it has moved t
   expect(toClockTimes(range('08', '08'), short, severalDays)).toEqual(range('08T09:00', '08T09:30'))
 })
 
-test('ends are offered from the start on, also past midnight', () => {
+test('the listed ends begin after the start and continue past midnight', () => {
   const evening = listEndTimes(range('10T23:00', '10T23:30'))
   expect(evening.slice(0, 3)).toEqual([at('10T23:30'), at('11T00:00'), at('11T00:30')])
   expect(listEndTimes(range('10T23:00', '13T10:00'))[0]).toBe(at('13'))
@@ -102,7 +102,7 @@ test.each([
   ['ko-KR', '오후 2:05', '10'],
   ['ar-EG', '٢:٠٥ م', '١٠'],
   ['id-ID', '14.05', '10'],
-])('in %s, a field shows five past two as %s', (locale, text, day) => {
+])('in %s, a field shows 2:05 PM as %s', (locale, text, day) => {
   expect(formatClockTime(at('10T14:05'), locale).replace(/\s/, ' ')).toBe(text)
   expect(formatDay(at('10T14:05'), locale)).toContain(day)
   for (const [time, previous] of [
@@ -116,7 +116,7 @@ test.each([
   ['9', '14:00', '09:00'],
   ['12:00', '09:00', '12:00'],
   ['3pm', '09:00', '15:00'],
-])('in German, "%s" typed over %s is %s', (text, previous, expected) => {
+])('in German, "%s" typed in place of %s is %s', (text, previous, expected) => {
   expect(readClockTime(text, at(`10T${previous}`), 'de-DE')).toBe(at(`10T${expected}`))
 })
 

@@ -22,7 +22,7 @@ const accounts: readonly CalendarAccount[] = [
 const payloadOf = (fields: Partial<CalendarEvent>) =>
   buildAttachCalendarPayload(exampleEvent(fields), accounts)
 
-test('the assistant gets the event with the mailbox that its calendar belongs to', () => {
+test('the assistant receives the event with the mailbox that its calendar belongs to', () => {
   const plain = payloadOf({ calendarId: 'team@group.example', accountEmail: 'team@group.example' })
   expect(plain).toEqual({
     event_id: 'event',
@@ -51,12 +51,12 @@ test('the assistant gets the event with the mailbox that its calendar belongs to
   })
   expect(payloadOf({ organizerName: 'Anna' })?.organizer).toBe('Anna')
   expect(payloadOf({ organizerEmail: ANNA })?.organizer).toBe(ANNA)
-  // A row that is not from the calendar names its mailbox only by the address.
+  // An event from elsewhere can name its mailbox only by the address.
   const bare = buildAttachCalendarPayload({ ...exampleEvent({ accountEmail: ANNA }), accountId: '' }, [])
   expect(bare?.account_email).toBe(ANNA)
 })
 
-test('an event of a subscribed calendar goes along only where the assistant can reach that', () => {
+test('an event of a subscribed calendar can be attached only if the assistant can reach that calendar', () => {
   const own = { source: 'caldav', accountId: 'source-1', accountEmail: ANNA } as const
   expect(payloadOf(own)).toBeNull()
   expect(payloadOf({ ...own, supportsSourceAgent: true, calendarId: '' })).toBeNull()

@@ -52,7 +52,7 @@ test.for<[string, string, Partial<RsvpResult>, string]>([
     { appliedScope: 'all', exceptionsAnswered: dates('1', '2', '3', '4') },
     'success rsvpSeriesExceptions 4: 1, 2, 3, …',
   ],
-])('what is said after an answer to %s', ([, asked, fields, said]) => {
+])('the message after an answer to %s', ([, asked, fields, said]) => {
   const { tone, key, params } = selectRsvpToast({
     requestedAll: asked.includes('all'),
     hasNote: asked.includes('note'),
@@ -63,7 +63,7 @@ test.for<[string, string, Partial<RsvpResult>, string]>([
   expect([tone, name, ...(params ? [`${params.count}: ${params.dates}`] : [])].join(' ')).toBe(said)
 })
 
-test('an answer to an Outlook series reaches other dates only when all of them were answered', () => {
+test('an answer to an Outlook series applies to other occurrences only if all of them were answered', () => {
   const reach = (source: 'google' | 'outlook', fields: Partial<RsvpResult>, isForAll = true) =>
     rsvpSeriesOverlay({ source, recurringEventId: 'series' }, isForAll, result(fields))
   expect(reach('google', {})?.broad).toBe(true)

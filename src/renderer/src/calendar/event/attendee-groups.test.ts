@@ -10,7 +10,7 @@ const guest = (name: string, responseStatus?: AttendeeResponse): CalendarAttende
 })
 const GUESTS = [guest('Ada', 'needsAction'), guest('Bo', 'accepted'), guest('Cy', 'accepted'), guest('Di')]
 
-test('guests stand with those who gave the same answer, and the organiser first', () => {
+test('guests are grouped by their answers, and the organiser comes first', () => {
   const groups = groupAttendeesByResponse([...GUESTS, guest('Eve', 'accepted')], ' EVE@example.com ')
   expect(groups.map(({ key, list }) => [key, ...list.map(({ name }) => name)])).toEqual([
     ['organizer', 'Eve'],
@@ -22,7 +22,7 @@ test('guests stand with those who gave the same answer, and the organiser first'
   expect(groupAttendeesByResponse(undefined, undefined)).toEqual([])
 })
 
-test('the own answer shows among the guests', () => {
+test("the user's own latest answer shows among the guests", () => {
   const answered = withSelfResponse(GUESTS, 'ADA@EXAMPLE.COM', 'declined')
   expect(answered?.map(({ responseStatus }) => responseStatus)).toEqual([
     'declined',

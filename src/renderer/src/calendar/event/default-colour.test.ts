@@ -10,6 +10,6 @@ test.each<[string, Partial<CalendarEvent>]>([
   ['#7C5BEA', { kind: 'focus', source: 'outlook' }],
   ['#3D8BFD', { kind: 'meeting', source: 'outlook' }],
   ['#5B6CFF', { kind: 'recurring' }],
-])('%s is the colour of %j', (expected, event) => {
+])('the colour is %s for %j', (expected, event) => {
   expect(defaultColorFor(exampleEvent(event))).toBe(expected)
 })

@@ -4,7 +4,7 @@ import { buildEventMenuItems, type EventMenuContext } from './event-menu.ts'
 const NOTHING = { canEdit: false, canRsvp: false, canDelete: false }
 const ALL = { canEdit: true, canRsvp: true, canDelete: true }
 
-/** Such as "duplicate | reply forward(off)". */
+/** Lists the items of a menu, such as "duplicate | reply forward(off)". */
 const menu = (permissions: typeof ALL, context: EventMenuContext): string =>
   buildEventMenuItems(permissions, context)
     .map(

@@ -7,7 +7,7 @@ const ANNA = 'anna@example.com'
 const BEN = 'ben@example.com'
 const guests = [{ email: BEN, optional: false }]
 
-/** What is allowed, in one line: "edit delete:personal recolor". */
+/** Summarises the permissions in one line, such as "edit delete:personal recolor". */
 const allowed = (event: CalendarEvent | null): string => {
   const permissions = resolveEventPermissions(event)
   const { deletePlan } = permissions
@@ -122,6 +122,6 @@ test.each<[source: CalendarEvent['source'], stated: readonly RecurringScope[] | 
   ['caldav', [], ''],
   ['caldav', ['following'], 'following'],
   ['ics', ['all'], ''],
-])('a series of %s that states %j offers "%s"', (source, stated, offered) => {
+])('a series of %s that supports %j offers "%s"', (source, stated, offered) => {
   expect(resolveEditScopes(source, stated).join(' ')).toBe(offered)
 })

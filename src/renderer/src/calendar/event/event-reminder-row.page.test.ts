@@ -10,7 +10,7 @@ import EventReminderRow from './event-reminder-row.vue'
 const FAILURE = { success: false, error: { message: 'HTTP 500' } } as const
 const minutes = (minutesBefore: 5 | 15 | 30): EventReminder => ({ mode: 'custom', minutesBefore })
 
-/** The server keeps the reminders by the ids of their events. */
+/** Shows the row with a server that keeps reminders by event id. */
 const showRow = (fields: Partial<CalendarEvent> = {}, refusesSettings = false) => {
   const server = {
     reminders: { event: minutes(5), other: minutes(30) } as Record<string, EventReminder | undefined>,
@@ -46,7 +46,7 @@ const select = page.getByRole('combobox', { name: 'Reminder' })
 const row = page.getByText(/^Reminder/)
 const news = page.getByRole('status')
 
-test('a reminder that could not be read without a network is there once the servers answer', async () => {
+test('a reminder that could not be loaded without a network appears once the servers answer', async () => {
   const { server, bridge } = showRow({}, true)
   await expect.element(news).toHaveTextContent('The reminders could not be loaded. Try again')
   bridge.push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
@@ -57,7 +57,7 @@ test('a reminder that could not be read without a network is there once the serv
   await expect.element(news).toBeEmptyDOMElement()
 })
 
-test('a reminder shows once the server has told it back, and a failure leaves the old one', async () => {
+test('a new reminder shows once the server has returned it, and after a failure the old one stays', async () => {
   const { server } = showRow()
   await expect.element(select).toBeEnabled()
   await expect.element(select).toHaveValue('5')
@@ -82,7 +82,7 @@ test('a reminder shows once the server has told it back, and a failure leaves th
   await expect.element(select).toHaveValue('15')
 })
 
-test('what could not be read is read again at a click', async () => {
+test('a reminder that could not be loaded can be loaded again with a click', async () => {
   const { server } = showRow({}, true)
   await expect.element(news).toHaveTextContent('The reminders could not be loaded. Try again')
   await expect.element(select).toBeDisabled()
@@ -92,7 +92,7 @@ test('what could not be read is read again at a click', async () => {
   await expect.element(news).toBeEmptyDOMElement()
 })
 
-test('an answer about the event before does not show under the next one', async () => {
+test('a late answer for the previous event is not shown for the next one', async () => {
   const { server, shown } = showRow()
   await expect.element(select).toBeEnabled()
   const late = Promise.withResolvers<void>()
@@ -101,13 +101,13 @@ test('an answer about the event before does not show under the next one', async 
   shown.event = exampleEvent({ id: 'other', reminder: minutes(30) })
   await expect.element(select).toBeEnabled()
   late.resolve()
-  // Answers cross in microtasks: by then it has come, and would be drawn.
+  // Answers arrive in microtasks: by now the answer has arrived and would be rendered.
   await new Promise(resolve => setTimeout(resolve))
   await expect.element(select).toHaveValue('30')
   await expect.element(news).toBeEmptyDOMElement()
 })
 
-test('what cannot be changed says so without an error', async () => {
+test('a reminder that cannot be changed says so without an error', async () => {
   const { shown } = showRow({ allDay: true, reminder: undefined })
   await expect.element(news).toHaveTextContent('All-day events have no reminder.')
   await expect.element(select).toBeDisabled()

@@ -7,7 +7,7 @@ import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { useCalendarEventReminder } from './event-reminder.ts'
 
-test('a change that fails shows as not saved, also when the event is closed, and one that works is read once', async () => {
+test('a failed change is reported even after the event was closed, and a successful one is read back once', async () => {
   const { calendar, calendarApi, main } = await openWeek({
     title: 'Tea',
     startTime: '2027-03-08T10:00:00.000Z',
@@ -35,7 +35,7 @@ test('a change that fails shows as not saved, also when the event is closed, and
   const lists = main.calendar.callsOf('listEvents')
   await reminder.save('30')
   await new Promise(resolve => setTimeout(resolve, 50))
-  // A list would tell the new reminder at once, and hide the failure.
+  // A list would contain the new reminder at once and hide the failure.
   expect(main.calendar.callsOf('listEvents')).toEqual(lists)
   expect(reminder.error.value).toBe('save')
   expect(reminder.reminder.value).toEqual({ mode: 'custom', minutesBefore: 15 })

@@ -26,7 +26,7 @@ const seedOf = (fields: Partial<CalendarEvent>, mode?: EventReplyMode, timezone 
   return seed && { ...seed, body: page.body.textContent.trim() }
 }
 
-test('a reply goes to the organiser, one to all also to the guests, and none to the user', () => {
+test('a reply goes to the organiser, a reply to all also to the guests, and neither to the user', () => {
   expect(seedOf({})?.to).toEqual([BEN])
   expect(seedOf({}, 'reply-all')?.to).toEqual([BEN, 'cy@example.com'])
   expect(seedOf({ organizerEmail: 'ANNA@example.com' })).toBeNull()
@@ -34,12 +34,12 @@ test('a reply goes to the organiser, one to all also to the guests, and none to 
   expect(seedOf({ organizerEmail: 'anna@example.com', attendees: [] }, 'reply-all')).toBeNull()
 })
 
-test('a reply says which event it is about, in the time zone of the calendar', () => {
+test("a reply names its event, with times in the calendar's zone", () => {
   expect(seedOf({ title: 'Beans & <peas>', location: ' Shed ' })).toMatchObject({
     subject: 'RE: Beans & <peas>',
     body: 'Beans & <peas>\nWhen: Mon, May 6, 2024 6:00 AM – 7:00 AM EDT\nWhere: Shed',
   })
-  // The day stays the same on both sides of the date line.
+  // The date is the same on both sides of the date line.
   const wholeDay = { allDay: true, startTime: '2024-05-06T00:00:00Z', endTime: '2024-05-07T00:00:00Z' }
   for (const timezone of ['America/New_York', 'Asia/Tokyo'])
     expect(seedOf(wholeDay, 'reply', timezone)?.body).toBe('Planning the garden\nWhen: Mon, May 6, 2024')

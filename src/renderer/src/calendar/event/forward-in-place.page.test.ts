@@ -3,7 +3,7 @@ import { holdUserInfo } from '#tests/support/page/held-user-info.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { refreshCalendarForwardInPlace, useCalendarForwardInPlace } from './forward-in-place.ts'
 
-test('one question serves all who ask, its answer is not for the next user, and a late one still counts', async () => {
+test('one request serves all callers, its answer is not used for the next user, and a late one still counts', async () => {
   restartStores()
   const backend = holdUserInfo()
   const answer = (index: number, calendarForwardInPlaceEnabled: unknown) =>
@@ -29,7 +29,7 @@ test('one question serves all who ask, its answer is not for the next user, and 
   answer(2, 'true')
   expect(await next).toBe(false)
 
-  // As after a start without a network.
+  // This happens after a start without a network.
   backend.push('userCenter', 'onInfoArrived', undefined)
   await expect.poll(() => backend.questions).toHaveLength(4)
   answer(3, true)

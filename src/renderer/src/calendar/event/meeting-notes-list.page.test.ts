@@ -48,12 +48,12 @@ const openList = (eventId: string) => {
   return { server, push, event, onOpen, answer, fail, rows }
 }
 
-test('notes that could not be read without a network come once the servers answer', async () => {
+test('notes that could not be loaded without a network appear once the servers answer', async () => {
   const { server, push, event, answer, fail, rows } = openList('planning')
   server.isOut = true
   event.value = exampleEvent({ id: 'harvest' })
   push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
-  // Everything that follows from a failure is done by then.
+  // Resolves when everything that follows from a failure has happened.
   const settle = () => new Promise(done => setTimeout(done))
   await settle()
   fail('planning')
@@ -64,7 +64,7 @@ test('notes that could not be read without a network come once the servers answe
   await expect.poll(rows).toHaveLength(1)
 })
 
-test('the notes of a meeting stand there newest first, folded, and open', async () => {
+test('the notes of a meeting are listed newest first and folded, and can be opened', async () => {
   const { onOpen, answer, rows } = openList('planning')
   const newest = note('Third', { createdAt: '2024-05-08T10:00:00Z', summaryPreview: '**Beans** first' })
   await answer('planning', [
@@ -84,7 +84,7 @@ test('the notes of a meeting stand there newest first, folded, and open', async 
   await expect.poll(() => rows().at(-1)).toContain('Undated')
 })
 
-test('a late answer shows no notes under the next event', async () => {
+test('late notes are not shown for the next event', async () => {
   const { event, answer, rows } = openList('planning')
   event.value = exampleEvent({ id: 'harvest' })
   await answer('harvest', [note('Harvest')])
@@ -94,7 +94,7 @@ test('a late answer shows no notes under the next event', async () => {
   expect(rows().join()).toContain('Harvest')
 })
 
-test('a note that is still being written shows once it is there', async () => {
+test('a note that is still being written appears once it is finished', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const { answer, rows } = openList('planning')

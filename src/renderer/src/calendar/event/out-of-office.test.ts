@@ -19,7 +19,7 @@ test.each<[expected: string, info: Partial<OutOfOfficeInfo>, needsReconnect?: bo
   ['declining new 3', { autoDecline: 'new', baselineComplete: true }],
   ['declining new 3', { autoDecline: 'new', declineHandledBy: 'provider' }],
   ['declining all 3', {}],
-])('declining is "%s" for %j', (expected, info, needsReconnect = false) => {
+])('the status of declining is "%s" for %j', (expected, info, needsReconnect = false) => {
   const outOfOffice: OutOfOfficeInfo = {
     autoDecline: 'all',
     declineMessage: null,
@@ -55,7 +55,7 @@ const declined = (start: string, end: string, fields: Partial<DeclinedMeeting> =
   ...fields,
 })
 
-test('a declined meeting shows where it lies in the block', () => {
+test('a declined meeting is shown at its place in the absence', () => {
   const shown = (meeting: DeclinedMeeting, around: CalendarEvent = block) =>
     declinedCellsForBlock(around, [meeting], 'Asia/Tokyo').map(cell => {
       const { startTime, endTime } = declinedMeetingAsEvent(cell)
@@ -65,7 +65,7 @@ test('a declined meeting shows where it lies in the block', () => {
   expect(shown(declined('16:00', '18:00'), { ...block, accountId: undefined })).toEqual([
     'declined::away:review 16:00-17:00',
   ])
-  // Without a zone the times are those of the calendar, which is in Tokyo here.
+  // Times without a zone are in the calendar's zone, here Tokyo.
   const onTheClock = { ...block, startTime: '2027-03-10T18:00:00', endTime: '2027-03-10T20:00:00' }
   expect(shown(declined('08:00', '10:00'), onTheClock)).toEqual(['declined:gmail-a:away:review 09:00-10:00'])
   for (const hidden of [
@@ -78,7 +78,7 @@ test('a declined meeting shows where it lies in the block', () => {
   expect(shown(declined('10:00', '11:00'), { ...block, endTime: block.startTime })).toEqual([])
 })
 
-test('a declined meeting opens as the real event, or as one that can only be answered', () => {
+test('a declined meeting opens as the loaded event, or as an event that can only be answered', () => {
   const open = (meeting: DeclinedMeeting, events: readonly CalendarEvent[] = []) => {
     const [cell] = declinedCellsForBlock(block, [meeting], 'Asia/Tokyo')
     return cell && declinedMeetingDetailsEvent(cell, events, 'garden')
@@ -91,7 +91,7 @@ test('a declined meeting opens as the real event, or as one that can only be ans
   expect(open(early, [elsewhere, real])).toBe(real)
   expect(open({ ...early, calendarId: 'garden' }, [exampleEvent({ id: 'review' }), real])).toBe(real)
 
-  // A list can give the main calendar its alias.
+  // A list can name the main calendar by its alias.
   const inMain = exampleEvent({ id: 'review', calendarId: 'primary' })
   expect(open({ ...early, calendarId: 'garden' }, [inMain])).toBe(inMain)
 

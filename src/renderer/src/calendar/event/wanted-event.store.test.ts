@@ -6,7 +6,7 @@ import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 import { useWantedEvent } from './wanted-event.ts'
 
-test('a meeting that is found in the second of two mailboxes leads to the copy that shows', async () => {
+test('a requested meeting that is found in a second mailbox opens the visible copy', async () => {
   const { calendar } = openCalendarAt('2024-05-06T12:00Z')
   const scope = effectScope()
   afterUse(() => scope.stop())
@@ -23,7 +23,7 @@ test('a meeting that is found in the second of two mailboxes leads to the copy t
   expect(findWanted()).toBeNull()
 })
 
-test('an event in a hidden calendar is found, and its calendar shows again', async () => {
+test('a requested event in a hidden calendar is found, and its calendar is shown again', async () => {
   const { calendar, create } = await openWeek()
   const startTime = '2027-03-08T10:00:00Z'
   const { id: eventId, accountId = '', calendarId = '' } = await create({ startTime, endTime: startTime })
@@ -36,7 +36,7 @@ test('an event in a hidden calendar is found, and its calendar shows again', asy
   expect(calendar.isCalendarShown(accountId, calendarId)).toBe(true)
 })
 
-test('an event that was moved to another week since somebody read of it is found there', async () => {
+test('a requested event that was moved to another week is found there', async () => {
   const { calendar, create } = await openWeek()
   const startTime = '2027-04-14T10:00:00Z'
   const { id: eventId } = await create({ startTime, endTime: startTime })
@@ -47,7 +47,7 @@ test('an event that was moved to another week since somebody read of it is found
   await expect.poll(findWanted).toMatchObject({ id: eventId })
 })
 
-test('a moved event is not followed from a week that the user has chosen meanwhile', async () => {
+test('a moved event is not followed once the user has chosen another week', async () => {
   const { calendar, create, main } = await openWeek()
   const startTime = '2027-04-14T10:00:00Z'
   const { id: eventId, accountId = '', calendarId = '' } = await create({ startTime, endTime: startTime })

@@ -11,7 +11,7 @@ import { useCalendar } from '../store/use-calendar.ts'
 import CalendarPane from './calendar-pane.vue'
 import { personColumns } from './person-columns.ts'
 
-/** On this Wednesday in May, between 9:00 and 10:00 unless `fields` say otherwise. */
+/** An event on Wednesday, 8 May 2024, from 9:00 to 10:00 unless `fields` say otherwise. */
 const event = (title: string, fields: Partial<CalendarEvent> = {}): CalendarEvent =>
   exampleEvent({
     id: title,
@@ -35,13 +35,13 @@ const allDay = (first: number, last: number) => ({
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T10:40:00Z') })
   localStorage.clear()
-  // From the first drawing on: the week opens at the hour that it is.
+  // Set before the first rendering, because the week opens at the current hour.
   localStorage.setItem('vedovud.calendar.referenceTimezone', '"UTC"')
   await page.viewport(1100, 700)
   return () => vi.useRealTimers()
 })
 
-/** Draws the week of 5 May 2024 in UTC with these events. */
+/** Renders the week of 5 May 2024 in UTC with these events. */
 const openWeek = async (events: readonly CalendarEvent[], props: Record<string, unknown> = {}) => {
   openPageBridge({
     calendar: {
@@ -63,11 +63,11 @@ const placeOf = (id: string): DOMRect =>
   chips()
     .find(({ dataset }) => dataset.eventId === id)
     ?.getBoundingClientRect() ?? new DOMRect()
-/** What a screen reader says of the focused element. */
+/** What a screen reader says about the focused element. */
 const focused = () =>
   document.activeElement?.ariaLabel ?? document.activeElement?.textContent?.trim().replace(/\s+/g, ' ')
 
-test('events stand at their hours, and side by side where they overlap', async () => {
+test('events are placed at their hours, and side by side where they overlap', async () => {
   const { calendar } = await openWeek([
     event('alone', at(7, '09:30', '11:00')),
     event('first', at(8, '09:00', '10:00')),
@@ -92,11 +92,11 @@ test('events stand at their hours, and side by side where they overlap', async (
   await expect.poll(() => chips().map(chip => chip.dataset.eventId)).toEqual(['alone', 'second'])
   await page.getByRole('button', { name: 'Show one event outside the working hours' }).click()
   await expect.poll(() => chips().length).toBe(3)
-  // The pressed button has gone.
+  // The pressed button has disappeared.
   await expect.poll(() => chips().some(chip => chip === document.activeElement)).toBe(true)
 })
 
-test('half an hour shows as much of a title as there is room for, also of a long word', async () => {
+test('a half-hour event shows as much of its title as fits, even of a long word', async () => {
   await openWeek([event('My Besprechungsvorbereitung', at(8, '09:00', '09:30'))])
   const title = document.querySelector('[data-event-id] b') ?? expect.unreachable()
   const text = [...title.childNodes].find(({ textContent }) => textContent?.includes('My')) ?? title
@@ -109,7 +109,7 @@ test('half an hour shows as much of a title as there is room for, also of a long
   expect(topOf('Besprechung')).toBe(topOf('My'))
 })
 
-test('a deadline at either end of the day can be read', async () => {
+test('events at the very start or end of the day can be read', async () => {
   await openWeek([event('first', at(8, '00:00', '00:00')), event('last', at(8, '23:59', '23:59'))])
   const column = document.querySelectorAll('.day-column')[3]?.getBoundingClientRect() ?? new DOMRect()
   const [first, last] = [placeOf('first'), placeOf('last')]
@@ -118,7 +118,7 @@ test('a deadline at either end of the day can be read', async () => {
   expect(last.bottom).toBeCloseTo(column.bottom, 0)
 })
 
-test('an event that goes on for days says its title also where its days begin out of view', async () => {
+test('an event of several days shows its title even if midnight is out of view', async () => {
   await openWeek([event('on call', { startTime: '2024-05-06T18:00:00Z', endTime: '2024-05-09T08:00:00Z' })])
   const hours = document.querySelector('.week-scroll') ?? expect.unreachable()
   const shownTitles = () =>
@@ -130,7 +130,7 @@ test('an event that goes on for days says its title also where its days begin ou
   await expect.poll(() => shownTitles().length).toBe(3)
 })
 
-test('on a computer in Tokyo, the calendar of New York shows its own clock and dates', async () => {
+test("on a computer in Tokyo, a calendar in New York's zone shows that zone's times and dates", async () => {
   await cdp().send('Emulation.setTimezoneOverride', { timezoneId: 'Asia/Tokyo' })
   onTestFinished(async () => {
     await cdp().send('Emulation.setTimezoneOverride', { timezoneId: '' })
@@ -149,7 +149,7 @@ test('on a computer in Tokyo, the calendar of New York shows its own clock and d
   expect(new Date().getHours()).toBe(19)
   calendar.setReferenceTz('America/New_York')
 
-  /** "Sun 10 1:30", as it stands on the screen. */
+  /** The place of an event on screen, such as "Sun 10 1:30". */
   const placeIn = (chip: HTMLElement): string => {
     const { left, top } = chip.getBoundingClientRect()
     const head = [...document.querySelectorAll('.day-head')].findLast(
@@ -182,7 +182,7 @@ test('on a computer in Tokyo, the calendar of New York shows its own clock and d
   expect(calendar.rangeFirstDay).toBe('2024-11-03')
 })
 
-test('the hours keep their height until the events of another week are there', async () => {
+test('the hours keep their height until the events of another week are loaded', async () => {
   const { calendar } = await openWeek(['fair', 'trip', 'visit'].map(title => event(title, allDay(8, 8))))
   const server = Promise.withResolvers<void>()
   openPageBridge({
@@ -204,7 +204,7 @@ test('the hours keep their height until the events of another week are there', a
   await expect.poll(roomForBars).toBeLessThan(before)
 })
 
-test('the arrow keys lead through all events and end at the last one', async () => {
+test('the arrow keys move through all events and stop at the last one', async () => {
   await openWeek([
     event('late', at(8, '12:00', '13:00')),
     event('early', at(8, '08:00', '08:30')),
@@ -231,14 +231,14 @@ test('the arrow keys lead through all events and end at the last one', async () 
   await userEvent.keyboard('{ArrowUp}')
   expect(focused()).toBe('early, 8 AM – 8:30 AM')
   expect(inTabOrder().map(({ dataset }) => dataset.eventId)).toEqual(['early'])
-  // Their days, which the keyboard passes without a sign on the screen.
+  // Their weekdays are part of the label, since the keyboard moves across days without any visible sign.
   await expect.element(page.getByRole('group', { name: 'Mon 6' })).toMatchTextContent('monday')
   await expect
     .element(page.getByRole('button', { name: 'trip' }))
     .toHaveAccessibleDescription('Tue 7 – Wed 8')
 })
 
-test('the hours of an empty week are scrolled by keyboard, those of a full one through their events', async () => {
+test('the keyboard scrolls the hours of an empty week, and moves through the events of a full one', async () => {
   await openWeek([])
   const hours = document.querySelector<HTMLElement>('.week-scroll')
   if (!hours) throw new Error('The grid shows no hours')
@@ -252,7 +252,7 @@ test('the hours of an empty week are scrolled by keyboard, those of a full one t
   await expect.poll(() => hours.tabIndex).toBe(-1)
 })
 
-test('the arrow keys lead from day to day, and on into the next week', async () => {
+test('the arrow keys move from day to day, and on into the next week', async () => {
   const { calendar } = await openWeek([])
   const wednesday = page.getByRole('button', { name: 'Wed 8' })
   await expect.element(wednesday).toHaveAttribute('aria-current', 'date')
@@ -265,7 +265,7 @@ test('the arrow keys lead from day to day, and on into the next week', async () 
   await expect.poll(focused).toBe('Sat 11')
 })
 
-test('whatever a calendar holds, the week draws and nothing of it runs', async () => {
+test('the week is rendered whatever an event contains, and no script in it runs', async () => {
   const markup = '<img src=x onerror="document.title = 1">'
   const twice = event('twice')
   await openWeek([
@@ -293,7 +293,7 @@ test('whatever a calendar holds, the week draws and nothing of it runs', async (
   expect(focused()).toBe('backwards, 12 PM')
 })
 
-test('side by side, each person has a block of days', async () => {
+test('when days are split by person, each person has their own columns', async () => {
   const colleague = {
     email: 'ben@example.com',
     visible: true,
@@ -311,7 +311,7 @@ test('side by side, each person has a block of days', async () => {
   calendar.rangeFirstDay = '2024-05-08'
   localStorage.setItem('vedovud.calendar.collabOverride', '1')
   useCalendarCollabFeature()
-  // Whoever was there by now would be asked for.
+  // Colleagues listed before this tick would be requested from the server.
   await nextTick()
   calendar.colleagueOverlays = [overlay]
   await expect.poll(() => chips().length).toBe(3)
@@ -325,7 +325,7 @@ test('side by side, each person has a block of days', async () => {
     isBelow(placeOf('bens'), ben),
     isBelow(placeOf('holiday'), ben),
   ]).toEqual([true, true, true])
-  // The colleague's days cannot be chosen.
+  // The colleague's days cannot be selected.
   expect(document.querySelectorAll('.day-head')).toHaveLength(6)
   expect(document.querySelectorAll('button.day-head')).toHaveLength(3)
   const marked = chips().filter(({ title }) => title === 'Ben is busy')

@@ -3,7 +3,7 @@ import { setLocale } from '#renderer/core/i18n/i18n.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { clockLabel } from './clock-label.ts'
 
-test('a time has the digits of its language, and only a whole hour ends with the word for it', async () => {
+test('times use the digits of the language, and only a full hour ends with the word for "hour"', async () => {
   openPageBridge({ config: { setLocale: () => true } })
   onTestFinished(() => void setLocale('en-US'))
   const read = async (locale: string) => {

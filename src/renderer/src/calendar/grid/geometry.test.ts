@@ -17,7 +17,7 @@ import {
 const WORK = { start: 8, end: 18 }
 const DAY = { start: 0, end: 24 }
 
-test('the wanted hours fit into the height of the grid', () => {
+test('the chosen number of hours fits into the height of the grid', () => {
   expect([3.6, 24.4, 9, Number.NaN].map(clampHoursVisible)).toEqual([4, 24, 9, 10])
   expect([effectiveHoursVisible(12, { start: 8, end: 17 }), effectiveHoursVisible(4, DAY)]).toEqual([9, 4])
   const heights: readonly (readonly [height: number, hours: number])[] = [
@@ -38,7 +38,7 @@ test.each([
   [true, 9, 25, DAY],
   [true, Number.NaN, 17, DAY],
   [false, 8, 18, DAY],
-])('folded %s, a working day from %d to %d shows %o', (isFolded, start, end, range) => {
+])('with folding %s and a working day from %d to %d, the grid shows %o', (isFolded, start, end, range) => {
   expect(gridHourRange(isFolded, start, end)).toEqual(range)
 })
 
@@ -50,14 +50,14 @@ test.each([
   [6, 8, null, 'before'],
   [8, 8, null, 'before'],
   [18, 19, null, 'after'],
-])('of %d to %d, %s shows between 8 and 18', (startHour, endHour, shown, side) => {
+])('of an event from %d to %d, %s is shown between 8 and 18', (startHour, endHour, shown, side) => {
   const clip = clipSegment(startHour, endHour, WORK)
   const cuts = clip && `${clip.clippedStart ? '<' : ''}${clip.clippedEnd ? '>' : ''}`
   expect(clip && `${clip.startHour}-${clip.endHour} ${cuts}`).toBe(shown)
   expect(classifyHidden(startHour, endHour, WORK)).toBe(side)
 })
 
-test('hours become pixels and back, within the grid', () => {
+test('hours convert to pixels and back, within the grid', () => {
   expect(hourToPx(9.5, WORK, 60)).toBe(90)
   expect([90, -5, 700].map(px => pxToMinutes(px, WORK, 60))).toEqual([570, 480, 1080])
   expect([10.5, 18, 22.5].map(hour => centreHourFor(hour, WORK))).toEqual([10.5, 13, 13])
@@ -115,7 +115,7 @@ test.each<
     '0 0 0',
     20,
   ],
-])('zooming by the wheel: %s', (_what, wheel, expected, left) => {
+])('zooming with the wheel: %s', (_what, wheel, expected, left) => {
   let bank = EMPTY_ZOOM_ACCUMULATOR
   const steps = wheel.map(([delta, atMs]) => {
     const earned = accumulateZoomSteps(bank, delta, atMs)
@@ -125,14 +125,14 @@ test.each<
   expect([steps.join(' '), bank.deltaPx]).toEqual([expected, left])
 })
 
-test('the hour under the anchor stays where it is', () => {
+test('the hour at the anchor keeps its place', () => {
   const zoomed = { scrollTop: 400, viewportHeight: 600, previousHourHeight: 60, nextHourHeight: 75 }
   expect(anchoredScrollTop({ ...zoomed, anchorOffset: 300 })).toBe(575)
   expect(anchoredScrollTop({ ...zoomed, anchorOffset: 0 })).toBe(500)
   // The grid ends there.
   expect(anchoredScrollTop({ ...zoomed, nextContentHeight: 900 })).toBe(300)
   expect(anchoredScrollTop({ ...zoomed, scrollTop: 0, nextHourHeight: 30, anchorOffset: 300 })).toBe(0)
-  // The middle of a window that gets lower.
+  // The anchor is the middle of a viewport that becomes smaller.
   expect(anchoredScrollTop({ ...zoomed, nextHourHeight: 60, nextViewportHeight: 300 })).toBe(550)
   expect(anchoredScrollTop({ ...zoomed, previousHourHeight: 0 })).toBe(400)
 })

@@ -3,7 +3,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { layoutColumn } from './overlap-layout.ts'
 import type { TimedEventSegment } from './segments.ts'
 
-/** "A 9-12" is an event called A. */
+/** An event written as "A 9-12" has the title A. */
 const segment = (text: string): TimedEventSegment => {
   const [title = '', hours = ''] = text.split(' ')
   const [startHour = 0, endHour = 0] = hours.split('-').map(Number)
@@ -11,7 +11,7 @@ const segment = (text: string): TimedEventSegment => {
   return { ev, dayIndex: 0, startHour, endHour, startsBeforeDay: false, endsAfterDay: false, key: title }
 }
 
-/** "A 1+2/3" is A in the second and the third of three columns. */
+/** Lays out events. "A 1+2/3" means that A takes the second and third of three columns. */
 const layout = (events: readonly string[], range = { start: 0, end: 24 }) =>
   layoutColumn(events.map(segment), range).map(
     ({ key, col, colSpan, totalCols }) => `${key} ${col}+${colSpan}/${totalCols}`,
@@ -45,9 +45,9 @@ test.each<[what: string, events: readonly string[], expected: readonly string[]]
   expect(layout(events)).toEqual(expected)
 })
 
-test('only what the shown hours hold takes room', () => {
+test('only the part within the visible hours takes up room', () => {
   const range = { start: 8, end: 18 }
-  // Both begin where the grid does, and the shorter rest is first.
+  // Both begin at the top of the grid, and the shorter visible part comes first.
   expect(layout(['A 6-7', 'B 7-9', 'C 7.5-8.5', 'D 18-19'], range)).toEqual(['C 0+1/2', 'B 1+1/2'])
   const [chip] = layoutColumn([segment('A 7-19')], range)
   expect(chip).toMatchObject({ startHour: 8, endHour: 18, clippedStart: true, clippedEnd: true })

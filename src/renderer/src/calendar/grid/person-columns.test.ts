@@ -34,11 +34,11 @@ test.each([
   ['team.lead+news@example.com', 'someone@example.com', 'Team Lead'],
   ['123@example.com', null, '123'],
   ['@example', null, '@example'],
-])('%s with the stored name %s is called %s', (email, name, expected) => {
+])('%s with the stored name %s is shown as %s', (email, name, expected) => {
   expect(colleagueDisplayName(email, name)).toBe(expected)
 })
 
-test('each colleague who shows has a column, and their events stand in it', () => {
+test('each visible colleague has a column with their events', () => {
   const [bens, cys, own] = [eventOf('b'), eventOf('c'), eventOf('own')]
   const overlays = [
     overlay('Ben@example.com', { events: [bens], viewType: 'free_busy' }),
@@ -69,7 +69,7 @@ test('each colleague who shows has a column, and their events stand in it', () =
   })
 })
 
-test('an empty column says why nothing is known of the colleague', () => {
+test("an empty column says why the colleague's events are missing", () => {
   const people = personColumns([
     overlay('ben@example.com', { errorCode: 'colleague_not_found', viewType: null }),
     overlay('cy@example.com', { isLoading: true, viewType: null }),
@@ -81,7 +81,7 @@ test('an empty column says why nothing is known of the colleague', () => {
   ])
 })
 
-test('each person has their own rows of all-day events', () => {
+test('all-day events are stacked separately for each person', () => {
   const overlays = [overlay('ben@example.com', { events: [eventOf('b')] })]
   const place = (...bars: readonly (readonly [id: string, startIndex: number, span: number])[]) => {
     const segments = bars.map(([id, startIndex, span], position) => {
@@ -115,6 +115,6 @@ test.each<[expected: string, ...Parameters<typeof splitByPersonStatus>]>([
   ['unavailable', true, 'agenda', 2],
   ['blocked', true, 'workweek', 6],
   ['crowded', true, 'week', 5, 1],
-])('people side by side are %s: wanted %s, view %s, %d kept', (expected, ...args) => {
+])('split by person is %s: wanted %s, view %s, %d saved', (expected, ...args) => {
   expect(splitByPersonStatus(...args)).toBe(expected)
 })

@@ -14,7 +14,7 @@ const daysFrom = (year: number, month: number, first: number, count: number) =>
 const timed = (startTime: string, endTime: string, fields: Partial<CalendarEvent> = {}): CalendarEvent =>
   exampleEvent({ startTime, endTime, ...fields })
 
-/** "1: 22-24>" is a piece on the second day that goes on after midnight. */
+/** Lists the segments. "1: 22-24>" is on the second day and continues after midnight. */
 const pieces = (
   events: readonly CalendarEvent[],
   days = daysFrom(2024, 5, 6, 3),
@@ -46,13 +46,13 @@ test.each<[what: string, start: string, end: string, expected: readonly string[]
   expect(pieces([timed(start, end)])).toEqual(expected)
 })
 
-test('days begin and end with the clock, also when that changes', () => {
-  // The night of 30 March lacks an hour, and that of 26 October has one more.
+test('days begin and end by clock time, even when the clocks change', () => {
+  // The night after 30 March is an hour shorter, and the night after 26 October an hour longer.
   const night = (date: string, next: string) => [timed(`${date}T23:00:00`, `${next}T06:00:00`)]
   const overMidnight = ['0: 23-24>', '1: <0-6']
   expect(pieces(night('2024-03-30', '2024-03-31'), daysFrom(2024, 3, 30, 2))).toEqual(overMidnight)
   expect(pieces(night('2024-10-26', '2024-10-27'), daysFrom(2024, 10, 26, 2))).toEqual(overMidnight)
-  // Here the clock goes from 23:59 on Saturday to 1:00 on Sunday.
+  // In this zone, the clock goes from 23:59 on Saturday to 1:00 on Sunday.
   const weekend = [
     timed('2024-09-08T02:30:00Z', '2024-09-08T03:30:00Z'),
     timed('2024-09-08T04:00:00Z', '2024-09-08T05:00:00Z'),
@@ -60,7 +60,7 @@ test('days begin and end with the clock, also when that changes', () => {
   expect(pieces(weekend, daysFrom(2024, 9, 7, 2), 'America/Santiago')).toEqual(['0: 22.5-23.5', '1: 1-2'])
 })
 
-test('the pieces are in order, and each has a key that stays', () => {
+test('the segments are sorted, and each has a stable key', () => {
   const [start, end] = ['2024-05-06T09:00:00Z', '2024-05-06T10:00:00Z']
   const events = [
     timed(start, '2024-05-06T11:00:00Z', { title: 'a long one' }),
@@ -96,7 +96,7 @@ test.each<[start: string, end: string, days: readonly [number, number] | null]>(
   expect(_allDayOrdinalRange({ startTime, endTime })).toEqual(ordinals)
 })
 
-/** "2+3 row 0 >" is a bar of three days from the third one on, and goes on after the last. */
+/** Lists the bars. "2+3 row 0 >" starts on the third day, covers three days and continues after the last one. */
 const bars = (...spans: readonly (readonly [first: number, last: number])[]): readonly string[] => {
   const events = spans.map(([first, last], index) =>
     exampleEvent({
@@ -116,7 +116,7 @@ const bars = (...spans: readonly (readonly [first: number, last: number])[]): re
   )
 }
 
-test('all-day events are bars in the first row that is free', () => {
+test('each all-day event gets the first free row', () => {
   expect(bars([9, 9], [7, 7], [6, 8])).toEqual(['0+3 row 0', '1+1 row 1', '3+1 row 0'])
   expect(bars([7, 7], [7, 7])).toEqual(['1+1 row 0', '1+1 row 1'])
   expect(bars([1, 20], [10, 11], [1, 5], [11, 12])).toEqual(['< 0+5 row 0 >', '4+1 row 1 >'])

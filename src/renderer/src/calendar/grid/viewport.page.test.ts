@@ -10,7 +10,7 @@ import CalendarPane from './calendar-pane.vue'
 import { rangeHours } from './geometry.ts'
 import { useGridViewport } from './viewport.ts'
 
-/** Wednesday, 8 May 2024, 14:00. The week begins on Sunday. */
+/** Opens the calendar on Wednesday, 8 May 2024, at 14:00. The week begins on Sunday. */
 const openCalendar = (events: readonly CalendarEvent[] = []) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-08T14:00:00Z') })
   onTestFinished(() => void vi.useRealTimers())
@@ -24,7 +24,7 @@ const openCalendar = (events: readonly CalendarEvent[] = []) => {
   })
 }
 
-/** Only the hours, without anything in them. */
+/** Shows only the hours, without any events. */
 const openHours = async () => {
   openCalendar()
   const [isActive, isCovered, isDragging, height] = [ref(false), ref(false), ref(false), ref(480)]
@@ -52,7 +52,7 @@ const openHours = async () => {
   showComponent(Hours)
   const calendar = useCalendar()
   const area = scrollArea.value as unknown as HTMLElement
-  /** Of the clock, at this distance from the top of the area. */
+  /** The hour at this distance from the top of the scroll area. */
   const hourAt = (offset: number): number => {
     const { start, end } = calendar.gridHourRange
     return start + ((area.scrollTop + offset) * (end - start)) / area.scrollHeight
@@ -66,7 +66,7 @@ const openHours = async () => {
   return { calendar, isActive, isCovered, isDragging, height, area, hourAt, middle, wheel }
 }
 
-test('the hours are centred on now when they show, and keep their middle when the room or the range changes', async () => {
+test('the hours are centred on the current time, and keep their middle when their height or range changes', async () => {
   const { calendar, isActive, isCovered, height, area, middle } = await openHours()
   isCovered.value = true
   isActive.value = true
@@ -88,7 +88,7 @@ test('the hours are centred on now when they show, and keep their middle when th
   expect(area.scrollTop).toBe(area.scrollHeight - area.clientHeight)
 })
 
-test('a notch of the wheel with Ctrl is an hour more or less, and the hour under the pointer stays', async () => {
+test('Ctrl with a step of the wheel shows one hour more or less, and the hour under the pointer stays in place', async () => {
   const { calendar, isActive, isDragging, area, hourAt, middle, wheel } = await openHours()
   isActive.value = true
   await expect.poll(middle).toBe(14)
@@ -119,7 +119,7 @@ test('a notch of the wheel with Ctrl is an hour more or less, and the hour under
   expect([calendar.hoursVisible, area.scrollTop]).toEqual([4, scrollTop])
 })
 
-test('a wanted event comes out of hidden hours and days, and another one takes its highlight', async () => {
+test('a requested event is shown even in hidden hours or days, and the next one takes over its highlight', async () => {
   const night = exampleEvent({
     id: `"night": 'a'`,
     title: 'Night ferry',
@@ -155,7 +155,7 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
   isActive.value = true
   await expect.poll(() => located()?.textContent).toContain('Night ferry')
   expect([calendar.hideWeekends, calendar.collapseOffHours]).toEqual([false, false])
-  // The scroll may take longer than the highlight.
+  // Scrolling may take longer than the highlight lasts.
   const ferry = located()
   const isInView = () => {
     const [chip, area] = [ferry, document.querySelector('.week-scroll')].map(element =>
@@ -171,7 +171,7 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
   await expect.poll(() => located()?.textContent).toContain('Fair')
   await expect.poll(located).toBe(null)
 
-  // Whoever leaves the week meanwhile does not find it highlighted for good.
+  // A highlight must not stay forever if the user leaves the week.
   focusFair()
   await expect.poll(() => located()?.textContent).toContain('Fair')
   isWeek.value = false
@@ -182,7 +182,7 @@ test('a wanted event comes out of hidden hours and days, and another one takes i
   expect(located()).toBe(null)
 })
 
-test('a declined meeting stands nowhere, and still opens from its day, on a hidden weekend too', async () => {
+test('a declined meeting, which has no chip, opens at its day, even on a hidden weekend', async () => {
   const declined = exampleEvent({
     title: 'Regatta',
     myResponseStatus: 'declined',

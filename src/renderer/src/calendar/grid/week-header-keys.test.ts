@@ -14,7 +14,7 @@ test.each<[key: string, position: number, direction: 'ltr' | 'rtl', expected: st
   ['End', 3, 'ltr', 'day 4'],
   ['Tab', 3, 'ltr', 'nowhere'],
   ['ArrowLeft', 5, 'ltr', 'nowhere'],
-])('%s on day %d of five, written %s, leads to %s', (key, position, direction, expected) => {
+])('%s on day %d of five, in %s direction, moves to %s', (key, position, direction, expected) => {
   const target = weekHeaderTarget(key, position, 5, direction === 'rtl')
   const shift = target?.shift ? `, range ${target.shift}` : ''
   expect(target ? `day ${target.position}${shift}` : 'nowhere').toBe(expected)

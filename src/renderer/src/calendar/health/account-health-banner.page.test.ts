@@ -53,7 +53,7 @@ const showBanner = async (accounts: readonly Account[]) => {
 const notice = page.getByRole('alert')
 const button = (name: string) => page.getByRole('button', { name })
 
-test('several mailboxes share a notice, and the keys sign one in again at a time', async () => {
+test('several mailboxes share a notice, and can be signed in one at a time by keyboard', async () => {
   const { launches, push, reported, signIns } = await showBanner([
     account('ada', { needsReauth: true }),
     account('ben', { needsReauth: true, displayEmail: 'ben@firm.test' }),
@@ -90,7 +90,7 @@ test('several mailboxes share a notice, and the keys sign one in again at a time
   await expect.element(page.getByRole('listitem')).not.toBeInTheDocument()
 })
 
-test('a dismissed notice comes back with the next sign-in, but never that of a missing permission', async () => {
+test('a dismissed notice returns after the next sign-in, except the one about a missing permission', async () => {
   const { open, push } = await showBanner([
     account('ada', { needsReauth: true }),
     account('ben', { hasCalendarScope: false }),
@@ -106,12 +106,12 @@ test('a dismissed notice comes back with the next sign-in, but never that of a m
   await expect.element(notice).toMatchTextContent(/A mailbox needs you to sign in again/)
   await button('Dismiss').click()
   await expect.element(notice).not.toBeInTheDocument()
-  // The window starts anew.
+  // The window is opened again.
   await open()
   await expect.element(notice).toMatchTextContent(/A mailbox needs you to sign in again/)
 })
 
-test('a main calendar that can be neither listed nor read has its notice', async () => {
+test('a main calendar that can be neither listed nor read has a notice', async () => {
   await showBanner([account('ada')])
   const calendar = useCalendar()
   const mainCalendarOf = (accountId: string) =>

@@ -6,7 +6,7 @@ import { groupHealthRows, type HealthSources, listHealthRows } from './health-ro
 
 const wide: AccountReadFailure = { reauth: false, accountWide: true, calendarIds: [] }
 
-test('a mailbox has the one notice that leads furthest, and none where a new sign-in would not help', () => {
+test('each mailbox has only its most important notice, and none if a new sign-in would not help', () => {
   const withFailure = (failure = wide) => ({ calendarAccountReadFailures: new Map([[gmail.id, failure]]) })
   const gmail = exampleAccount('gmail', [])
   const cases: readonly [account: Partial<Account>, sources: Partial<HealthSources>, kind?: string][] = [
@@ -39,7 +39,7 @@ test('a mailbox has the one notice that leads furthest, and none where a new sig
   }
 })
 
-test('the most urgent notices come first, each with its mailboxes in their order', () => {
+test('the most urgent notices come first, each with its mailboxes in order', () => {
   const accounts = [
     { ...exampleAccount('outlook', []), hasCalendarScope: false },
     { ...exampleAccount('gmail', []), needsReauth: true },

@@ -69,7 +69,7 @@ const openDrawer = (first: CalendarMeetingNote) => {
   showComponent({ render: () => h(MeetingNotesDrawer, { ref: drawer, onOpenEmail }) })
   const open = (opened: CalendarMeetingNote) => drawer.value?.open(opened)
   open(first)
-  /** The question that `taskId` has raised, once it has been asked. */
+  /** Waits for the request for these notes. */
   const asked = async (taskId: string) => {
     await expect.poll(() => questions.has(taskId)).toBe(true)
     const question = questions.get(taskId)
@@ -83,7 +83,7 @@ const openDrawer = (first: CalendarMeetingNote) => {
 
 const text = () => page.getByRole('dialog').element().textContent.replace(/\s+/g, ' ')
 
-test('notes load nothing from elsewhere and run nothing, and their links open in the browser', async () => {
+test('notes load nothing from outside and run no scripts, and their links open in the browser', async () => {
   const { asked, openedPages } = openDrawer(note('planning', { webUrl: 'https://notes.example/full' }))
   const markdown = [
     '**Beans** first ![plan](https://spy.example/p.png) <img src=x onerror="document.title = 1">',
@@ -103,7 +103,7 @@ test('notes load nothing from elsewhere and run nothing, and their links open in
   await expect.element(page.getByRole('dialog')).toBeVisible()
 })
 
-test('a late answer shows nothing under the next notes', async () => {
+test('a late answer is not shown for the next notes', async () => {
   const { open, asked } = openDrawer(note('planning'))
   const late = await asked('planning')
   await expect.element(page.getByRole('button', { name: 'Open the mail' })).toBeVisible()
@@ -127,7 +127,7 @@ test.each<[string, Partial<CalendarMeetingNote>]>([
   ],
   ['90 min Recorded on your device', { audioDurationSec: 5400, origin: 'device', createdAt: 'soon' }],
   ['Recorded in the meeting Matched by time', { matchedBy: 'auto_time_overlap', audioDurationSec: 0 }],
-])('says where the notes come from: %s', async (expected, fields) => {
+])('the drawer says where the notes come from: %s', async (expected, fields) => {
   openDrawer(note('planning', fields))
   useCalendar().setReferenceTz('UTC')
   await expect.element(page.getByRole('dialog')).toBeVisible()
@@ -150,7 +150,7 @@ test('action items are copied line by line', async () => {
   copied.mockRestore()
 })
 
-test('the recap mail opens in place of the drawer, and Escape closes it', async () => {
+test('opening the recap e-mail closes the drawer, and so does Escape', async () => {
   const { open, onOpenEmail } = openDrawer(note('planning'))
   await page.getByRole('button', { name: 'Open the mail' }).click()
   expect(onOpenEmail).toHaveBeenCalledExactlyOnceWith({ emailId: 'recap', accountId: 'gmail-a' })
@@ -161,7 +161,7 @@ test('the recap mail opens in place of the drawer, and Escape closes it', async 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
-test('notes that could not be read without a network come once the servers answer', async () => {
+test('notes that could not be loaded without a network appear once the servers answer', async () => {
   const { push, asked } = openDrawer(note('planning'))
   ;(await asked('planning')).reject(new Error('unreachable'))
   await expect.element(page.getByRole('dialog')).toHaveAttribute('aria-busy', 'false')

@@ -24,7 +24,7 @@ const find = async (byId: Hits, bySubject: Hits, note = NOTE) => {
   return { id: found?.emailId, asked }
 }
 
-test('a mail that names the notes is taken whatever its subject, and nothing else is searched', async () => {
+test("an e-mail that contains the notes' id is chosen whatever its subject, without a second search", async () => {
   const draft = hit('draft', '10:01', { isDraft: true })
   const { id, asked } = await find([draft, hit('named', '23:00', { subject: 'Fwd: notes' })], [])
   expect([id, asked.length]).toEqual(['named', 1])
@@ -40,7 +40,7 @@ test.each<[string | undefined, string, Hits]>([
   [undefined, 'no draft', [hit('draft', '10:10', { isDraft: true })]],
   [undefined, 'no other subject', [hit('reply', '10:10', { subject: 'Re: Meeting notes: Planning' })]],
   [undefined, 'none without a time', [hit('undated', 'soon')]],
-])('by subject comes %s: %s', async (expected, _, hits) => {
+])('the search by subject finds %s: %s', async (expected, _, hits) => {
   const { id, asked } = await find([], hits)
   expect(id).toBe(expected)
   expect(asked[1]).toEqual({
@@ -51,7 +51,7 @@ test.each<[string | undefined, string, Hits]>([
   })
 })
 
-test('notes without a time have the latest mail of their subject', async () => {
+test('notes without a date get the latest e-mail with their subject', async () => {
   const hits = [hit('undated', 'soon'), hit('old', '08:00'), hit('new', '20:00')]
   const { id, asked } = await find([], hits, { ...NOTE, createdAt: '' })
   expect([id, asked[1]]).toEqual(['new', { query: 'Meeting notes: Planning', limit: 10 }])

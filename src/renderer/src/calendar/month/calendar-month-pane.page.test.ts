@@ -11,7 +11,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import { useCalendar } from '../store/use-calendar.ts'
 import CalendarMonthPane from './calendar-month-pane.vue'
 
-/** An hour of a day in May 2024, from 10:00. */
+/** An event on this day of May 2024, from 10:00 to 11:00. */
 const onDay = (day: number, title: string, fields: Partial<CalendarEvent> = {}): CalendarEvent => {
   const date = `2024-05-${String(day).padStart(2, '0')}`
   const hour = { startTime: `${date}T10:00:00Z`, endTime: `${date}T11:00:00Z` }
@@ -57,7 +57,7 @@ const clickAt = async ({ left, top }: DOMRectReadOnly, atMs: number): Promise<vo
 const clickOn = async (title: string, atMs: number) =>
   clickAt(await boxAtRest(() => band(title).element()), atMs)
 
-test('one click opens an event, a quick second one edits or expands it, and a slow one closes it', async () => {
+test('a click opens an event, a double click edits or expands it, and a later second click closes it', async () => {
   await openMonth(OWN, INVITATION)
   await expect.element(band('Own')).toHaveAccessibleDescription('May 7')
   await clickOn('Own', 1000)
@@ -78,7 +78,7 @@ test('one click opens an event, a quick second one edits or expands it, and a sl
   await expect.poll(eventLayer).toBe('dialog')
 })
 
-test('however high the window is, each day shows or counts all its events', async () => {
+test('at any window height, each day shows or counts all its events', async () => {
   const days = [5, 6, 7, 8, 9, 10, 11]
   const events = Array.from({ length: 300 }, (_, index) => onDay(5 + (index % 7), `Event ${index}`))
   const { calendar, height } = await openMonth(...events)
@@ -108,13 +108,13 @@ test('however high the window is, each day shows or counts all its events', asyn
     height.value = pixels
     await expect.poll(shown).toEqual(expected(lanes))
   }
-  // A notice above the month takes some of the height.
+  // A notice above the month takes up some of the height.
   calendar.systemTzBannerZone = 'Asia/Tokyo'
   height.value = 700
   await expect.poll(shown).toEqual(expected(2))
 })
 
-test('the list of a full day leads to each of its events, by keyboard too', async () => {
+test('every event in the list of a full day can be opened, also by keyboard', async () => {
   const events = Array.from({ length: 30 }, (_, index) => onDay(31, `Event ${index}`))
   const { active, calendar } = await openMonth(
     ...events,
@@ -143,14 +143,14 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
 
   await more.click()
   await expect.element(list).toBeVisible()
-  // A notice can lead to the mail.
+  // A notice can open the mail.
   active.value = false
   await expect.element(list).not.toBeInTheDocument()
   active.value = true
 
   await more.click()
   await expect.element(list).toBeVisible()
-  // Or to another event.
+  // A notice can also open another event.
   calendar.requestEventFocus({ eventId: 'Night train', startTimeIso: '2024-05-30T22:00:00Z' })
   await expect.element(list).not.toBeInTheDocument()
 
@@ -165,7 +165,7 @@ test('the list of a full day leads to each of its events, by keyboard too', asyn
   await expect.poll(eventLayer).toBe('editor')
 })
 
-test('an event that somebody asks for opens, also when its day has no room for it', async () => {
+test('a requested event opens even if the month has no room for it', async () => {
   const events = Array.from({ length: 30 }, (_, index) => onDay(31, `Event ${index}`))
   const { calendar } = await openMonth(...events, onDay(2, 'Early'))
   const open = ({ id: eventId, startTime: startTimeIso }: CalendarEvent) =>
@@ -179,7 +179,7 @@ test('an event that somebody asks for opens, also when its day has no room for i
   open(onDay(2, 'Early'))
   await expect.element(early).toBeVisible()
 
-  // Not over another one that is being edited.
+  // It must not open over another event that is being edited.
   await early.getByRole('button', { name: 'Edit', exact: true }).click()
   await expect.poll(eventLayer).toBe('editor')
   open(onDay(31, 'Event 29'))
@@ -187,7 +187,7 @@ test('an event that somebody asks for opens, also when its day has no room for i
   await expect.element(details).toBeVisible()
 })
 
-test('a day leads to its week', async () => {
+test('a click on a day opens its week', async () => {
   const { calendar } = await openMonth()
   await expect
     .element(page.getByRole('button', { name: 'Show the week of May 8' }))

@@ -28,7 +28,7 @@ test.each<[viewDate: Date, weekStart: 0 | 1, first: string, last: string, muted:
 
 const GRID_START = buildMonthGrid(new Date(2024, 8, 1))[0]?.ordinal ?? 0
 
-/** All-day events of September 2024, which begins with a week. */
+/** All-day events in September 2024, whose first day is a Sunday. */
 const layout = (...spans: readonly (readonly [title: string, first: number, last: number])[]) =>
   buildMonthBandLayout(
     spans.map(([title, first, last]) => {
@@ -42,32 +42,32 @@ const layout = (...spans: readonly (readonly [title: string, first: number, last
     'UTC',
   )
 
-/** "0: <a 0-6>" is a band in the top lane over the whole week that goes on to both sides. */
+/** Lists the bands. "0: <a 0-6>" is in the top lane, covers the whole week and continues on both sides. */
 const bandsOf = (week: MonthWeekLayout | undefined): readonly string[] =>
   week?.bands.map(
     ({ ev, lane, startCol, endCol, continuesBefore, continuesAfter }) =>
       `${lane}: ${continuesBefore ? '<' : ''}${ev.title} ${startCol}-${endCol}${continuesAfter ? '>' : ''}`,
   ) ?? []
 
-test('an event is a band in each week that it touches', () => {
+test('an event has a band in each week that it touches', () => {
   const weeks = layout(['long', -3, 10], ['late', 40, 50], ['gone', -9, 0], ['later', 43, 44])
   expect(weeks.map(bandsOf)).toEqual([['0: <long 0-6>'], ['0: <long 0-2'], [], [], [], ['0: late 4-6>']])
 })
 
-test('bands share a lane unless they share a day, and the longer one is above', () => {
+test('bands share a lane if they have no day in common, and the longer band is above', () => {
   const [week] = layout(['b', 3, 3], ['long', 3, 5], ['a', 3, 3], ['next', 4, 4], ['first', 1, 2])
   expect(bandsOf(week)).toEqual(['0: first 0-1', '0: long 2-4', '1: a 2-2', '2: b 2-2', '1: next 3-3'])
   expect(week?.laneCount).toBe(3)
 })
 
-test('what begins earlier is above, whatever its title', () => {
+test('the event that begins earlier is above, whatever its title', () => {
   const at = (title: string, hour: string) =>
     exampleEvent({ title, startTime: `2024-09-03T${hour}:00:00Z`, endTime: `2024-09-03T${hour}:30:00Z` })
   const [week] = buildMonthBandLayout([at('a', '14'), at('b', '09')], GRID_START, 1, 'UTC')
   expect(bandsOf(week)).toEqual(['0: b 2-2', '1: a 2-2'])
 })
 
-test('the counts of hidden bands and the bands that show add up on every day', () => {
+test('on every day, the visible and the hidden bands add up to all events', () => {
   const spans = Array.from({ length: 300 }, (_, index) => {
     const first = 1 + (index % 7)
     return [`event ${index}`, first, Math.min(7, first + (index % 3))] as const
@@ -84,7 +84,7 @@ test('the counts of hidden bands and the bands that show add up on every day', (
   }
 })
 
-test('a week shows one to eight lanes', () => {
+test('a week has room for one to eight lanes', () => {
   const heights = [0, 300, HEADER_H + 6 * 107, HEADER_H + 6 * 108, 5000]
   expect(heights.map(lanesThatFit)).toEqual([1, 1, 2, 3, 8])
 })

@@ -17,6 +17,6 @@ test.each([
   [null, ' ben@example.com', 'ben@example.com'],
   ['Ben', null, 'Ben'],
   [null, null, ''],
-])('the organiser %s with %s is "%s"', (organizerName, organizerEmail, expected) => {
+])('the organiser %s with %s is shown as "%s"', (organizerName, organizerEmail, expected) => {
   expect(declinedOrganiser({ organizerName, organizerEmail })).toBe(expected)
 })

@@ -75,7 +75,7 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   return { calendar, reads, read, push }
 }
 
-/** What a screen reader says of the declined meetings. */
+/** What a screen reader says about the declined meetings. */
 const cells = () =>
   [...document.querySelectorAll('.declined-chip')].map(cell =>
     cell.ariaLabel?.replace(', Declined automatically', ''),
@@ -83,17 +83,17 @@ const cells = () =>
 const cell = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
 const details = () => document.querySelector('[data-testid="event-details"] h2')?.textContent.trim()
 
-test('declined meetings that could not be read without a network come once the servers answer', async () => {
+test('declined meetings that could not be loaded without a network appear once the servers answer', async () => {
   const { read, push } = await openWeek(away('block'))
   ;(await read(1))?.answer(null)
-  // Everything that follows from an answer is done by then.
+  // By now, everything that follows from an answer has happened.
   await new Promise(done => setTimeout(done))
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   ;(await read(2))?.answer([declined('Talk', '12:00', '13:00', false)])
   await expect.poll(cells).toEqual(['Talk, 12 PM – 1 PM'])
 })
 
-test('each version of a block is read once, and only the newest answer counts', async () => {
+test('each version of an absence is read once, and only the newest answer counts', async () => {
   const subscribed = away('subscribed', { source: 'ics', accountId: 'source' })
   const { calendar, reads, read } = await openWeek(away('block'), subscribed)
   const first = await read(1)
@@ -108,7 +108,7 @@ test('each version of a block is read once, and only the newest answer counts', 
   const third = away('block', { etag: 'three' })
   calendar.events = [third]
   ;(await read(3))?.answer(null)
-  // A failed read is repeated with the next list.
+  // A failed request is repeated with the next list.
   await expect
     .poll(() => {
       calendar.events = [{ ...third }]
@@ -121,7 +121,7 @@ test('each version of a block is read once, and only the newest answer counts', 
   await expect.poll(cells).toEqual([])
 })
 
-test('a block is a band, and the meetings that it has declined stand in it at their hours', async () => {
+test('an absence is a band, and the meetings declined during it are shown at their hours', async () => {
   const { calendar, read } = await openWeek(away('block'), exampleEvent({ id: 'own', title: 'Own' }))
   const meetings = [
     declined('Early', '09:00', '11:00', true),
@@ -136,7 +136,7 @@ test('a block is a band, and the meetings that it has declined stand in it at th
   expect(Math.round(early.top - top)).toBe(0)
   expect(Math.round((height + 1) / (early.height + 1))).toBe(6)
 
-  // Whoever comes after all has the meeting itself in the calendar.
+  // A meeting that is accepted after all is in the calendar itself.
   const accepted = exampleEvent({ id: 'Early', title: 'Early', myResponseStatus: 'accepted' })
   calendar.events = [...calendar.events, accepted]
   await expect.poll(cells).toEqual(['Talk, 12 PM – 1 PM'])
@@ -145,7 +145,7 @@ test('a block is a band, and the meetings that it has declined stand in it at th
   await expect.poll(details).toBe('Away block')
 })
 
-test('a declined meeting opens its details while the answer can change, else a card', async () => {
+test('a declined meeting opens its details while the answer can change, and otherwise a card', async () => {
   const { calendar, read } = await openWeek(away('block'))
   ;(await read(1))?.answer([
     declined('Early', '09:00', '11:00', true),
@@ -155,7 +155,7 @@ test('a declined meeting opens its details while the answer can change, else a c
   await expect.poll(details).toBe('Early')
   expect(page.getByTestId('event-details').element().textContent).toContain('9:00')
   await expect.element(page.getByRole('button', { name: 'Accept' })).toBeVisible()
-  // The calendar is read anew at any time.
+  // The calendar can be refreshed at any time.
   calendar.events = [away('block')]
   await expect.element(cell('Early')).toHaveAttribute('aria-expanded', 'true')
   expect(details()).toBe('Early')
@@ -173,7 +173,7 @@ test('a declined meeting opens its details while the answer can change, else a c
 
   await userEvent.keyboard('{Enter}')
   await expect.element(card).toBeVisible()
-  // A notification leads to another event.
+  // A notification opens another event.
   calendar.requestEventFocus({ eventId: 'block', startTimeIso: away('block').startTime })
   await expect.element(card).not.toBeInTheDocument()
 })

@@ -18,7 +18,7 @@ const optionsOf = (name: string) =>
     .elements()
     .map(({ textContent }) => textContent)
 
-test('reminders are locked until the server has told them, and a failed load can be tried again', async () => {
+test('reminders are locked until they are loaded, and loading can be repeated after a failure', async () => {
   localStorage.clear()
   const loads: PromiseWithResolvers<IpcResult<CalendarNotificationSettings>>[] = []
   const saved: unknown[] = []
@@ -58,7 +58,7 @@ test('reminders are locked until the server has told them, and a failed load can
   expect(saved).toEqual([{ defaultReminderMinutes: 0 }, { defaultReminderMinutes: null }, { enabled: true }])
 })
 
-test('a default reminder that was not saved is told also when the dialog has closed', async () => {
+test('a failure to save the default reminder is reported even after the dialog was closed', async () => {
   const late = Promise.withResolvers<IpcResult<CalendarNotificationSettings>>()
   openPageBridge({
     userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },
@@ -79,7 +79,7 @@ test('a default reminder that was not saved is told also when the dialog has clo
   await expect.poll(() => useAppToast().toasts.value).toMatchObject([notice])
 })
 
-test('work cannot end before it starts', async () => {
+test('the working day cannot end before it starts', async () => {
   localStorage.setItem('vedovud.calendar.workHours', '{"start":9,"end":17}')
   openPageBridge({})
   showComponent(CalendarPreferencesDialog)
@@ -89,11 +89,11 @@ test('work cannot end before it starts', async () => {
   expect([ends?.length, ends?.at(0), ends?.at(-1)]).toEqual([15, '10 AM', '12 AM'])
   await userEvent.selectOptions(list('Start of work'), '4 PM')
   await expect.poll(() => optionsOf('End of work').at(0)).toBe('5 PM')
-  // Nobody has the newer features here.
+  // The newer features are off in this test.
   expect(list('Default reminder').elements()).toEqual([])
 })
 
-test('side by side fits five people: a sixth on trial locks it, one who is kept ends it', async () => {
+test('"split by person" allows five people: a sixth one in preview locks it, a sixth saved one switches it off', async () => {
   localStorage.clear()
   localStorage.setItem('vedovud.calendar.collabOverride', '1')
   const usage = recordCalls<[name: string, properties: object]>()
@@ -125,7 +125,7 @@ test('side by side fits five people: a sixth on trial locks it, one who is kept 
   ])
 })
 
-test('reminders that could not be read without a network come once the servers answer', async () => {
+test('reminders that could not be loaded without a network appear once the servers answer', async () => {
   let answer: IpcResult<CalendarNotificationSettings> = { success: false, error: { message: 'offline' } }
   const { push } = openPageBridge({
     userCenter: { getInfo: () => ({ calendarP1Enabled: true }) as UserCenterInfo },

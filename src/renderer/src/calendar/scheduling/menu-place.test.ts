@@ -10,7 +10,7 @@ test.each([
   ['fits nowhere, more room above', 400, 900, { opensUpwards: true, top: '8px', maxHeight: '388px' }],
   ['fits nowhere, as much room on both sides', 286, 900, { opensUpwards: false, top: '318px' }],
   ['a button below the window', 700, 300, { opensUpwards: true, top: '396px' }],
-])('a list that %s', (_words, buttonTop, height, expected) => {
+])('the position of a list that %s', (_words, buttonTop, height, expected) => {
   const anchor = { left: 40, width: 200, top: buttonTop, bottom: buttonTop + 28 }
   const { opensUpwards, style } = placeMenuAt(anchor, height, WINDOW_HEIGHT)
   expect({ opensUpwards, ...style }).toMatchObject({ left: '40px', width: '200px', ...expected })

@@ -48,7 +48,7 @@ const HOURS: SchedulingSchedule = {
 }
 const EVENINGS = { ...HOURS, id: 'evenings', name: 'Evenings', isDefault: false }
 
-/** Of an owner in another organisation, who does not see yet when the user is busy. */
+/** A link of an owner in another organisation, who cannot see the user's busy times yet. */
 const othersLink = (name: string): SchedulingCohostingItem => ({
   eventTypeId: name,
   name,
@@ -172,14 +172,14 @@ const showPanel = async ({
 
 const saveButton = page.getByRole('button', { name: 'Save', exact: true })
 
-/** It ends the composition and does nothing else. */
+/** Presses Enter in an input method, which only ends the composition. */
 const pressEnterInInputMethod = (field: Locator): void => {
   field
     .element()
     .dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true }))
 }
 
-test('an owner is named in their own words, and gets the hours that the dialog shows', async () => {
+test("an owner's name is shown as plain text, and sharing uses the schedule that the dialog shows", async () => {
   const { chosenHours, refuseSharing } = await showPanel({ others: [othersLink('Tea')] })
   await page.getByRole('tab', { name: /Co-hosting/ }).click()
   await expect.element(page.getByText('<b>Priya</b> cannot see when you are busy yet.')).toBeVisible()
@@ -201,7 +201,7 @@ test('an owner is named in their own words, and gets the hours that the dialog s
   expect(chosenHours).toEqual(['evenings', null])
 })
 
-test('a booking is past once its meeting is over', async () => {
+test('a booking moves to the past ones once its meeting is over', async () => {
   const [start, end] = [1, 2].map(hours => new Date(Date.now() + hours * HOUR_MS).toISOString())
   const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
   await showPanel({
@@ -213,7 +213,7 @@ test('a booking is past once its meeting is over', async () => {
   await expect.element(page.getByRole('heading', { name: 'Past' })).toBeVisible()
 })
 
-test('a question has the focus until it is answered, also when it takes the place of another', async () => {
+test('a question has the focus until it is answered, even if it replaces another', async () => {
   await showPanel({ others: [othersLink('Tea'), othersLink('Walk')] })
   await page.getByRole('tab', { name: /Co-hosting/ }).click()
   const leave = page.getByRole('button', { name: 'Leave', exact: true })
@@ -228,7 +228,7 @@ test('a question has the focus until it is answered, also when it takes the plac
   await expect.element(leave.first()).toHaveFocus()
 })
 
-test('the keyboard stays on the page when what it was on is deleted or cancelled', async () => {
+test('the focus stays on the page when the focused item is deleted or cancelled', async () => {
   const saved = Promise.withResolvers<void>()
   const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
   const hour = { startTime: '2037-03-01T09:00:00Z', endTime: '2037-03-01T10:00:00Z', answers: {} }
@@ -251,7 +251,7 @@ test('the keyboard stays on the page when what it was on is deleted or cancelled
   await expect.element(page.getByRole('tabpanel')).toHaveFocus()
 })
 
-test('a new link takes its bookings in a calendar that can be read', async () => {
+test('a new link uses a calendar that can be read', async () => {
   await showPanel({ accounts: [SIGNED_OUT, GMAIL] })
   await page.getByRole('button', { name: 'New link' }).click()
   await expect
@@ -259,7 +259,7 @@ test('a new link takes its bookings in a calendar that can be read', async () =>
     .toHaveTextContent(GMAIL.email)
 })
 
-test('half an address of a host stops the saving and stays in its field', async () => {
+test('an unfinished address of a host prevents saving and stays in its field', async () => {
   const { created } = await showPanel()
   await page.getByRole('button', { name: 'New link' }).click()
   await userEvent.keyboard('Garden talk')
@@ -285,7 +285,7 @@ test('half an address of a host stops the saving and stays in its field', async 
   await expect.poll(() => created).toEqual(['Garden talk'])
 })
 
-test('an address of a host that was only typed is kept while hours for the link are made on the way', async () => {
+test('an unfinished address of a host is kept while the user creates a schedule for the link', async () => {
   await showPanel()
   await page.getByRole('button', { name: 'New link' }).click()
   await page.getByRole('button', { name: 'Several people' }).click()
@@ -298,7 +298,7 @@ test('an address of a host that was only typed is kept while hours for the link 
   await expect.element(address).toHaveValue('elif@example.com')
 })
 
-test('nobody is invited to half an address that an input method still writes', async () => {
+test('an address that is still being composed with an input method is not invited', async () => {
   const ownLink = link('Call', { assignmentMode: 'collective', status: 'inactive' })
   const { invited } = await showPanel({ ownLink, cohostV2: false })
   await page.getByRole('button', { name: 'Call', exact: true }).click()
@@ -311,14 +311,14 @@ test('nobody is invited to half an address that an input method still writes', a
   expect(invited).toHaveLength(1)
 })
 
-test('the end of the address takes what is typed at the caret', async () => {
+test('text typed into the middle of the slug stays at the caret', async () => {
   await showPanel()
   await page.getByRole('button', { name: 'New link' }).click()
   const slug = page.getByLabelText('End of the address')
   await slug.fill('coffee-chat')
   await userEvent.keyboard('{Home}My ')
   await expect.element(slug).toHaveValue('my-coffee-chat')
-  // An accent waits for its letter.
+  // An accent is typed before its letter.
   await slug.fill('caf')
   await cdp().send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
   await cdp().send('Input.insertText', { text: 'é' })
@@ -332,7 +332,7 @@ test('the end of the address takes what is typed at the caret', async () => {
   await expect.element(page.getByRole('group', { name: 'Who hosts' })).toBeVisible()
 })
 
-test('changed hours are saved as they stand, and changes are not dropped unasked', async () => {
+test('changed hours are saved as they are, and are not discarded without a question', async () => {
   const { savedHours } = await showPanel()
   await page.getByRole('tab', { name: 'Hours' }).click()
   await page.getByRole('checkbox', { name: 'Saturday' }).click()
@@ -352,7 +352,7 @@ test('changed hours are saved as they stand, and changes are not dropped unasked
   await expect.element(page.getByLabelText('Name', { exact: true })).toHaveValue('Tea')
 })
 
-test('a failure shows also to somebody who has saved at the end of a long page', async () => {
+test('a failure is visible after saving at the end of a long page', async () => {
   const saved = Promise.withResolvers<void>()
   const { savedHours } = await showPanel({ untilSaved: saved.promise })
   await page.getByRole('tab', { name: 'Hours' }).click()
@@ -364,7 +364,7 @@ test('a failure shows also to somebody who has saved at the end of a long page',
   await expect.element(page.getByRole('alert')).toBeInViewport({ ratio: 1 })
 })
 
-test('hours are not saved with a time that could not be read', async () => {
+test('hours are not saved while a time is invalid', async () => {
   const { savedHours } = await showPanel()
   await page.getByRole('tab', { name: 'Hours' }).click()
   await page.getByRole('checkbox', { name: 'Saturday' }).click()
@@ -382,7 +382,7 @@ test('hours are not saved with a time that could not be read', async () => {
     .toMatchObject([{ weeklyHours: { monday: { windows: [{ startTime: '08:00', endTime: '17:00' }] } } }])
 })
 
-test('whoever saves with Enter goes on in the same field', async () => {
+test('after saving with Enter, the focus stays in the same field', async () => {
   returnFocusToEnabled()
   const saved = Promise.withResolvers<void>()
   await showPanel({ untilSaved: saved.promise })
@@ -396,14 +396,14 @@ test('whoever saves with Enter goes on in the same field', async () => {
   await expect.element(name).toHaveFocus()
 })
 
-test('after a save with Enter from a time field its list stays closed', async () => {
+test('after saving with Enter from a time field, its list stays closed', async () => {
   returnFocusToEnabled()
   const saved = Promise.withResolvers<void>()
   await showPanel({ untilSaved: saved.promise })
   await page.getByRole('tab', { name: 'Hours' }).click()
   const start = page.getByLabelText('From', { exact: true }).first()
   await start.click()
-  // The first one takes the time, the second one saves.
+  // The first Enter accepts the time, the second one saves.
   await userEvent.keyboard('8{Enter}{Enter}')
   await expect.element(start).toBeDisabled()
   await expect.element(start).not.toHaveFocus()
@@ -414,7 +414,7 @@ test('after a save with Enter from a time field its list stays closed', async ()
   await expect.element(start).toHaveAttribute('aria-expanded', 'true')
 })
 
-test('whoever writes elsewhere by the time that a link is saved keeps the keyboard', async () => {
+test('if the user types elsewhere while a link is saved, the focus stays there', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   const { created } = await showPanel({ untilSaved: promise })
   showComponent(() => h('textarea', { 'aria-label': 'Elsewhere' }))

@@ -31,7 +31,7 @@ const CANCEL: Endpoint = `DELETE ${API}/bookings/{id}`
 
 const SATURDAY = 5
 
-/** `prepare` comes before the pages open. */
+/** `prepare` runs before the pages open. */
 const openPanel = async ({
   cohostV2 = true,
   isOnScreen = () => true,
@@ -76,7 +76,7 @@ const openPanel = async ({
 }
 type World = Awaited<ReturnType<typeof openBookingLinks>>
 
-test('lists that could not be read without a network are there once the servers answer', async () => {
+test('lists that could not be loaded without a network are loaded once the servers answer', async () => {
   const refused = { answer: json({ status: 1 }, 409) }
   const { panel, state, editor, link, backend, setUp, tellNetworkState } = await openPanel({
     async prepare({ backend, createLink }) {
@@ -105,7 +105,7 @@ test('lists that could not be read without a network are there once the servers 
   await reconnect()
   await expect.poll(() => state.linkInfo).not.toBeNull()
 
-  // Lists that are there already can fail too.
+  // Lists that have already been loaded can also fail.
   panel.closeEditor()
   backend.faults.plan(SCHEDULES, refused)
   await panel.refresh({ quiet: true })
@@ -114,7 +114,7 @@ test('lists that could not be read without a network are there once the servers 
   await expect.poll(() => state.error).toBe('')
 })
 
-test('the links of others show also when the backend tells late that the user has them', async () => {
+test("other people's links appear even if the backend reports the feature late", async () => {
   let info: UserCenterInfo | null = null
   const { scheduling, setUp, tellUserInfo } = await openBookingLinks(async () => info)
   scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
@@ -126,7 +126,7 @@ test('the links of others show also when the backend tells late that the user ha
   await expect.poll(() => cohosting.cards.length).toBe(1)
 })
 
-test('what others have done since the pages were opened shows once the user looks', async () => {
+test('changes by others appear when the user returns to the pages', async () => {
   const isOnScreen = ref(true)
   const { panel, state, backend, scheduling, bookNextSlot, createLink, link, ...world } = await openPanel({
     isOnScreen: () => isOnScreen.value,
@@ -158,7 +158,7 @@ test('what others have done since the pages were opened shows once the user look
   await expect.poll(() => state.eventTypes.length).toBe(3)
 })
 
-test('back at the pages, the user sees new links whatever has failed, and only their own failure stays told', async () => {
+test("on return, new links appear whatever has failed, and only the user's own failure stays visible", async () => {
   const isOnScreen = ref(true)
   const { panel, state, createLink, openSaturday, refuse } = await openPanel({
     isOnScreen: () => isOnScreen.value,
@@ -184,7 +184,7 @@ test('back at the pages, the user sees new links whatever has failed, and only t
   expect([told, state.error]).toEqual([expect.stringMatching(/./), told])
 })
 
-test('a meeting app that is connected in the browser counts once the user is back', async () => {
+test('a video app that was connected in the browser is available once the user is back', async () => {
   const isOnScreen = ref(true)
   const { panel, state, link, answerNext } = await openPanel({
     isOnScreen: () => isOnScreen.value,
@@ -203,7 +203,7 @@ test('a meeting app that is connected in the browser counts once the user is bac
 test.each<[string, Endpoint, (panel: SchedulingPanel, link: SchedulingEventType) => Promise<void>]>([
   ['a save of hours', CHANGE_SCHEDULE, panel => panel.saveSchedule()],
   ['the publication of a link', CHANGE_LINK, (panel, link) => panel.toggleTypeStatus(link)],
-])('%s that is refused while the lists are read is still told afterwards', async (_, endpoint, save) => {
+])('a refusal of %s is still shown after the lists have been refreshed', async (_, endpoint, save) => {
   const { panel, state, backend, link, openSaturday, refuse } = await openPanel({
     prepare: ({ createLink }) => createLink({ status: 'inactive' }),
   })
@@ -220,7 +220,7 @@ test.each<[string, Endpoint, (panel: SchedulingPanel, link: SchedulingEventType)
   expect([told, state.error]).toEqual([expect.stringMatching(/./), told])
 })
 
-test('a booking that is made while the bookings are being read shows too', async () => {
+test('a booking made while the bookings are being loaded appears too', async () => {
   const { panel, state, bookNextSlot, link, answerNext } = await openPanel({
     prepare: ({ createLink }) => createLink({ minNoticeHours: 0 }),
   })
@@ -231,7 +231,7 @@ test('a booking that is made while the bookings are being read shows too', async
   await expect.poll(() => state.bookings.length).toBe(1)
 })
 
-test('what a guest books shows while the user looks at the bookings, and only then is it asked for', async () => {
+test('new bookings appear while the user looks at the bookings, and only then are they requested', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const isOnScreen = ref(true)
@@ -253,7 +253,7 @@ test('what a guest books shows while the user looks at the bookings, and only th
   expect(backend.requests.to(BOOKINGS)).toHaveLength(asked + 1)
 })
 
-test('a link is written, renamed and deleted, and a refusal keeps what was typed', async () => {
+test('a link can be created, renamed and deleted, and a refusal keeps the typed text', async () => {
   const { panel, state, editor, link, api, refuse } = await openPanel()
   panel.openEditor()
   await panel.saveType()
@@ -281,7 +281,7 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   await panel.confirmDeleteType(link('Talk').id)
   expect(state.eventTypes).toEqual([])
 
-  // The list does not have it yet, as after a save whose answer was lost.
+  // The list does not contain this link yet, as after a save whose answer was lost.
   await api.createSchedulingEventType({ name: 'Talk' })
   panel.openEditor()
   editor.draft.name = 'Talk'
@@ -292,7 +292,7 @@ test('a link is written, renamed and deleted, and a refusal keeps what was typed
   expect(state.error).toBe('')
 })
 
-test('what was changed elsewhere in a link stays when it is saved here', async () => {
+test('changes made elsewhere to a link are kept when it is saved here', async () => {
   const { panel, editor, link, api, backend } = await openPanel({
     prepare: ({ createLink }) => createLink({ name: 'Call', durationMinutes: 30, minNoticeHours: 4 }),
   })
@@ -309,7 +309,7 @@ test('what was changed elsewhere in a link stays when it is saved here', async (
     locationType: 'in_person',
     locationValue: 'Quay 2',
   })
-  // It is sent twice.
+  // The client sends the request twice.
   backend.faults.plan(CHANGE_LINK, { cutAfterBytes: 0 }, 2)
   await panel.saveType()
   expect(editor.isEditorOpen).toBe(true)
@@ -319,7 +319,7 @@ test('what was changed elsewhere in a link stays when it is saved here', async (
   expect(await readStored()).toEqual(['Bring photographs', 30, 'in_person', 'Quay 2'])
 })
 
-test('a link that was deleted elsewhere while it was written can be saved as a new one', async () => {
+test('a link that was deleted elsewhere during editing can be saved as a new one', async () => {
   const { panel, state, editor, link, api } = await openPanel({ prepare: ({ createLink }) => createLink() })
   panel.openEditor(link())
   editor.draft.description = 'Bring photographs'
@@ -333,7 +333,7 @@ test('a link that was deleted elsewhere while it was written can be saved as a n
   ])
 })
 
-test('a new link whose receipt was lost is saved once, also under another name', async () => {
+test('a new link whose answer was lost is created once, even if it is saved again under another name', async () => {
   const { panel, state, editor, api, backend } = await openPanel()
   panel.openEditor()
   editor.draft.name = 'Talk'
@@ -342,14 +342,14 @@ test('a new link whose receipt was lost is saved once, also under another name',
   expect([state.error, editor.isEditorOpen]).toEqual([expect.stringMatching(/./), true])
   editor.draft.name = 'Long talk'
   const saving = panel.saveType()
-  // Typed on while the list of links is read.
+  // The user continues to type while the list of links is loading.
   editor.draft.name = ''
   await saving
   expect([state.error, editor.isEditorOpen]).toEqual(['', false])
   expect((await api.listSchedulingEventTypes()).map(({ name }) => name)).toEqual(['Long talk'])
 })
 
-test('new hours whose receipt was lost are saved once', async () => {
+test('a new schedule whose answer was lost is created once', async () => {
   const { panel, state, api, backend, openSaturday } = await openPanel()
   backend.faults.plan(`POST ${API}/schedules`, { cutAfterBytes: 0 })
   panel.openEditor()
@@ -364,7 +364,7 @@ test('new hours whose receipt was lost are saved once', async () => {
   expect([state.error, panel.editor.draft.availabilityScheduleId]).toEqual(['', made[0]?.id])
 })
 
-test('a further schedule whose receipt was lost is there once, and the next one is another', async () => {
+test('an additional schedule whose answer was lost is created once, and the next one is another', async () => {
   const { panel, state, api, backend } = await openPanel()
   const lose = () => backend.faults.plan(`POST ${API}/schedules`, { cutAfterBytes: 0 })
   const names = async () => (await api.listSchedulingSchedules()).map(({ name }) => name)
@@ -382,7 +382,7 @@ test('a further schedule whose receipt was lost is there once, and the next one 
   expect(await names()).toEqual([first, 'Schedule 2', 'Schedule 3', 'Schedule 4'])
 })
 
-test('a link keeps its own hours when the schedules cannot be read', async () => {
+test('a link keeps its own schedule when the schedules cannot be loaded', async () => {
   const { panel, state, editor, link, api } = await openPanel({
     async prepare({ api, createLink, backend }) {
       const { id } = await api.createSchedulingSchedule({ name: 'Evenings' })
@@ -402,7 +402,7 @@ test('a link keeps its own hours when the schedules cannot be read', async () =>
   expect(availabilityScheduleId).toBeTruthy()
 })
 
-test('saved hours stay on screen when the list cannot be read afterwards', async () => {
+test('saved hours stay on screen if the list cannot be loaded afterwards', async () => {
   const { panel, state, openSaturday, isSaturdayOpen, refuse } = await openPanel()
   const { hours } = panel
   openSaturday()
@@ -417,7 +417,7 @@ test('saved hours stay on screen when the list cannot be read afterwards', async
   expect(isSaturdayOpen()).toBe(true)
 })
 
-test('unsaved hours stay those of their schedule, whatever becomes of the schedules elsewhere', async () => {
+test('unsaved hours stay with their schedule, whatever happens to the schedules elsewhere', async () => {
   const { panel, api, openSaturday, isSaturdayOpen } = await openPanel()
   const listOpenOnSaturday = async () =>
     (await api.listSchedulingSchedules())
@@ -440,7 +440,7 @@ test('unsaved hours stay those of their schedule, whatever becomes of the schedu
   expect(await listOpenOnSaturday()).toEqual([first?.name, 'Evenings'])
 })
 
-test('what was changed elsewhere in a schedule stays when its hours are saved here, at once or again', async () => {
+test('changes made elsewhere to a schedule are kept when its hours are saved here, also on a second attempt', async () => {
   const { panel, api, openSaturday, backend } = await openPanel()
   const [first] = await api.listSchedulingSchedules()
   const { id = '', weeklyHours = {} } = first ?? {}
@@ -458,7 +458,7 @@ test('what was changed elsewhere in a schedule stays when its hours are saved he
   })
   const [monday] = panel.hours.draft.value.weekly
   if (monday) monday.enabled = false
-  // It is sent twice.
+  // The client sends the request twice.
   backend.faults.plan(CHANGE_SCHEDULE, { cutAfterBytes: 0 }, 2)
   await panel.saveSchedule()
   expect(panel.hours.isDirty.value).toBe(true)
@@ -474,7 +474,7 @@ test('what was changed elsewhere in a schedule stays when its hours are saved he
   expect(saved?.dateOverrides.map(({ date }) => date)).toEqual(['2027-05-04', '2027-05-05', '2027-08-02'])
 })
 
-test('a schedule whose time zone was changed elsewhere keeps it when it becomes the default here', async () => {
+test('a schedule whose time zone was changed elsewhere keeps the new zone when it becomes the default here', async () => {
   const { panel, state, api } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings', timezone: 'Europe/Oslo' }),
   })
@@ -486,7 +486,7 @@ test('a schedule whose time zone was changed elsewhere keeps it when it becomes 
   expect(stored).toMatchObject({ isDefault: true, timezone: 'Asia/Tokyo' })
 })
 
-test('changed hours hold up another schedule only until they are taken back', async () => {
+test('unsaved hours prevent choosing another schedule until they are changed back', async () => {
   const { panel, state, openSaturday } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),
   })
@@ -502,7 +502,7 @@ test('changed hours hold up another schedule only until they are taken back', as
   expect(panel.activeSchedule.value?.id).toBe(evenings)
 })
 
-test('hours that were deleted elsewhere go when the user deletes them too', async () => {
+test('a schedule that was deleted elsewhere disappears when the user deletes it too', async () => {
   const { panel, state, api } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),
   })
@@ -514,7 +514,7 @@ test('hours that were deleted elsewhere go when the user deletes them too', asyn
   expect([state.schedules.length, state.error, state.pendingScheduleDelete]).toEqual([1, '', false])
 })
 
-test('the question whether to delete hours does not pass to new ones', async () => {
+test('the question whether to delete a schedule does not move on to a new one', async () => {
   const { panel, state } = await openPanel({
     prepare: ({ api }) => api.createSchedulingSchedule({ name: 'Evenings' }),
   })
@@ -524,13 +524,13 @@ test('the question whether to delete hours does not pass to new ones', async () 
   expect([state.schedules.length, state.pendingScheduleDelete]).toEqual([3, false])
 })
 
-test('closing asks about a changed link, a host who was only added, and changed hours', async () => {
+test('closing asks about a changed link, an added host and changed hours', async () => {
   const { panel, editor, link, openSaturday } = await openPanel({
     prepare: ({ createLink }) => createLink(),
   })
   const { confirmSchedulingLeave } = useBookingLink()
   panel.openEditor(link())
-  // By an invitation: the user has written nothing.
+  // An invitation has changed the status, not the user.
   panel.applyHostUpdate({ ...link(), status: 'inactive' })
   const changes: readonly (() => void)[] = [
     () => {
@@ -554,7 +554,7 @@ test('closing asks about a changed link, a host who was only added, and changed 
   }
 })
 
-test('nobody is asked to discard what is just being saved, also when that fails', async () => {
+test('closing does not ask to discard changes that are being saved, even if saving fails', async () => {
   const { panel, state, editor, link, refuse } = await openPanel({
     prepare: ({ createLink }) => createLink(),
   })
@@ -563,7 +563,7 @@ test('nobody is asked to discard what is just being saved, also when that fails'
   editor.draft.name = 'Talk'
   refuse(CHANGE_LINK)
   const saving = panel.saveType()
-  // By now they may be writing in another screen, where a question would take the keys.
+  // By now the user may be typing in another screen, where a question would take the focus.
   expect(await confirmSchedulingLeave()).toBe(false)
   await saving
   expect([editor.discardPromptOpen, editor.isEditorOpen, state.error]).toEqual([
@@ -573,7 +573,7 @@ test('nobody is asked to discard what is just being saved, also when that fails'
   ])
 
   void panel.saveType()
-  // Whoever types on has not asked for this to be online.
+  // Text typed after saving must not be published.
   editor.draft.name = ''
   const leaving = confirmSchedulingLeave()
   expect(editor.discardPromptOpen).toBe(false)
@@ -581,7 +581,7 @@ test('nobody is asked to discard what is just being saved, also when that fails'
   expect(link('Talk').id).toBeTruthy()
 })
 
-test('each booking that could not be cancelled is told also to somebody who has closed the pages', async () => {
+test('every failed cancellation is reported, even after the pages were closed', async () => {
   const { panel, close, refuse } = await openPanel()
   refuse(CANCEL, 3)
   const cancelling = panel.cancelBooking('tea')
@@ -592,7 +592,7 @@ test('each booking that could not be cancelled is told also to somebody who has 
   expect(useAppToast().toasts.value).toMatchObject([{ text }, { text }, { text }])
 })
 
-test('what has worked although its answer was lost is no longer called failed once the lists show it', async () => {
+test('an action that succeeded although its answer was lost is not shown as failed once the lists contain the result', async () => {
   const { panel, state, backend, link } = await openPanel({
     async prepare({ createLink, bookNextSlot }) {
       const { id } = await createLink({ minNoticeHours: 0 })
@@ -617,7 +617,7 @@ test('what has worked although its answer was lost is no longer called failed on
   expect([state.eventTypes.length, state.error]).toEqual([0, ''])
 })
 
-test('a link that cannot be published says why, and its switch falls back', async () => {
+test('a link that cannot be published says why, and its switch returns', async () => {
   const { panel, state, link, refuse, usageEvents } = await openPanel({
     cohostV2: false,
     async prepare({ createLink, scheduling, addColleague }) {
@@ -671,7 +671,7 @@ const HOST: SchedulingHost = {
 test.each<[string, (panel: SchedulingPanel, link: SchedulingEventType) => void]>([
   ['a link', (panel, link) => panel.applyHostUpdate({ ...link, name: 'Renamed elsewhere' })],
   ['a host', (panel, { id }) => panel.patchHost(id, HOST)],
-])('a list that was asked for before a change of %s does not take the change back', async (_, change) => {
+])('a list requested before a change of %s does not undo the change', async (_, change) => {
   const { panel, state, link, api, backend } = await openPanel({ prepare: ({ createLink }) => createLink() })
   const { promise, resolve } = Promise.withResolvers<void>()
   const old = await api.listSchedulingEventTypes()
@@ -685,13 +685,13 @@ test.each<[string, (panel: SchedulingPanel, link: SchedulingEventType) => void]>
   change(panel, link())
   resolve()
   await refreshing
-  // The answer was dropped, and the list was read once more.
+  // The outdated answer was ignored, and the list was requested again.
   expect(state.eventTypes).toEqual(old)
   expect(backend.requests.to(LINKS)).toHaveLength(asked + 2)
   expect(state.loading).toBe(false)
 })
 
-test('of two refreshes the later one counts, whichever answer comes last', async () => {
+test('the later of two refreshes counts, whichever answer arrives last', async () => {
   const { panel, state, backend, createLink } = await openPanel()
   const { promise, resolve } = Promise.withResolvers<void>()
   const asked = backend.requests.to(LINKS).length
@@ -706,7 +706,7 @@ test('of two refreshes the later one counts, whichever answer comes last', async
   expect([state.eventTypes.length, state.error]).toEqual([1, ''])
 })
 
-test('the hosts of a link stay while it is edited, also when a new list of links does not name them', async () => {
+test('the hosts of an edited link stay, even if a new list of links does not contain them', async () => {
   const { panel, link, scheduling, answerNext } = await openPanel({
     async prepare({ createLink, api }) {
       const { id } = await createLink({ assignmentMode: 'collective', status: 'inactive' })
@@ -720,7 +720,7 @@ test('the hosts of a link stay while it is edited, also when a new list of links
   expect(panel.editedHosts.value).toHaveLength(2)
 })
 
-test('a link with hosts is saved once it is known how they take part, and only once', async () => {
+test('a link with hosts is saved only once, when it is known how its hosts take part', async () => {
   const { promise, resolve } = Promise.withResolvers<UserCenterInfo>()
   const { api, setUp } = await openBookingLinks(() => promise)
   const { editor, gate, saveType, openEditor } = setUp(() => useSchedulingPanel(() => true))
@@ -734,7 +734,7 @@ test('a link with hosts is saved once it is known how they take part, and only o
   expect([(await api.listSchedulingEventTypes()).length, editor.isEditorOpen]).toEqual([1, false])
 })
 
-test('a new link with hosts is created once, also when an invitation is refused at first', async () => {
+test('a new link with hosts is created once, even if an invitation is refused at first', async () => {
   const { panel, editor, state, api, refuse } = await openPanel()
   panel.openEditor()
   Object.assign(editor.draft, { name: 'Together', assignmentMode: 'collective' })
@@ -748,7 +748,7 @@ test('a new link with hosts is created once, also when an invitation is refused 
   expect(links.map(({ name, hosts }) => [name, hosts?.length])).toEqual([['Together', 2]])
 })
 
-test('a schedule that is made on the way comes back with every edit of the link kept', async () => {
+test('after creating a schedule for a link, the editor returns with all edits', async () => {
   const { panel, state, editor, openSaturday, api } = await openPanel()
   panel.openEditor()
   editor.draft.name = 'Weekend call'
@@ -762,7 +762,7 @@ test('a schedule that is made on the way comes back with every edit of the link 
   expect([editor.draft.availabilityScheduleId, made?.weeklyHours.saturday?.enabled]).toEqual([made?.id, true])
 })
 
-test('a link to an invitation shows its card, but never takes the user out of the editor', async () => {
+test('a request to show an invitation opens its card, but never closes the editor', async () => {
   const owner = { name: 'Priya', address: 'priya@guest.example' }
   let id = ''
   const { panel, state } = await openPanel({
@@ -781,13 +781,13 @@ test('a link to an invitation shows its card, but never takes the user out of th
   expect([state.tab, panel.cohosting.cards.length]).toEqual(['invites', 1])
 })
 
-test('a link that opens the booking pages waits for the card that it is about', async () => {
+test('a request that opens the booking pages waits until its card is loaded', async () => {
   const owner = { name: 'Priya', address: 'priya@guest.example' }
   const { panel, state } = await openPanel({
     async prepare({ scheduling, setUp }) {
       const id = scheduling.inviteUser({ owner, name: 'Tea' })
       scheduling.takeOwnStep(id, 'accept')
-      // The pages were open before.
+      // The pages have been opened before.
       await setUp(cohostV2Gate).resolved()
       useBookingLink().requestBookingSettings('cohost', id)
     },
@@ -802,7 +802,7 @@ test('a link that opens the booking pages waits for the card that it is about', 
   expect([panel.cohosting.cards[0]?.isNew, panel.cohosting.badge]).toEqual([true, 0])
 })
 
-test('what is done shows also when the lists cannot be read afterwards', async () => {
+test('a successful action shows its result even if the lists cannot be loaded afterwards', async () => {
   const { panel, state, editor, link, refuse } = await openPanel({
     async prepare({ createLink, bookNextSlot }) {
       const { id } = await createLink({ minNoticeHours: 0 })

@@ -37,7 +37,7 @@ const showPicker = async (props: Partial<InstanceType<typeof SchedulingPicker>['
 }
 
 const list = page.getByRole('listbox', { name: 'Where' })
-/** What a screen reader reads out. */
+/** What a screen reader says about the active row. */
 const activeRow = () => {
   const id = document.querySelector('[role="combobox"]')?.getAttribute('aria-activedescendant')
   return id ? document.getElementById(id)?.textContent?.trim() : undefined
@@ -47,7 +47,7 @@ const press = async (keys: string) => {
   return activeRow()
 }
 
-test('it is worked with the keys alone, and the focus stays on its button', async () => {
+test('the picker can be used by keyboard, and the focus stays on its button', async () => {
   const { heard, button, focusButton } = await showPicker({ actionLabel: 'More', actionIcon: 'plus' })
   focusButton()
   await expect.element(button).toHaveTextContent('MeetDefault')
@@ -76,7 +76,7 @@ test('it is worked with the keys alone, and the focus stays on its button', asyn
   expect(heard).toEqual(['action', 'auto'])
 })
 
-test('one Escape closes the list, the next one the dialog; keys of an input method do neither', async () => {
+test('the first Escape closes the list, the next one the dialog, and keys of an input method do neither', async () => {
   const { heard, button, focusButton } = await showPicker()
   focusButton()
   await press('{ArrowDown}')
@@ -91,7 +91,7 @@ test('one Escape closes the list, the next one the dialog; keys of an input meth
   expect(heard).toEqual(['dialog closed'])
 })
 
-test('the mouse chooses a row, and whatever moves the button away closes the list', async () => {
+test('a row can be chosen with the mouse, and the list closes when its button moves', async () => {
   const long = Array.from({ length: 40 }, (_, index) => ({ value: `${index}`, name: `Row ${index}` }))
   const { shown, heard, button } = await showPicker({ modelValue: '30', options: long })
   const open = async () => {
@@ -125,7 +125,7 @@ test('the mouse chooses a row, and whatever moves the button away closes the lis
   expect(heard).toEqual(['2'])
 })
 
-test('other options while it is open leave no row active', async () => {
+test('if the options change while the list is open, no row is active', async () => {
   const { shown, heard, focusButton } = await showPicker()
   focusButton()
   await press('{ArrowDown}')

@@ -53,14 +53,14 @@ test.each<[string, CalendarReadIssue, keptIds: readonly string[]]>([
   ['a copy', { provider: 'caldav', accountId: 'imap-c', calendarId: 'c', reason: 'cached_projection' }, []],
   ['one odd event', { provider: 'cloud', reason: 'event_date_unreadable' }, []],
   ['an unknown part', { provider: 'elsewhere', reason: UNREAD }, []],
-])('hits of the device stay where the server could not read: %s', (_what, issue, keptIds) => {
+])('results of the device are kept where the server could not read: %s', (_what, issue, keptIds) => {
   const merged = mergeCalendarSearch(answer([issue]), ON_DEVICE, SCOPES, 'UTC')
   expect(merged.hits.map(({ event }) => event.id)).toEqual(keptIds)
   expect(merged.hits.every(({ origin }) => origin === 'device')).toBe(true)
   expect(merged).toMatchObject({ serverReadNothing: false, deviceOnlyCount: keptIds.length })
 })
 
-test('an event stands once, as the server has it, whichever name its calendar has there', () => {
+test("an event is listed once, in the server's version, whichever name its calendar has there", () => {
   const [mine = exampleEvent(), team = exampleEvent()] = ON_DEVICE
   const byAlias = { ...mine, calendarId: 'primary', title: 'Moved', startTime: '2024-05-09T10:00:00Z' }
   const issues = [{ provider: 'google', accountId: 'gmail-a', reason: UNREAD }]
@@ -72,11 +72,11 @@ test('an event stands once, as the server has it, whichever name its calendar ha
     ['Moved', 'server'],
   ])
   expect(merged).toMatchObject({ serverOnlyCount: 1, deviceOnlyCount: 1 })
-  // The row keeps its place and its mark when the server's answer comes.
+  // The row keeps its place and its key when the server's answer arrives.
   expect(merged.hits[2]?.key).toBe(deviceOnlyHits([mine], SCOPES)[0]?.key)
 })
 
-test('a server that could read none of the calendars counts as silent', () => {
+test('a server that could not read any calendar counts as not having answered', () => {
   const scopes = SCOPES.slice(0, 3)
   const issues = ['gmail-a', 'outlook-b'].map(accountId => ({ provider: 'cloud', accountId, reason: UNREAD }))
   expect(mergeCalendarSearch(answer(issues), [], scopes, 'UTC').serverReadNothing).toBe(true)

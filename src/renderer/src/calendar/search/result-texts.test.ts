@@ -3,7 +3,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { searchNotices, searchResultWhen, searchSavedDay } from './result-texts.ts'
 import type { CalendarSearchView } from './use-calendar-search.ts'
 
-test('a whole day is the stored one everywhere, and a time is that of the zone', () => {
+test("an all-day event shows its stored date, and other times are shown in the calendar's zone", () => {
   const day = { allDay: true, startTime: '2024-05-01T00:00:00Z' }
   expect(searchResultWhen(day, 'en-US', 'America/New_York', 'all day')).toBe('May 1, 2024 · all day')
   const hour = { allDay: false, startTime: '2024-05-01T02:00:00Z' }
@@ -51,7 +51,7 @@ test.each<[notices: string, view: Partial<CalendarSearchView>, status?: 'idle' |
   ['cached noHits', merged([COPY])],
   ['partial cached deviceMixed', merged([FAILED, COPY], [{ ...HIT, origin: 'device' }])],
   ['partial noPartialHits', merged([])],
-])('the user is told "%s"', (notices, view, serverStatus = 'idle') => {
+])('the notices are "%s"', (notices, view, serverStatus = 'idle') => {
   const whole: CalendarSearchView = {
     inputs: '',
     phase: 'merged',

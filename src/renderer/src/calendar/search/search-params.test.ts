@@ -32,7 +32,7 @@ test.each([
   expect(params !== null).toBe(isPossible)
 })
 
-test('days begin and end with the midnights of the zone', () => {
+test("days begin and end at midnight in the calendar's zone", () => {
   const days = { from: '2024-03-30', through: '2024-03-31' }
   expect(buildCalendarSearchParams(' tea ', days, 'Europe/Berlin', calendars(1))).toEqual({
     query: 'tea',
@@ -43,7 +43,7 @@ test('days begin and end with the midnights of the zone', () => {
   })
 })
 
-test('the days that are offered first can be searched in every zone', () => {
+test('the default range can be searched in every zone', () => {
   for (const zone of ['Pacific/Auckland', 'America/New_York', 'UTC']) {
     const days = defaultCalendarSearchRange(zone, new Date('2024-03-01T23:30:00Z'))
     expect(days.from).toBe(zone === 'Pacific/Auckland' ? '2023-09-04' : '2023-09-03')

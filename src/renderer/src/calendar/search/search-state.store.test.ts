@@ -12,7 +12,7 @@ const day = (date: string, title: string) => ({
   endTime: `${date}T10:00:00`,
 })
 
-/** The week with the regatta is on the device. The dinner is known only to the server. */
+/** The regatta's week is stored on the device. Only the server knows the dinner. */
 const openSearch = async () => {
   const opened = await openWeek(day('2027-03-09', 'Regatta meeting'), day('2027-05-04', 'Regatta dinner'))
   const scope = effectScope()
@@ -30,7 +30,7 @@ const openSearch = async () => {
   }
 }
 
-test('quick typing asks each side once, and what the device knows shows first', async () => {
+test("fast typing sends one request to the device and one to the server, and the device's results show first", async () => {
   const { state, main, titles, asked } = await openSearch()
   const server = main.calendar.holdNext('searchEvents')
   for (const letters of ['r', 're', 'reg', 'rega', 'regat', 'regatt', 'regatta']) state.query = letters
@@ -47,7 +47,7 @@ test('quick typing asks each side once, and what the device knows shows first', 
   expect([state.localStatus, state.serverStatus]).toEqual(['done', 'done'])
 })
 
-test('an answer for what was typed before never shows, and the earlier list stays until the next one', async () => {
+test('an answer for an earlier query is never shown, and the previous list stays until the next one arrives', async () => {
   const { state, main, titles } = await openSearch()
   state.query = 'meeting'
   await state.run()
@@ -64,7 +64,7 @@ test('an answer for what was typed before never shows, and the earlier list stay
   expect(titles()).toEqual(['Regatta dinner'])
 })
 
-test('without the server the device answers, and without both nothing shows', async () => {
+test("without the server, the device's results are shown, and without both, none", async () => {
   const { state, main, titles } = await openSearch()
   const offline = async () => ({ success: false, error: { message: 'offline' } })
   main.calendar.intercept('searchEvents', offline)
@@ -81,7 +81,7 @@ test('without the server the device answers, and without both nothing shows', as
   expect(state.view).toBeNull()
 })
 
-test('a search that was made without a network asks the server once it is opened again', async () => {
+test('a search made without a network asks the server when it is opened again', async () => {
   const { state, world, titles } = await openSearch()
   world.backend.faults.plan('POST /api/ai-calendar/events/search', { answer: json({ status: 1 }, 409) })
   state.query = 'regatta'
@@ -95,7 +95,7 @@ test('a search that was made without a network asks the server once it is opened
   expect(titles()).toEqual(['Regatta meeting', 'Regatta dinner'])
 })
 
-test('a search that opens again finds what was deleted and moved since, and shows its old results until then', async () => {
+test('a reopened search finds what was deleted and moved since, and shows its old results until then', async () => {
   const { state, calendar, calendarService, titles } = await openSearch()
   state.query = 'regatta'
   await state.run()
@@ -107,7 +107,7 @@ test('a search that opens again finds what was deleted and moved since, and show
   await calendarService.deleteEvent({ platform: 'google', eventId: dinner.id })
   state.resume()
   expect(titles()).toEqual(['Regatta meeting', 'Regatta dinner'])
-  // It closes before anybody has answered.
+  // The search is closed before any answer has arrived.
   state.cancel()
   state.resume()
   await waitFor('the deletion', () => titles()?.length === 1)
@@ -123,7 +123,7 @@ test('a search that opens again finds what was deleted and moved since, and show
   expect([state.localStatus, state.serverStatus]).toEqual(['done', 'done'])
 })
 
-test('the last calendar stays in the search, and another choice starts it anew', async () => {
+test('the last calendar cannot be excluded, and another choice restarts the search', async () => {
   const { state, calendar } = await openSearch()
   expect(state.selected).toEqual(calendar.searchCalendars)
   state.query = 'regatta'
@@ -132,14 +132,14 @@ test('the last calendar stays in the search, and another choice starts it anew',
   expect(state.selected).toEqual(state.eligible.slice(-1))
   expect([state.view, state.params?.scopes.length]).toEqual([null, 1])
 
-  // All that were left out is all there is now.
+  // The excluded calendars are the only ones left.
   const [first] = state.eligible
   if (first) calendar.setAccountEnabled(state.selected[0]?.accountId ?? '', false)
   expect(state.selected).toEqual(state.eligible)
   expect(state.selected.length).toBeGreaterThan(0)
 })
 
-test("a colleague's calendar is searched as long as it shows, also when its account is switched off", async () => {
+test("a colleague's calendar is searched while it is shown, even if its account is switched off", async () => {
   const { calendar } = await openWeek()
   const [own, other] = calendar.providerCalendars
   if (!own || !other) throw new Error('There are no two calendars')

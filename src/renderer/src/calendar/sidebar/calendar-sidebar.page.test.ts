@@ -108,7 +108,7 @@ const openMenu = async (name: string) => {
   await userEvent.keyboard('{Tab}{Enter}')
 }
 
-test('accounts and calendars are shown and hidden, each in its own group', async () => {
+test('accounts and calendars can be shown and hidden, each in its own group', async () => {
   const { calendar, eventsNamed } = await showSidebar()
   expect(rowsOf('Your calendars')).toEqual([gmail.email, 'Work', 'Site', outlook.email, imap.email])
   expect(rowsOf('Shared with you')).toEqual(['Family'])
@@ -127,7 +127,7 @@ test('accounts and calendars are shown and hidden, each in its own group', async
   expect([...calendar.disabledAccountIds]).toEqual([gmail.id])
 })
 
-test('a calendar that was hidden can be shown again when it is the last one of its account', async () => {
+test('a hidden calendar can be shown again even if it is the last one of its account', async () => {
   const { calendar } = await showSidebar()
   await row('Work').click()
   calendar.providerCalendars = CALENDARS.filter(({ id }) => id !== 'Site')
@@ -136,7 +136,7 @@ test('a calendar that was hidden can be shown again when it is the last one of i
   await expect.element(row('Work')).toBeChecked()
 })
 
-test('a calendar gets the colour that its provider has taken, one at a time', async () => {
+test('a calendar gets the colour that its provider accepted, and only one change runs at a time', async () => {
   const answer = Promise.withResolvers<ColorWriteResult>()
   const { updateCalendarColor, calendar } = await showSidebar(() => answer.promise)
   await openMenu('Site')
@@ -157,7 +157,7 @@ test.for([
   ['forbidden', 'You may not change the color of this calendar.'],
   ['not_found', 'This calendar no longer exists.'],
   ['error', 'The color could not be changed. Try again.'],
-] as const)('a colour that is refused as "%s" says why and leaves the menu open', async ([status, text]) => {
+] as const)('a colour refused as "%s" says why and leaves the menu open', async ([status, text]) => {
   const { eventsNamed } = await showSidebar(() => ({ status }))
   await openMenu(gmail.email)
   await page.getByRole('option', { name: 'Tomato' }).click()
@@ -168,7 +168,7 @@ test.for([
   ])
 })
 
-test('an account that has not allowed its calendar is connected again for colours and for sharing', async () => {
+test('an account without calendar permission can be reconnected to change colours or to share', async () => {
   const { emitted, eventsNamed, startConnect, updateCalendarColor } = await showSidebar()
   await openMenu(outlook.email)
   await page.getByRole('option', { name: 'Tomato' }).click()
@@ -193,9 +193,9 @@ test('an account that has not allowed its calendar is connected again for colour
   expect(emitted).toHaveBeenCalledExactlyOnceWith(gmail.email)
 })
 
-test('the small month is walked through by keyboard, also from right to left', async () => {
+test('the small month can be used by keyboard, also in right-to-left languages', async () => {
   const { calendar } = await showSidebar()
-  // There it is a day later than on this computer.
+  // In the calendar's zone, it is one day later than on this computer.
   const today = page.getByRole('button', { name: 'Wednesday, April 1, 2026' })
   await expect.element(today).toHaveAttribute('aria-current', 'date')
   today.element().focus()
@@ -218,7 +218,7 @@ test('the small month is walked through by keyboard, also from right to left', a
   expect(focused()).toBe('١٢')
 })
 
-test('a day of the next month keeps the focus when that month comes', async () => {
+test('a day of the next month keeps the focus when that month is shown', async () => {
   await showSidebar()
   const may = page.getByRole('button', { name: 'Friday, May 1, 2026' })
   may.element().focus()
@@ -227,7 +227,7 @@ test('a day of the next month keeps the focus when that month comes', async () =
   await expect.element(may).toHaveFocus()
 })
 
-test('a question that a click on a day leads to has the keyboard', async () => {
+test('a question that follows a click on a day gets the focus', async () => {
   openPageBridge({})
   const isAsked = ref(false)
   const ask = (): void => {

@@ -6,7 +6,7 @@ const march = { viewDate: new Date(2026, 2), weekStart: 1, today: '2026-03-31', 
 const daysWhere = (cells: ReturnType<typeof createMiniMonth>, mark: 'muted' | 'today' | 'inRange') =>
   cells.filter(cell => cell[mark]).map(({ month, day }) => `${month}/${day}`)
 
-test('a month begins in the column of its first weekday, and six weeks show', () => {
+test('the month begins in the column of its first weekday, and six weeks are shown', () => {
   const fromMonday = createMiniMonth(march)
   expect(fromMonday).toHaveLength(42)
   expect(daysWhere(fromMonday, 'muted')).toEqual([
@@ -18,7 +18,7 @@ test('a month begins in the column of its first weekday, and six weeks show', ()
   expect(daysWhere(fromSunday, 'muted')).toHaveLength(11)
 })
 
-test('the week in view is marked also where it leaves the month', () => {
+test('the visible week is marked even where it extends beyond the month', () => {
   const rangeDays = ['2026-03-30', '2026-03-31', '2026-04-01', '2026-04-02', '2026-04-03']
   const cells = createMiniMonth({ ...march, rangeDays })
   expect(daysWhere(cells, 'inRange')).toEqual(['3/30', '3/31', '4/1', '4/2', '4/3'])
@@ -35,6 +35,9 @@ test.for([
   ['Home', 7, 7],
   ['End', 13, 13],
   ['Enter', undefined, undefined],
-] as const)('%s leads from the tenth day to its neighbour', ([key, leftToRight, rightToLeft]) => {
-  expect([miniMonthTarget(10, key, 1), miniMonthTarget(10, key, -1)]).toEqual([leftToRight, rightToLeft])
-})
+] as const)(
+  '%s moves from the cell with index 10 to the next one in its direction',
+  ([key, leftToRight, rightToLeft]) => {
+    expect([miniMonthTarget(10, key, 1), miniMonthTarget(10, key, -1)]).toEqual([leftToRight, rightToLeft])
+  },
+)

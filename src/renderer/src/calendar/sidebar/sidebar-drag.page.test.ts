@@ -54,7 +54,7 @@ const shownRows = () =>
     .elements()
     .map(element => element.textContent.trim())
 
-test('a drop gives the new order, or nothing when all stays in place', () => {
+test('a drop returns the new order, or nothing if the order stays the same', () => {
   const order = (moved: string, target: string, edge: 'before' | 'after') =>
     computeCalendarDropOrder(COUNTRIES, moved, target, edge)
   expect(order('FI', 'IS', 'after')).toEqual({
@@ -73,7 +73,7 @@ test('a drop gives the new order, or nothing when all stays in place', () => {
     expect(order(moved, target, edge), `${moved} ${edge} ${target}`).toBeNull()
 })
 
-test('a row is dragged by its handle to another place of its own group', async () => {
+test('a row can be dragged by its handle to another place in its group', async () => {
   const { setCalendarSidebarOrder, event, onToggle } = showGroups(true)
   await drag('SE', 'Club 1', 'before')
   await drag('SE', 'SE', 'after')
@@ -91,7 +91,7 @@ test('a row is dragged by its handle to another place of its own group', async (
   expect(onToggle).not.toHaveBeenCalled()
 })
 
-test('rows inside one place move together', async () => {
+test('rows in one place move together', async () => {
   showGroups(true)
   await drag('School 2', 'Club 2', 'before')
   await expect
@@ -99,7 +99,7 @@ test('rows inside one place move together', async () => {
     .toEqual(['School', 'Club'].flatMap(source => [1, 2, 3].map(number => `${source} ${number}`)))
 })
 
-test('an order that cannot be saved goes back', async () => {
+test('an order that could not be saved is undone', async () => {
   const { setCalendarSidebarOrder, event } = showGroups(false)
   await drag('FI', 'IS', 'after')
   expect(setCalendarSidebarOrder).toHaveBeenCalledOnce()

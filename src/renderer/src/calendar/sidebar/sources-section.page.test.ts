@@ -105,7 +105,7 @@ const openSection = async (listed: readonly CalendarSubscription[]) => {
 const rowOf = (name: string) => page.getByRole('checkbox', { name: new RegExp(`^${name}`) })
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
-test('each row says what can be done with its calendar, or what is wrong with its source', async () => {
+test('each row says what can be done with its calendar, or what is wrong with its subscription', async () => {
   const cases = [
     ['Feed', { kind: 'ics' }, 'Feed, read only'],
     ['Reader', {}, 'Read only'],
@@ -121,7 +121,7 @@ test('each row says what can be done with its calendar, or what is wrong with it
   expect(button('Reconnect').elements()).toHaveLength(1)
 })
 
-test('while a source is read anew, all its calendars wait, and other sources do not', async () => {
+test('while a subscription is refreshed, all its calendars are locked, but not other subscriptions', async () => {
   const { refreshes, updateSource, event } = await openSection([
     sourceNamed('Club', { calendars: [calendarNamed('Training'), calendarNamed('Boats')] }),
     sourceNamed('School'),
@@ -147,7 +147,7 @@ test('while a source is read anew, all its calendars wait, and other sources do 
   ])
 })
 
-test('a server on which there is no calendar can be reconnected and left', async () => {
+test('a subscription without calendars can be reconnected and removed', async () => {
   const { deleteSource } = await openSection([sourceNamed('Club', { calendars: [], status: 'auth_failed' })])
   await expect.element(button('Reconnect')).toBeVisible()
   expect(page.getByRole('checkbox').elements()).toEqual([])
@@ -158,7 +158,7 @@ test('a server on which there is no calendar can be reconnected and left', async
   expect(deleteSource).toHaveBeenCalledExactlyOnceWith('Club')
 })
 
-test('whoever is led to a mail while they subscribe finds the dialog again as they have left it', async () => {
+test('the subscribe dialog keeps its content while the user is led to a message', async () => {
   const { isScreenShown } = await openSection([])
   await button('Subscribe to a calendar').click()
   const address = page.getByRole('textbox', { name: 'Address' })
@@ -170,7 +170,7 @@ test('whoever is led to a mail while they subscribe finds the dialog again as th
   await expect.element(address).toHaveValue('dav.example')
 })
 
-test('the keyboard subscribes, reconnects and unsubscribes, and never loses its place', async () => {
+test('subscribing, reconnecting and unsubscribing work by keyboard, and the focus is never lost', async () => {
   const { deleteSource } = await openSection([sourceNamed('Club', { status: 'auth_failed' })])
   const add = button('Subscribe to a calendar')
   const field = (name: string) => page.getByRole('textbox', { name })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { calendarTroubles } from '#local-backend/mail/accounts.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 
-test('a mailbox counts as unreadable until an answer speaks about it again, or its user leaves', async () => {
+test('a mailbox counts as unreadable until a new answer includes it, or the user signs out', async () => {
   const { calendar, main, world } = await openWeek()
   const { accountId } = world.mail.of('gmail')
   const [own] = calendar.providerCalendars.filter(entry => entry.accountId === accountId)
@@ -30,7 +30,7 @@ test('a mailbox counts as unreadable until an answer speaks about it again, or i
   expect(calendar.markCalendarHealthRowShown('a:unavailable')).toBe(true)
 })
 
-test('a mailbox that is switched off in the calendar keeps no warning once it is well again', async () => {
+test('a mailbox that is switched off in the calendar loses its warning once it works again', async () => {
   const { calendar, world } = await openWeek()
   const { accountId } = world.mail.of('gmail')
   const troubles = world.backend.store.of(calendarTroubles)

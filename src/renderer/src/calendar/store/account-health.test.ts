@@ -21,7 +21,7 @@ const issue = (
 const wide = { reauth: false, accountWide: true, calendarIds: [] }
 const reauth = { reauth: true, accountWide: false, calendarIds: [] }
 
-test('an answer replaces what was known of the accounts that it speaks about, and of no other', () => {
+test('an answer replaces what is known about its own accounts only', () => {
   const before = new Map([
     ['a', wide],
     ['b', reauth],
@@ -54,7 +54,7 @@ test('an answer replaces what was known of the accounts that it speaks about, an
   expect(before.get('b')).toBe(reauth)
 })
 
-test('only a main calendar that cannot be read is worth a warning', () => {
+test('only an unreadable main calendar causes a warning', () => {
   const failed = (...calendarIds: string[]) => ({ reauth: false, accountWide: false, calendarIds })
   expect(calendarAccountHealthKind(undefined, ROSTER)).toBeNull()
   expect(calendarAccountHealthKind(failed('club'), ROSTER)).toBeNull()

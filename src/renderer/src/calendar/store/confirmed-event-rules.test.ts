@@ -40,7 +40,7 @@ test.each<[string, boolean, Partial<CalendarEvent>, Partial<CalendarEvent>]>([
   expect(showsConfirmedEvent(exampleEvent(row), exampleEvent(confirmed))).toBe(expected)
 })
 
-test('a confirmed event replaces all but what providers leave out', () => {
+test('a confirmed event replaces everything except fields that providers omit', () => {
   const row = exampleEvent({
     location: 'Room 1',
     timeZone: 'Europe/Berlin',
@@ -53,7 +53,7 @@ test('a confirmed event replaces all but what providers leave out', () => {
   expect(mergeConfirmedEvent(row, exampleEvent({ reminder }), {})).toMatchObject({ reminder })
 })
 
-test('an Outlook event finds the colour of its category', () => {
+test('an Outlook event gets the colour of its category', () => {
   const palettes = {
     'other@example.com': [{ name: 'Red', hex: '#111111' }],
     'Me@Example.com': [

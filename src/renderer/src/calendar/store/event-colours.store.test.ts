@@ -39,7 +39,7 @@ const openSeries = async (frequency: 'daily' | 'weekly' = 'daily') => {
   }
 }
 
-test('a colour for a series leaves alone what has one of its own', async () => {
+test('a new colour for a series does not change occurrences with their own colour', async () => {
   const { calendar, colours, paint, refuseSeries, scopes } = await openSeries()
   const acceptSeries = refuseSeries()
   expect([await paint(1, TOMATO), colours()]).toEqual(['series_fallback', ['', '11', '', '']])
@@ -48,9 +48,9 @@ test('a colour for a series leaves alone what has one of its own', async () => {
 
   for (const [index, colour, expected, written] of [
     [0, BANANA, ['5', '11', '5', '5'], ['all']],
-    // Before any list has shown the last colour.
+    // No list has shown the last colour yet.
     [2, BASIL, ['10', '11', '10', '10'], ['all']],
-    // The clicked one has its own colour, and is meant too.
+    // The clicked occurrence has its own colour, and is changed too.
     [1, BANANA, ['5', '5', '5', '5'], ['all', undefined]],
     [3, { colorId: '', hex: '' }, ['', '5', '', ''], ['all']],
   ] as const) {
@@ -63,7 +63,7 @@ test('a colour for a series leaves alone what has one of its own', async () => {
   expect(colours()).toEqual(['', '5', '', ''])
 })
 
-test('the device knows the colours of the occurrences that are not on screen', async () => {
+test('colours of occurrences that are not on screen are read from the device', async () => {
   const { calendar, main, occurrence, colours, paint, scopes } = await openSeries('weekly')
   for (const firstDay of ['2027-03-14', '2027-03-21', '2027-03-07']) {
     calendar.rangeFirstDay = firstDay

@@ -11,7 +11,7 @@ const WEEKS = ['2027-03-07', '2027-03-14', '2027-03-21', '2027-03-28', '2027-04-
 const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
 const HOUR_MS = 3_600_000
 
-/** One event in each of the weeks, named by its first day. */
+/** One event in each of the weeks, named by the week's first day. */
 const openWeeks = async () => {
   const opened = await openCalendar()
   const { calendar, create, main } = opened
@@ -24,10 +24,13 @@ const openWeeks = async () => {
     calendar.rangeFirstDay = firstDay
     await nextTick()
   }
-  /** Until the calendars are known, the server is asked for those of all accounts: that is another question. */
+  /**
+   * Waits for the list of calendars: until it is loaded, requests cover all accounts, which makes them different
+   * requests.
+   */
   const start = async () => {
     await calendar.init()
-    // They are read once more when the connection is known.
+    // The list is read again when the connection status arrives.
     await waitFor('the calendars', () => calendar.providerCalendarsLastAppliedFetchId === 2)
     await calendar.refresh()
   }
@@ -37,12 +40,12 @@ const openWeeks = async () => {
     goTo,
     titles: () => calendar.visibleEvents.map(({ title }) => title),
     flags: () => [calendar.isLoading, calendar.isRefreshing, calendar.errorMessage],
-    /** The last request for events so far. */
+    /** The latest request for events. */
     asked: () => main.calendar.callsOf('listEvents').at(-1),
   }
 }
 
-test('a week that was seen before shows at once, and of many steps the last one holds', async () => {
+test('a week seen before appears at once, and after many steps only the last one counts', async () => {
   const { calendar, main, start, goTo, titles, flags, asked } = await openWeeks()
   await goTo(WEEKS[1])
   expect([main.calendar.callsOf('listEvents'), flags()]).toEqual([[], [false, false, null]])
@@ -90,7 +93,7 @@ test('a week that was seen before shows at once, and of many steps the last one 
   expect([titles(), flags()]).toEqual([[WEEKS[4]], [false, false, null]])
 })
 
-test('without the server a week that was seen stays with a message, and an unseen one is empty', async () => {
+test('without the server, a week seen before stays with a message, and any other is empty', async () => {
   const { calendar, main, start, goTo, titles, flags } = await openWeeks()
   await start()
   const stop = main.calendar.intercept('listEvents', async () => FAILURE)
@@ -111,7 +114,7 @@ test('without the server a week that was seen stays with a message, and an unsee
   expect([titles(), flags()]).toEqual([[WEEKS[1]], [false, false, null]])
 })
 
-test('events are read again when the mailboxes change meanwhile, and nobody hears of a failure', async () => {
+test('events are loaded again if the mailboxes change during a request, and no failure is shown', async () => {
   const { calendar, calendarService, main, start, titles, flags } = await openWeeks()
   await start()
   const stop = main.calendar.intercept('listEvents', answer => {
@@ -126,7 +129,7 @@ test('events are read again when the mailboxes change meanwhile, and nobody hear
   expect(main.calendar.callsOf('listEvents')).toHaveLength(before + 2)
 })
 
-test('events that could not be loaded show as soon as the servers answer again', async () => {
+test('events that could not be loaded appear as soon as the servers answer again', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()
   const stop = main.calendar.intercept('listEvents', async () => FAILURE)
@@ -137,7 +140,7 @@ test('events that could not be loaded show as soon as the servers answer again',
   await waitFor('the events', () => calendar.errorMessage === null)
 })
 
-test('a poll leaves a running request alone, and a push overtakes it', async () => {
+test('a poll does not replace a running request, but a push does', async () => {
   const { calendar, create, main, start, titles, flags } = await openWeeks()
   await start()
   const requests = () => main.calendar.callsOf('listEvents').length
@@ -159,13 +162,13 @@ test('a poll leaves a running request alone, and a push overtakes it', async () 
     [false, false, null],
   ])
 
-  // The same answer again has the views draw nothing.
+  // The same answer again redraws nothing.
   const { events } = calendar
   await calendar.refresh()
   expect(calendar.events).toBe(events)
 })
 
-test('many invitations in a row have the events read at once and after a while, and end no slow answer', async () => {
+test('many invitations in a row load the events at once and once more later, without cancelling slow answers', async () => {
   const { main, start } = await openWeeks()
   await start()
   const slow = Promise.withResolvers<void>()
@@ -189,7 +192,7 @@ test('many invitations in a row have the events read at once and after a while, 
   await expect.poll(requests).toBe(2)
 })
 
-test('a new event shows at once, also while a slow server still has to list it', async () => {
+test('a new event appears at once, even if a slow server has not listed it yet', async () => {
   const { calendarService, main, start, titles } = await openWeeks()
   await start()
   const held = main.calendar.holdNext('listEvents')
@@ -250,7 +253,7 @@ test.each(['this', 'another'])('a new event of %s window stays until its provide
   expect(shown).toEqual([[WEEKS[1], 'New'], [], [WEEKS[1], 'New']])
 })
 
-test('a calendar that was added on another device is found while the view stays open', async () => {
+test('a calendar added on another device appears while the view stays open', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()
   const [known] = calendar.providerCalendars
@@ -277,7 +280,7 @@ const withoutOutlook = async (answer: () => unknown) => {
     : listed
 }
 
-test('a list of calendars without those of one account is read again after a minute, then ever later', async () => {
+test('an incomplete list of calendars is loaded again after a minute, and then less and less often', async () => {
   const { calendar, main, start } = await openWeeks()
   const answerAgain = main.calendar.intercept('listCalendars', withoutOutlook)
   await start()
@@ -297,7 +300,7 @@ test('a list of calendars without those of one account is read again after a min
   expect(platforms()).toContain('outlook')
 })
 
-test('the events of an account show, and are searched, also while its calendars cannot be listed', async () => {
+test("an account's events are shown and searched even while its calendars cannot be listed", async () => {
   const { calendar, create, main, start, titles } = await openWeeks()
   const times = { startTime: '2027-03-08T12:00:00Z', endTime: '2027-03-08T13:00:00Z' }
   await create({ platform: 'outlook', title: 'Talk', ...times })
@@ -309,7 +312,7 @@ test('the events of an account show, and are searched, also while its calendars 
   expect(calendar.searchCalendars.map(({ platform }) => platform)).toEqual(['google', 'outlook'])
 })
 
-test('a slow server gets a pause as long as its last answer took', async () => {
+test('after each answer, polling pauses as long as that answer took', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()
   const requests = () => main.calendar.callsOf('listEvents').length
@@ -333,7 +336,7 @@ test('a slow server gets a pause as long as its last answer took', async () => {
   }
 })
 
-test('polls go on after a night that the computer slept during an answer, and when its clock is set back', async () => {
+test('polling continues after the computer slept during a request, and after its clock was set back', async () => {
   const { calendar, main, start } = await openWeeks()
   await start()
   const now = vi.spyOn(Date, 'now')

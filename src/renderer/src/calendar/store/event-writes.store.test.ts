@@ -3,7 +3,7 @@ import { openWeek } from '#tests/support/store/open-calendar.ts'
 
 const at = (hour: number): string => `2027-03-08T${hour}:00:00.000Z`
 
-test('an event can be moved while and after the server takes an answer to it', async () => {
+test("an event can be moved during and after the user's answer to it", async () => {
   const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
   const shown = () => {
     const [event] = calendar.visibleEvents
@@ -14,7 +14,7 @@ test('an event can be moved while and after the server takes an answer to it', a
     const event = shown()
     const { id: eventId, source: platform } = event
     const { answer, readBack } = calendar.changeOwnPart(event, async () => {
-      // As an answer does, this changes the event on the server, and the window does not learn how.
+      // Like an answer, this changes the event on the server without telling the window how.
       await calendarApi.updateEvent({ eventId, platform, colorId: String(hour - 9) })
       return { success: true, data: hour }
     })
@@ -25,13 +25,13 @@ test('an event can be moved while and after the server takes an answer to it', a
   const reads = vi.spyOn(calendarApi, 'getEvent')
   expect(await answerThenMove(12, false)).toEqual([true, 'ok', '3'])
   expect(await answerThenMove(14, true)).toEqual([true, 'ok', '5'])
-  // Of the copies in the user's mailboxes, the one on screen.
+  // The copy that is shown, among the copies in the user's mailboxes.
   const { accountEmail } = shown()
   expect(accountEmail).toContain('@')
   expect(reads.mock.lastCall?.[0]).toMatchObject({ accountEmail })
 })
 
-test('an answer to an invitation that has arrived shows at once although nothing was heard of it', async () => {
+test('a change that has reached the server shows at once although its answer was lost', async () => {
   const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
   const [event = expect.unreachable()] = calendar.visibleEvents
   const { id: eventId, source: platform } = event
@@ -43,7 +43,7 @@ test('an answer to an invitation that has arrived shows at once although nothing
   await expect.poll(() => calendar.visibleEvents[0]?.providerEventColorId).toBe('3')
 })
 
-test('a new time stays when a reminder is set before the server keeps that time', async () => {
+test('a new time is kept when a reminder is set before the server has stored that time', async () => {
   const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
   const [event = expect.unreachable()] = calendar.visibleEvents
   const { id: eventId, source: platform } = event
@@ -58,7 +58,7 @@ test('a new time stays when a reminder is set before the server keeps that time'
   expect(calendar.visibleEvents).toMatchObject([{ startTime: at(12) }])
 })
 
-test('what somebody else has written is not written over after the user has chosen another color', async () => {
+test("somebody else's changes are not overwritten after the user has chosen another colour", async () => {
   const { calendar, calendarApi } = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11) })
   const [event] = calendar.visibleEvents
   if (!event) throw new Error('The event is not on screen')
@@ -68,7 +68,7 @@ test('what somebody else has written is not written over after the user has chos
   expect(await calendar.writeEvent(event, { title: 'Coffee', etag })).toMatchObject({ success: false })
 })
 
-test('a series can be moved again, and one date get a reminder and other titles, before the calendar has answered its first move', async () => {
+test('an occurrence can be moved, reminded and renamed before the server has answered the first move of its series', async () => {
   const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const
   const { calendar, calendarApi } = await openWeek({
     title: 'Choir',

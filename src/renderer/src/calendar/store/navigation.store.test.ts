@@ -7,7 +7,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { useCreateTarget } from '../grid/drag/create-target.ts'
 import type { useCalendar } from './use-calendar.ts'
 
-test('a new event begins on the chosen day, unless today is on screen', () => {
+test('a new event begins on the selected day, unless today is on screen', () => {
   const { calendar } = openCalendarAt('2027-03-10T22:40Z', { calendar: 'Europe/Berlin' })
   const { seedForNow } = useCreateTarget()
   const times = () => [seedForNow().startTime, seedForNow().endTime]
@@ -28,7 +28,7 @@ const HOUR_MS = 3_600_000
 test.each([
   ['America/New_York', '2027-03-10', '2027-03-14', 23],
   ['America/New_York', '2027-11-02', '2027-11-07', 25],
-  // Midnight does not exist.
+  // On this day, there is no midnight.
   ['America/Santiago', '2024-09-04', '2024-09-08', 23],
 ])(
   'in %s, a step from %s reaches the week of %s, whose first day has %i hours',
@@ -76,7 +76,7 @@ const showAgendaOfSeptember = (calendar: Calendar) => {
   calendar.goToDay(2027, 9, 1)
 }
 
-/** On Wednesday, 1 September 2027. Its week begins in August. */
+/** Every case starts on Wednesday, 1 September 2027. Its week begins in August. */
 test.each<[string, (calendar: Calendar) => void, string]>([
   ['from this week to the month', calendar => calendar.setViewMode('month'), '9/2027'],
   ['from this week to the agenda', calendar => calendar.setViewMode('agenda'), '30 days from 2027-09-01'],
@@ -209,7 +209,7 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   ['another month', showDecember, '12/2027'],
   ['an agenda that holds the new day', calendar => calendar.setViewMode('agenda'), '30 days from 2027-09-30'],
   ['an agenda that ends today', showAgendaOfSeptember, '30 days from 2027-10-01'],
-])('who has left the calendar on %s finds it where it belongs after midnight', async (_, go, expected) => {
+])('a calendar left on %s shows the right date after midnight', async (_, go, expected) => {
   const { calendar } = openCalendarAt('2027-09-30T23:59Z')
   calendar.setDaysShown(1)
   go(calendar)
@@ -218,7 +218,7 @@ test.each<[string, (calendar: Calendar) => void, string]>([
   expect(inView(calendar)).toBe(expected)
 })
 
-test('from an agenda that was left open overnight, the other views open on the new day', async () => {
+test('the other views open on the new day after the agenda was left open overnight', async () => {
   const { calendar } = openCalendarAt('2027-09-30T23:59Z')
   calendar.setDaysShown(1)
   calendar.setViewMode('agenda')
@@ -226,7 +226,7 @@ test('from an agenda that was left open overnight, the other views open on the n
   await nextTick()
   calendar.setViewMode('week')
   expect(inView(calendar)).toBe('week from 2027-10-01, day 0')
-  // Now the user has chosen that day.
+  // Now the user has chosen that day explicitly.
   calendar.setViewMode('agenda')
   calendar.goToDay(2027, 9, 30)
   calendar.setViewMode('week')
@@ -240,7 +240,7 @@ test('after a night asleep, the calendar shows the new day within seconds', () =
   expect([calendar.todayIndex, Math.floor(calendar.nowHour)]).toEqual([4, 8])
 })
 
-test('a flight to the west leaves the month in view', () => {
+test('travelling west does not change the month in view', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z', { computer: 'Europe/Berlin' })
   calendar.setViewMode('month')
   expect(inView(calendar)).toBe('9/2027')
@@ -248,13 +248,13 @@ test('a flight to the west leaves the month in view', () => {
   expect(inView(calendar)).toBe('9/2027')
 })
 
-test('each move loads once what is then in view, and nothing for a view that does not show', async () => {
+test('each navigation loads the visible dates once, and nothing for hidden views', async () => {
   const { calendar, main } = await openCalendar()
   calendar.setReferenceTz('UTC')
   calendar.goToDay(2021, 6, 16)
   await calendar.init()
   await waitFor('the calendars', () => calendar.providerCalendars.length > 0)
-  // Each load of a new window begins with the cache, also one that the next move overtakes.
+  // Loading new dates starts with the cache, even if the next navigation overtakes it.
   const starts = (operation: 'listEvents' | 'listEventsCached') =>
     main.calendar.callsOf(operation).map(request => (request as { start: string }).start.slice(0, 10))
   const before = starts('listEventsCached').length

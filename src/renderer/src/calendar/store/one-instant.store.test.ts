@@ -1,4 +1,4 @@
-// An event on its way from the card through server, cache and grid into the mail of a guest.
+// Follows an event from the card through server, cache and grid to a guest's mail, and compares the time at each step.
 
 import { expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
@@ -12,17 +12,17 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { calendarEventToQorcal } from '../editor/seeds.ts'
 import { buildAllDayEventSegments, buildTimedEventSegments, type GridDay } from '../grid/segments.ts'
 
-/** Each lasts an hour, or the whole day. */
+/** Each event lasts an hour or the whole day. */
 const EVENTS: readonly (readonly [zone: string, clock: string, instant: string])[] = [
   ['Asia/Kolkata', '2027-03-10T09:30', '2027-03-10T04:00'],
   ['Asia/Kathmandu', '2027-03-10T09:45', '2027-03-10T04:00'],
   ['Pacific/Chatham', '2027-03-10T09:00', '2027-03-09T19:15'],
-  // Its clocks change by half an hour.
+  // Here, the clocks change by half an hour.
   ['Australia/Lord_Howe', '2027-04-03T09:00', '2027-04-02T22:00'],
   ['Australia/Lord_Howe', '2027-04-04T09:00', '2027-04-03T22:30'],
   ['America/New_York', '2027-03-13T09:00', '2027-03-13T14:00'],
   ['America/New_York', '2027-03-14T09:00', '2027-03-14T13:00'],
-  // The first of the two.
+  // 1:30 occurs twice on this day; the first one is meant.
   ['America/New_York', '2027-11-07T01:30', '2027-11-07T05:30'],
   ['America/New_York', '2027-11-07T09:00', '2027-11-07T14:00'],
   ['Pacific/Kiritimati', '2027-03-10T09:00', '2027-03-09T19:00'],
@@ -32,7 +32,7 @@ const EVENTS: readonly (readonly [zone: string, clock: string, instant: string])
   ['America/New_York', '2027-03-14', '2027-03-14'],
 ]
 
-test('server, cache, grid, card and mail name one instant, also when the computer travels', async () => {
+test('server, cache, grid, card and mail agree on the instant, even if the computer travels', async () => {
   const { world, calendar, create } = await openCalendar()
   const [gmail, outlook] = [world.mail.of('gmail'), world.mail.of('outlook')]
   startDelivery(world.backend.store)
@@ -41,7 +41,7 @@ test('server, cache, grid, card and mail name one instant, also when the compute
   await calendar.init()
   await waitFor('the calendars', () => calendar.providerCalendarsLastAppliedFetchId === 2)
 
-  /** In the calendar of one account, with the other one as its guest. */
+  /** An event in one account's calendar, with the other account as its guest. */
   const invite = async (platform: string, guest: typeof gmail, event: Partial<CreateEventParams>) => {
     const { id } = await create({ ...event, platform, attendees: [guest.owner.address] })
     const isInvitation = ({ subject }: SampleMessage) => subject === `Invitation: ${event.title}`
@@ -91,7 +91,7 @@ test('server, cache, grid, card and mail name one instant, also when the compute
   }
 })
 
-/** By the clock at its side. */
+/** The place of an event by the hour labels at the side of the grid. */
 const placeInGrid = (event: CalendarEvent, days: readonly GridDay[], zone: string): string | undefined => {
   const [piece] = buildTimedEventSegments([event], days, zone)
   const [bar] = buildAllDayEventSegments([event], days)

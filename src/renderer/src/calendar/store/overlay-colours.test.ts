@@ -3,7 +3,7 @@ import { pickColleagueColor } from './overlay-colours.ts'
 
 const [RED, GREEN, BLUE] = ['#d50000', '#0b8043', '#3f51b5']
 const PALETTE = [RED, GREEN, BLUE]
-// 112 and 113 away from the red: that is just too near, and just far enough.
+// The tinted distances to the red are just below and just above the limit.
 const [NEAR_RED, FAR_FROM_RED] = ['#d57000', '#d57100']
 
 test.each([

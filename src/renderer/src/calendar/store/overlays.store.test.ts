@@ -11,7 +11,7 @@ import { useCalendar } from './use-calendar.ts'
 const HOLIDAYS = 'GET /holidays/PublicHolidays/{year}/{country}'
 const [RED, GREEN] = ['#d50000', '#0b8043']
 
-/** The week of 7 March 2027, for a user who may see colleagues' calendars. */
+/** Opens the week of 7 March 2027, for a user who may see colleagues' calendars. */
 const openOverlays = async () => {
   const opened = await openWeek()
   const { calendar, main, world } = opened
@@ -39,7 +39,7 @@ const openOverlays = async () => {
   }
 }
 
-test('of each colleague shows what they share, in one colour, for the week on screen', async () => {
+test("each colleague's shared events appear in one colour for the visible week", async () => {
   const { calendar, grant, settle, goTo, main } = await openOverlays()
   const { viewEnabled } = grant()
   for (const email of [ELIF.address, JONAS.address, GRACE.address, 'nobody@x.example'])
@@ -80,7 +80,7 @@ test('of each colleague shows what they share, in one colour, for the week on sc
   await waitFor('the colleagues again', () => shown().size > 0)
 })
 
-test('a colleague who could not be read without a network shows once the servers answer', async () => {
+test('a colleague who could not be loaded without a network appears once the servers answer', async () => {
   const { calendar, grant, settle, main } = await openOverlays()
   grant()
   const answerAgain = main.calendar.intercept('colleagueEvents', async () => ({
@@ -96,7 +96,7 @@ test('a colleague who could not be read without a network shows once the servers
   expect(calendar.colleagueOverlays).toMatchObject([{ errorCode: null, viewType: 'full' }])
 })
 
-test('a new meeting of a colleague shows while the week stays open, and a failed read takes none away', async () => {
+test("a colleague's new meeting appears while the week stays open, and a failed request removes none", async () => {
   const { calendar, grant, settle, main, asked } = await openOverlays()
   grant()
   calendar.addColleague(ELIF.address)
@@ -114,7 +114,7 @@ test('a new meeting of a colleague shows while the week stays open, and a failed
   }))
   await calendar.refreshQuietly()
   expect(asked()).toBe(before + 1)
-  // Shown with the answer before it, or later.
+  // Jonas's answer is shown together with the failed one or later, so the failure has been handled by then.
   calendar.addColleague(JONAS.address)
   await settle()
   expect(titles()).toEqual(known)
@@ -129,7 +129,7 @@ test('a new meeting of a colleague shows while the week stays open, and a failed
   await expect.poll(titles).toEqual(['New'])
 })
 
-test('a preview is never stored, and goes unless the user keeps it', async () => {
+test('a preview is never stored, and disappears unless the user saves it', async () => {
   const { calendar, grant, settle, emails, stored, asked, main } = await openOverlays()
   grant()
   calendar.addColleague(JONAS.address)
@@ -164,7 +164,7 @@ test('a preview is never stored, and goes unless the user keeps it', async () =>
   ])
 })
 
-test('of many colleagues a few are read at a time, and all of them arrive', async () => {
+test('many colleagues are loaded a few at a time, and all of them arrive', async () => {
   const { calendar, settle, emails, stored, main } = await openOverlays()
   let [running, most] = [0, 0]
   main.calendar.intercept('colleagueEvents', async answer => {
@@ -184,7 +184,7 @@ test('of many colleagues a few are read at a time, and all of them arrive', asyn
   expect(JSON.parse(stored('colleagues') ?? '')).toHaveLength(20)
 })
 
-test('holidays of both years lie over the week of New Year, each on its one day everywhere', async () => {
+test('in the week of New Year, holidays of both years appear, each on its own day in every zone', async () => {
   const { calendar, grant, settle, goTo, askedYears } = await openOverlays()
   await goTo('2026-12-27')
   calendar.addHolidayCountry('de')
@@ -211,7 +211,7 @@ test('holidays of both years lie over the week of New Year, each on its one day 
   expect(calendar.holidayOverlays).toEqual([])
 })
 
-test('New Year shows once the servers answer, when only the old year could be read before', async () => {
+test('the holidays of the new year appear once the servers answer, if only the old year could be loaded before', async () => {
   const { calendar, grant, settle, goTo, world } = await openOverlays()
   grant()
   await goTo('2026-12-20')
@@ -227,7 +227,7 @@ test('New Year shows once the servers answer, when only the old year could be re
   expect(titles()).toEqual(['Neujahr'])
 })
 
-test('the next user gets the countries, but no colleague of the last one', async () => {
+test("the next user keeps the countries, but not the previous user's colleagues", async () => {
   const { calendar, grant, settle, stored, main } = await openOverlays()
   grant()
   calendar.addColleague(ELIF.address)
@@ -246,7 +246,7 @@ test('the next user gets the countries, but no colleague of the last one', async
   expect(useCalendar()).toMatchObject({ colleagueOverlays: [], holidayOverlays: countries })
 })
 
-test('colleagues and holidays have colours of their own', async () => {
+test('colleagues and holidays have different colours', async () => {
   const { calendar } = await openOverlays()
   for (const { address } of [ELIF, JONAS, GRACE]) calendar.addColleague(address)
   calendar.addHolidayCountry('DE')
@@ -254,7 +254,7 @@ test('colleagues and holidays have colours of their own', async () => {
   expect(new Set(colours).size).toBe(4)
 })
 
-test('what is stored wrongly is left out or mended', async () => {
+test('invalid stored values are omitted or corrected', async () => {
   const { main } = await openOverlays()
   const read = (colleagues: unknown, holidays: unknown) => {
     localStorage.setItem('vedovud.calendar.colleagues', JSON.stringify(colleagues) ?? '{')

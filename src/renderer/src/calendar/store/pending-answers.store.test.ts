@@ -6,7 +6,7 @@ import { openCalendar } from '#tests/support/store/open-calendar.ts'
 
 type Answers = Readonly<Record<string, AttendeeResponse>>
 
-/** Invitations by their ids: "single", and the occurrences of one series. */
+/** Invitations by id: "single", and the occurrences of a series. */
 const openInvitations = async (first: Answers) => {
   const { calendar, main } = await openCalendar()
   let sent = first
@@ -36,7 +36,7 @@ const openInvitations = async (first: Answers) => {
         calendar.events.find(event => event.id === id),
         reach && { seriesId: 'series', ...reach },
       ),
-    /** A list with these answers. The `action` comes after it was asked for. */
+    /** Loads a list with these answers. `action` runs after the list was requested. */
     async load(answers: Answers, action = () => {}) {
       sent = answers
       meanwhile = action
@@ -45,7 +45,7 @@ const openInvitations = async (first: Answers) => {
   }
 }
 
-test('an answer shows until a list that was asked for later has it, or for a minute', async () => {
+test('an answer shows until a later list contains it, or for a minute', async () => {
   const { calendar, shown, answer, load } = await openInvitations({ single: 'needsAction' })
   await load({ single: 'accepted' }, () => answer('single', 'accepted'))
   await load({ single: 'needsAction' })
@@ -76,18 +76,21 @@ test.each([
     { broad: true, alsoIds: ['d'], excludeIds: ['b'] },
     { a: 'accepted', b: 'needsAction', c: 'declined', d: 'accepted' },
   ],
-] as const)('an answer to the series of %s that is %j reaches these', async (id, reach, expected) => {
-  const { shown, answer, load } = await openInvitations(SERIES)
-  answer(id, 'accepted', reach)
-  expect(shown()).toEqual(expected)
-  await load(SERIES)
-  expect(shown()).toEqual(expected)
-  await load(expected)
-  await load(SERIES)
-  expect(shown()).toEqual(SERIES)
-})
+] as const)(
+  'an answer to the series of %s with the result %j reaches these events',
+  async (id, reach, expected) => {
+    const { shown, answer, load } = await openInvitations(SERIES)
+    answer(id, 'accepted', reach)
+    expect(shown()).toEqual(expected)
+    await load(SERIES)
+    expect(shown()).toEqual(expected)
+    await load(expected)
+    await load(SERIES)
+    expect(shown()).toEqual(SERIES)
+  },
+)
 
-test('of two answers the later one shows, also while the lists know only one of them', async () => {
+test('the later of two answers is shown, even while lists contain only one of them', async () => {
   const { shown, answer, load } = await openInvitations(SERIES)
   answer('a', 'accepted', { broad: true })
   answer('a', 'declined')
@@ -99,7 +102,7 @@ test('of two answers the later one shows, also while the lists know only one of 
   expect(shown()).toMatchObject({ a: 'tentative', b: 'tentative' })
 })
 
-test('an answer stays when the event is read before the server keeps it', async () => {
+test('an answer stays if the event is read before the server has stored it', async () => {
   const { calendar, main } = await openCalendar()
   const invitation = exampleEvent({ etag: '1', myResponseStatus: 'needsAction' })
   let listed = invitation
@@ -115,7 +118,7 @@ test('an answer stays when the event is read before the server keeps it', async 
   expect(calendar.events).toMatchObject([{ myResponseStatus: 'accepted' }])
 })
 
-test('an answer in the mail holds at once, also for a meeting that was answered or removed here just before', async () => {
+test('an answer given in the mail applies at once, even if the meeting was just answered or removed here', async () => {
   const { calendar, main } = await openCalendar()
   const invitation = exampleEvent({ icalUid: 'tea', etag: '1', myResponseStatus: 'needsAction' })
   let listed = invitation

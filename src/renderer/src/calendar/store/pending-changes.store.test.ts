@@ -4,7 +4,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { openCalendar, openWeek } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-test('the latest fifty confirmed events stay on top of rows from elsewhere', async () => {
+test('the latest fifty confirmed events replace outdated ones from elsewhere', async () => {
   const { calendar } = await openCalendar()
   const row = (index: number) => exampleEvent({ id: `event-${index}`, etag: 'old' })
   const confirm = (index: number) =>
@@ -20,7 +20,7 @@ test('the latest fifty confirmed events stay on top of rows from elsewhere', asy
   expect(calendar.resolveMutationEvent(same)).toBe(same)
 })
 
-test('a reminder and a removal show at once, and only their rows change', async () => {
+test('a reminder and a removal show at once, and only their own events change', async () => {
   const { calendar } = await openCalendar()
   const [one, other] = [exampleEvent({ id: 'one', reminderSource: 'series' }), exampleEvent({ id: 'other' })]
   calendar.events = [one, other, exampleEvent({ id: 'one', source: 'outlook' })]
@@ -37,7 +37,7 @@ test('a reminder and a removal show at once, and only their rows change', async 
   ])
 })
 
-test('a moved event stays where it is when its reminder is saved before the lists show the move', async () => {
+test('a moved event keeps its new time if its reminder is saved before the lists show the move', async () => {
   const { calendar, main } = await openCalendar()
   const listed = exampleEvent({ etag: '1' })
   main.calendar.intercept('listEvents', async () => ({ success: true, data: { events: [listed] } }))
@@ -52,7 +52,7 @@ test('a moved event stays where it is when its reminder is saved before the list
   expect(calendar.events).toMatchObject([shown])
 })
 
-test('what was confirmed of one date gives way to a later change of its series', async () => {
+test('a confirmed occurrence is replaced by a later change of its series', async () => {
   const { calendar } = await openWeek({
     title: 'Tea',
     startTime: '2027-03-08T10:00:00Z',
@@ -69,7 +69,7 @@ test('what was confirmed of one date gives way to a later change of its series',
   await expect.poll(titles).toEqual(['Lunch', 'Lunch'])
 })
 
-test('a deleted event stays away from lists that still have it, for a minute', async () => {
+test('a deleted event stays hidden for a minute while lists still contain it', async () => {
   const { calendar } = await openWeek({ startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' })
   const [event = expect.fail()] = calendar.events
   calendar.events = [event, { ...event, calendarId: 'a colleague' }]
@@ -86,7 +86,7 @@ test('a deleted event stays away from lists that still have it, for a minute', a
   expect(lists).toEqual([0, 0, 1])
 })
 
-test('a meeting in two mailboxes moves in both, and a reminder is that of one', async () => {
+test('a meeting in two mailboxes moves in both, but a reminder belongs to one', async () => {
   const { calendar } = await openCalendar()
   const copyOf = (accountEmail: string) => exampleEvent({ accountEmail, accountId: `gmail-${accountEmail}` })
   const [guest, host] = [copyOf('guest@x.test'), copyOf('host@x.test')]
@@ -107,7 +107,7 @@ test('a meeting in two mailboxes moves in both, and a reminder is that of one', 
   )
 })
 
-test('events take the colour that the provider has given their calendar', async () => {
+test('events get the colour that the provider has given their calendar', async () => {
   const { calendar, main } = await openWeek(
     { title: 'Tea', startTime: '2027-03-08T10:00:00Z', endTime: '2027-03-08T11:00:00Z' },
     { title: 'Red', startTime: '2027-03-09T10:00:00Z', endTime: '2027-03-09T11:00:00Z', colorId: '11' },
@@ -140,7 +140,7 @@ test('events take the colour that the provider has given their calendar', async 
   expect(colours()).toEqual(['#0b8043', redBefore])
 })
 
-test('a list of calendars that was asked for before a change of colour does not undo it', async () => {
+test('a list of calendars requested before a change of colour does not undo the change', async () => {
   const { calendar, main } = await openWeek()
   await waitFor('the accounts', () => calendar.calendarAccounts.length > 0)
   const [{ accountId = '', id: calendarId = '' } = {}] = calendar.providerCalendars
@@ -155,7 +155,7 @@ test('a list of calendars that was asked for before a change of colour does not 
   expect(calendar.calendarAccountFor(accountId)?.calendars[0]).toMatchObject({ color })
 })
 
-test('the categories of a mailbox are read once, unless that fails', async () => {
+test('the categories of a mailbox are loaded once, unless that fails', async () => {
   const { calendar, main } = await openCalendar()
   const fail = main.calendar.intercept('listOutlookCategories', async () => ({
     success: false,

@@ -22,7 +22,7 @@ test.each([
     { start: 47, end: 48 },
   ],
   [{}, null],
-])('a click on the hours %o gives the planner %o', (hours, slots) => {
+])('a click on an event from %o selects %o in the planner', (hours, slots) => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   calendar.focusEventInPlanner(exampleEvent(), { dayIndex: 2, ...hours })
   expect([calendar.plannerDateOffset, calendar.plannerSelection]).toEqual([
@@ -35,14 +35,14 @@ test.each([
   ['2027-09-01T02:10:00Z', '2027-09-01T05:30:00Z', ['2027-08-29', 2, 44, 48]],
   ['2027-09-16T13:45:00Z', '2027-09-16T14:10:00Z', ['2027-09-12', 4, 19, 21]],
   ['2027-09-16T13:45:00Z', 'later', ['2027-08-29', 3, undefined, undefined]],
-])('the planner goes to the whole event from %s to %s', (startTime, endTime, expected) => {
+])('the planner selects the whole event from %s to %s', (startTime, endTime, expected) => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z', { calendar: 'America/New_York' })
   calendar.focusEventInPlanner(exampleEvent({ startTime, endTime }))
   const { start, end } = calendar.plannerSelection ?? {}
   expect([calendar.rangeFirstDay, calendar.plannerDateOffset, start, end]).toEqual(expected)
 })
 
-test('three days stay where they are for an event on one of them', () => {
+test('a view of three days does not move for an event on one of them', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   calendar.setDaysShown(3)
   const times = { startTime: '2027-09-03T10:00:00Z', endTime: '2027-09-03T11:00:00Z' }
@@ -55,7 +55,7 @@ test('three days stay where they are for an event on one of them', () => {
   ])
 })
 
-test('every request to find an event is a new one, and shows the day when its start can be read', () => {
+test('each request to show an event is a new one, and moves to its day if the start can be read', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   const request = { eventId: 'event', startTimeIso: '2027-10-02T23:30:00-05:00' }
   for (const nonce of [1, 2]) {
@@ -71,7 +71,7 @@ test('every request to find an event is a new one, and shows the day when its st
   expect(calendar.monthFirstDay).toBe('2027-09-01')
 })
 
-test('an event names the columns on which it shows, hidden ones too', () => {
+test('an event has the columns on which it is shown, including hidden ones', () => {
   const { calendar } = openCalendarAt('2027-09-01T12:00Z')
   const timed = exampleEvent({ startTime: '2027-08-30T22:00:00Z', endTime: '2027-09-01T00:00:00Z' })
   const allDay = exampleEvent({

@@ -5,7 +5,7 @@ import { openCalendarAt } from '#tests/support/store/calendar-at.ts'
 import { useCalendar } from './use-calendar.ts'
 import { useHideWeekends, useWeekStart } from './week-preferences.ts'
 
-test('the planner keeps its day and its selection while more or fewer days are shown', () => {
+test('the planner keeps its day and its selection when more or fewer days are shown', () => {
   const { calendar, usageEvents } = openCalendarAt('2027-09-02T12:00Z')
   const planner = () => [calendar.rangeFirstDay, calendar.plannerDateOffset, calendar.plannerSelection?.day]
   calendar.setPlannerSelection({ start: 18, end: 20, day: 5 })
@@ -30,13 +30,13 @@ test('the planner keeps its day and its selection while more or fewer days are s
   calendar.goToNextWeek()
   expect(planner()).toEqual(['2027-09-03', 0, undefined])
 
-  // The same hours of another zone are another time.
+  // The same hours in another zone would be another time.
   calendar.setPlannerSelection({ start: 18, end: 20, day: 0 })
   calendar.setReferenceTz('Asia/Tokyo')
   expect(planner()).toEqual(['2027-09-03', 0, undefined])
 })
 
-test('a calendar that opens on a hidden day chooses one that shows', () => {
+test('a calendar opened on a hidden day selects a visible one', () => {
   openCalendarAt('2027-09-05T12:00Z')
   const getItem = (key: string) => (key.endsWith('hideWeekends') ? '1' : null)
   vi.stubGlobal('localStorage', { getItem, setItem: () => undefined })
@@ -49,7 +49,7 @@ test.each([
   ['de-DE', 1],
   ['en-US', 0],
   ['ar-EG', 0],
-])('a calendar that is new to the user begins the week as usual in the region %s', (region, first) => {
+])('by default, the week begins as usual in the region %s', (region, first) => {
   openCalendarAt('2027-09-05T12:00Z')
   vi.stubGlobal(BRIDGE_GLOBAL, { locale: { getSystemRegion: () => region } })
   const pinia = createPinia()
@@ -57,7 +57,7 @@ test.each([
   disposePinia(pinia)
 })
 
-test('only a whole week hides its weekend, and the planner goes to a day that shows', () => {
+test('only a whole week hides its weekend, and the planner moves to a visible day', () => {
   const { calendar } = openCalendarAt('2027-09-04T12:00Z')
   const [{ weekStart, setWeekStart }, { hideWeekends, setHideWeekends }] = [useWeekStart(), useHideWeekends()]
   const columns = () => [
@@ -76,7 +76,7 @@ test('only a whole week hides its weekend, and the planner goes to a day that sh
   expect(columns()).toEqual(['3 4 5', 0, 2])
 })
 
-test('the clock moves on at each full minute, and at midnight to the next day', () => {
+test('the clock is updated at every full minute, and changes to the next day at midnight', () => {
   const { calendar } = openCalendarAt('2027-09-04T21:58:40Z', { calendar: 'Europe/Berlin' })
   const clock = () => [calendar.todayIndex, calendar.nowHour.toFixed(2)]
   vi.advanceTimersByTime(19_999)

@@ -8,7 +8,7 @@ import { openWeek } from '#tests/support/store/open-calendar.ts'
 const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
 const at = (hour: number): string => `2027-03-08T${hour}:00:00.000Z`
 
-/** An event at ten. */
+/** Creates an event at ten o'clock. */
 const openMoves = async (event: Partial<CreateEventParams> = {}) => {
   const opened = await openWeek({ title: 'Tea', startTime: at(10), endTime: at(11), ...event })
   const { calendar } = opened
@@ -26,7 +26,7 @@ const openMoves = async (event: Partial<CreateEventParams> = {}) => {
   }
 }
 
-test('quick moves are all accepted, and a list that lags behind never shows an old time', async () => {
+test('fast successive moves are all accepted, and a late list never shows an old time', async () => {
   const { calendar, main, hour, moveTo } = await openMoves()
   const shown: number[] = []
   const stop = watch(hour, time => shown.push(time), { flush: 'sync' })
@@ -50,7 +50,7 @@ test('quick moves are all accepted, and a list that lags behind never shows an o
   expect(shown).toEqual([12, 14, 16])
 })
 
-test('a quit waits for the last of several moves', async () => {
+test('quitting waits for the last of several moves', async () => {
   const { main, calendarApi, row, moveTo } = await openMoves()
   const write = main.calendar.holdNext('updateEvent')
   const moves = [moveTo(12), moveTo(14)]
@@ -63,7 +63,7 @@ test('a quit waits for the last of several moves', async () => {
   await Promise.all(moves)
 })
 
-test('a refused move goes back to the last time that was accepted', async () => {
+test('a refused move returns to the last accepted time', async () => {
   const { calendar, main, hour, moveTo } = await openMoves()
   const refuse = (hours: readonly number[]) =>
     main.calendar.intercept('updateEvent', async (answer, change) =>
@@ -87,7 +87,7 @@ test('a refused move goes back to the last time that was accepted', async () => 
   expect(hour()).toBe(14)
 })
 
-test('a move that meets the change of another device shows that one, and works the next time', async () => {
+test("a move that conflicts with another device's change shows that change, and works on the next attempt", async () => {
   const { calendarApi, row, hour, moveTo } = await openMoves()
   const { id: eventId, source: platform } = row()
   await calendarApi.updateEvent({ eventId, platform, startTime: at(17), endTime: at(18), timezone: 'UTC' })
@@ -103,7 +103,7 @@ test('a meeting can be moved although a guest has answered since it was listed',
   expect([await moveTo(12), hour()]).toEqual(['ok', 12])
 })
 
-test('an event that gets another time right after a move shows that one', async () => {
+test('an event that gets another time right after a move shows that time', async () => {
   const { calendar, calendarApi, row, hour, moveTo } = await openMoves()
   await moveTo(12)
   const { id: eventId, source: platform } = row()
@@ -113,7 +113,7 @@ test('an event that gets another time right after a move shows that one', async 
   expect(hour()).toBe(17)
 })
 
-test('a change made elsewhere after a move shows a minute later', async () => {
+test('a change made elsewhere after a move appears a minute later', async () => {
   const { calendar, calendarApi, row, hour, moveTo } = await openMoves()
   await moveTo(12)
   const { id: eventId, source: platform } = row()
@@ -131,7 +131,7 @@ test('a change made elsewhere after a move shows a minute later', async () => {
   expect(await moveTo(18)).toBe('ok')
 })
 
-test('what cannot be moved is not sent', async () => {
+test('an event that cannot be moved is not sent', async () => {
   const { main, row, moveTo } = await openMoves()
   const event = row()
   expect([
@@ -145,9 +145,9 @@ test('what cannot be moved is not sent', async () => {
 test.each([
   ['google', 'Europe/Berlin', 'Europe/Berlin'],
   ['outlook', 'Europe/Berlin', 'UTC'],
-  // Servers refuse a zone that only the program knows with which the event was made.
+  // Servers refuse a zone that only the program that created the event knows.
   ['google', 'Customized Time Zone', 'UTC'],
-])('an event of %s in %s is moved in %s', async (platform, timeZone, sent) => {
+])('an event of %s in the zone %s is moved with the zone %s', async (platform, timeZone, sent) => {
   const { main, row, moveTo } = await openMoves({ platform })
   expect(await moveTo(12, { ...row(), timeZone })).toBe('ok')
   expect(main.calendar.callsOf('updateEvent')).toEqual([expect.objectContaining({ timezone: sent })])
@@ -183,7 +183,7 @@ test.for(['single', 'following', 'all'] as const)(
   },
 )
 
-test('a move that still waits at the sign-out is not sent for the next user', async () => {
+test('a move that is still waiting at sign-out is not sent for the next user', async () => {
   const { calendar, main, moveTo } = await openMoves()
   const held = main.calendar.holdNext('updateEvent')
   const moves = [moveTo(12), moveTo(13)]

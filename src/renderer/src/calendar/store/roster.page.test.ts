@@ -7,7 +7,7 @@ import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { STORED_NAMES, storeValue } from '../stored-values.ts'
 import { useCalendar } from './use-calendar.ts'
 
-test('an event that the window of a message has put into a hidden calendar shows here, too', async () => {
+test("an event created in a message's window shows its hidden calendar in all windows", async () => {
   const server: { events: readonly CalendarEvent[] } = { events: [] }
   openPageBridge({
     calendar: {

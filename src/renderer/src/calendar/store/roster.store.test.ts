@@ -8,7 +8,7 @@ import { useCalendar } from './use-calendar.ts'
 
 const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
 
-test('only the newest list of calendars counts, and a failed one changes nothing', async () => {
+test('only the newest list of calendars counts, and a failed request changes nothing', async () => {
   const { calendar, main } = await openCalendar()
   const held = main.calendar.holdNext('listCalendars')
   const older = calendar.refreshProviderCalendars()
@@ -28,7 +28,7 @@ test('only the newest list of calendars counts, and a failed one changes nothing
   expect(calendar.providerCalendars).toBe(providerCalendars)
 })
 
-test('showing a calendar loads its events, hiding it does not, and the device keeps both', async () => {
+test('showing a calendar loads its events, hiding it does not, and the device keeps both choices', async () => {
   const { calendar, create, main } = await openCalendar()
   const now = new Date().toISOString()
   await create({ title: 'Tea', startTime: now, endTime: now })
@@ -53,7 +53,7 @@ test('showing a calendar loads its events, hiding it does not, and the device ke
   await waitFor('the events', () => requests() > before)
 })
 
-test('the calendar of a new event shows with its account, and that of a colleague without it', async () => {
+test("a new event's calendar is shown together with its account, but a colleague's calendar without it", async () => {
   const { calendar } = await openWeek()
   const [own] = calendar.providerCalendars
   if (!own) throw new Error('There is no calendar')
@@ -69,16 +69,16 @@ test('the calendar of a new event shows with its account, and that of a colleagu
   expect(show('team')).toEqual([false, true, false])
   expect(show('primary')).toEqual([true, true, true])
 
-  // Its provider cannot list its calendars at the moment.
+  // The provider cannot list its calendars at the moment.
   calendar.toggleCalendarVisibility(accountId, own.id)
   calendar.providerCalendars = [{ ...own, accountId: 'another' }]
   calendar.showCalendarOf(exampleEvent({ accountId, calendarId: own.id }))
   expect(calendar.calendarVisibility.get(calendarPrefKey(accountId, own.id))).toBe(true)
 })
 
-test('a meeting in two mailboxes still shows when one of them is switched off', async () => {
+test('a meeting in two mailboxes is still shown when one of them is switched off', async () => {
   const { calendar, calendarApi } = await openWeek()
-  // The service keeps the first one of two events with the same id.
+  // The backend keeps the first of two events with the same id.
   vi.spyOn(calendarApi, 'listEvents').mockImplementation(async ({ calendarScopes = [] }) => ({
     events: calendarScopes.map(scope => exampleEvent({ ...scope, startTime: '2027-03-08T10:00:00Z' })),
   }))
@@ -92,7 +92,7 @@ test('a meeting in two mailboxes still shows when one of them is switched off', 
   await waitFor('the first copy', () => shownIn()[0] === first)
 })
 
-test('a calendar that the provider hides does not flash up at the next start', async () => {
+test('a calendar hidden by the provider does not flash up at the next start', async () => {
   const { calendar, create, main } = await openCalendar()
   const now = new Date().toISOString()
   await create({ title: 'Tea', startTime: now, endTime: now })
@@ -103,7 +103,7 @@ test('a calendar that the provider hides does not flash up at the next start', a
 
   main.restartWindow()
   const restarted = useCalendar()
-  // It is asked for again as soon as the connection is known.
+  // The list is requested again as soon as the connection status is known.
   const { promise: released, resolve: release } = Promise.withResolvers<void>()
   main.calendar.intercept('listCalendars', answer => released.then(answer))
   await restarted.init()
@@ -111,7 +111,7 @@ test('a calendar that the provider hides does not flash up at the next start', a
   release()
 })
 
-test('the main calendar of an account is the one that has a real id', async () => {
+test("an account's main calendar is the one with a real id", async () => {
   const { calendar } = await openCalendar()
   await Promise.all([calendar.refreshCalendarAccounts(), calendar.refreshProviderCalendars()])
   const [account] = calendar.calendarAccounts
@@ -129,7 +129,7 @@ const NEEDS_RECONNECT: CalendarConnectionStatus = {
   anyConnected: true,
 }
 
-test('a new connection brings its calendars, and a check that fails leaves what was known', async () => {
+test('a new connection adds its calendars, and a failed check keeps what was known', async () => {
   const { calendar, main } = await openCalendar()
   main.calendar.intercept('connectionStatus', async () => FAILURE)
   await calendar.init()
@@ -144,7 +144,7 @@ test('a new connection brings its calendars, and a check that fails leaves what 
   await calendar.recheckConnection()
   expect(calendar.hasFetchedConnection).toBe(true)
 
-  // Events are asked for by the calendars that are known.
+  // Events are requested for the calendars that are known.
   const eventRequests = () => main.calendar.callsOf('listEvents').length
   const before = eventRequests()
   calendar.providerCalendars = calendar.providerCalendars.slice(1)
@@ -159,7 +159,7 @@ test('a new connection brings its calendars, and a check that fails leaves what 
   })
 })
 
-test('after a start without a network all lists come once the servers answer, also when a read still runs', async () => {
+test('after a start without a network, all lists load once the servers answer, even if a request is still running', async () => {
   const { calendar, main } = await openCalendar()
   const names = ['listAccounts', 'listCalendars', 'listSources', 'connectionStatus'] as const
   const goOnline = names.map(name => main.calendar.intercept(name, async () => FAILURE))
@@ -179,7 +179,7 @@ test('after a start without a network all lists come once the servers answer, al
   expect(main.calendar.callsOf('listEvents')).toHaveLength(requests)
 })
 
-test('what cannot be read on the device counts as not stored', async () => {
+test('unreadable values on the device count as not stored', async () => {
   const { main } = await openCalendar()
   const { $state: first } = useCalendar()
   const expected = { ...first }
@@ -202,7 +202,7 @@ test('what cannot be read on the device counts as not stored', async () => {
       'hoursVisible',
     ])
       store(name, text)
-    // The one that means something among all of these.
+    // The only valid value among these.
     if (text.startsWith('[')) store('disabledAccounts', 'null')
     if (text.startsWith('"')) store('disabledAccounts', '{"a":1}')
     main.restartWindow()

@@ -17,7 +17,7 @@ const openSharing = async () => {
   }
 }
 
-test('an account is shared with more people, on other terms, and no longer', async () => {
+test('a calendar can be shared with more people, with other roles, and no longer', async () => {
   const { calendar, main, outlook, people } = await openSharing()
   await calendar.loadSharingPermissions(outlook)
   const first = people()
@@ -42,7 +42,7 @@ test('an account is shared with more people, on other terms, and no longer', asy
   expect(people()).toEqual(changed)
 })
 
-test('a list shows only those who may see its own account', async () => {
+test("the list shows only people who may see the opened account's calendar", async () => {
   const { calendar, main, gmail, outlook, people } = await openSharing()
   await calendar.loadSharingPermissions(outlook)
   const [, colleague] = calendar.sharingPermissions
@@ -73,7 +73,7 @@ test('a list shows only those who may see its own account', async () => {
   expect(people()).toContain('nina@example.com read')
 })
 
-test('a list that cannot be loaded says why, and the next user sees nothing of it', async () => {
+test('a list that cannot be loaded says why, and is not shown to the next user', async () => {
   const { calendar, main, gmail } = await openSharing()
   await calendar.loadSharingPermissions(gmail)
   const shown = calendar.sharingPermissions

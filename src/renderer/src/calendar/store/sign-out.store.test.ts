@@ -7,7 +7,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 const FAILURE = { success: false, error: { message: 'HTTP 500', status: 500 } }
 const LISTS = ['listEvents', 'listAccounts', 'listCalendars', 'connectionStatus'] as const
 
-test('the next user finds nothing of the last one, and their settings on this device', async () => {
+test("the next user finds none of the previous user's data, but the device's settings", async () => {
   const { create, main } = await openCalendar()
   Object.assign(useCalendar(), { referenceTz: 'America/New_York', viewMode: 'month' })
   main.restartWindow()
@@ -57,7 +57,7 @@ test('the next user finds nothing of the last one, and their settings on this de
   expect([...restarted.disabledAccountIds]).toEqual(['gone'])
 })
 
-test('colleagues and hidden calendars outlive a session that the server has ended', async () => {
+test('colleagues and hidden calendars are kept when the server has ended the session', async () => {
   const { main } = await openCalendar()
   const calendar = useCalendar()
   await calendar.init()

@@ -33,7 +33,7 @@ const openSources = async () => {
   }
 }
 
-test('a subscription shows its events at once, without a calendar that is hidden, and goes with them', async () => {
+test("a subscription's events appear at once, except those of hidden calendars, and disappear with it", async () => {
   const { calendar, main, titles } = await openSources()
   const { sourceId } = await calendar.connectCalendarSource(CLUB_LOGIN)
   await calendar.connectCalendarSource(FEED)
@@ -58,7 +58,7 @@ test('a subscription shows its events at once, without a calendar that is hidden
   expect([titles(), calendar.calendarSourceBusy.size]).toEqual([[], 0])
 })
 
-test('a hidden calendar of a subscription that a reminder has brought back can be hidden again', async () => {
+test('a hidden calendar of a subscription that a reminder has shown can be hidden again', async () => {
   const { calendar, titles } = await openSources()
   const { sourceId: accountId, calendars } = await calendar.connectCalendarSource(CLUB_LOGIN)
   const calendarId = calendars[0]?.calendarId ?? ''
@@ -71,7 +71,7 @@ test('a hidden calendar of a subscription that a reminder has brought back can b
   expect(titles()).toEqual([])
 })
 
-test('the device has the next months of a new subscription at once, and of one that shows again', async () => {
+test('the device stores the next months of a subscription as soon as it is added or shown again', async () => {
   const inDays = (days: number) => new Date(Date.now() + days * 24 * 60 * 60 * 1000).toISOString()
   const later = { start: inDays(120), end: inDays(134), timezone: 'UTC' }
   const { calendar, calendarService, calendarSync, create } = await openSources()
@@ -90,7 +90,7 @@ test('the device has the next months of a new subscription at once, and of one t
   }
 })
 
-test('a subscription counts as a calendar also while the accounts cannot be read', async () => {
+test('a subscription counts as a connected calendar even if the accounts cannot be read', async () => {
   const { calendar, main } = await openSources()
   const failure = { success: false, error: { message: 'HTTP 500' } } as const
   main.calendar.intercept('listAccounts', async () => failure)
@@ -98,7 +98,7 @@ test('a subscription counts as a calendar also while the accounts cannot be read
   expect(calendar.sourcesConnected).toBe(true)
 })
 
-test('a refusal arrives in the words of the server', async () => {
+test("a refusal has the server's own message", async () => {
   const { calendar, main } = await openSources()
   const { sourceId } = await calendar.connectCalendarSource(CLUB_LOGIN)
   const wrong = { ...CLUB_LOGIN, password: 'wrong' }
@@ -119,7 +119,7 @@ test('a refusal arrives in the words of the server', async () => {
   await expect(calendar.discoverCalendarSource('nowhere.example')).rejects.toThrow('could not be reached')
 })
 
-test('a refresh that the server refuses shows at once that the password no longer holds', async () => {
+test('a refused refresh shows at once that the password is no longer valid', async () => {
   const { calendar, world } = await openSources()
   const { sourceId } = await calendar.connectCalendarSource(CLUB_LOGIN)
   world.backend.store.of(calendarServerPasswords).set(sourceId, 'changed there')
@@ -127,7 +127,7 @@ test('a refresh that the server refuses shows at once that the password no longe
   await expect.poll(() => calendar.calendarSources[0]?.status).toBe('auth_failed')
 })
 
-test('a server is read anew once a minute while the calendar is in view, a feed never', async () => {
+test('a CalDAV server is polled once a minute while the calendar is visible, a feed never', async () => {
   const { calendar, main, polls } = await openSources()
   vi.useFakeTimers({ toFake: ['Date'] })
   try {
@@ -146,7 +146,7 @@ test('a server is read anew once a minute while the calendar is in view, a feed 
     await wait(58)
     expect([polls(), lists()]).toEqual([[sourceId], listed + 1])
 
-    // Now this clock is behind that of the server.
+    // Now this clock is behind the server's.
     await wait(-3600)
     expect(polls()).toHaveLength(2)
     await wait(58)
@@ -167,7 +167,7 @@ test('a server is read anew once a minute while the calendar is in view, a feed 
   }
 })
 
-test('a subscription that is made after the sign-out is not shown to the next user', async () => {
+test('a subscription created after the sign-out is not shown to the next user', async () => {
   const { calendar, main } = await openSources()
   const held = main.calendar.holdNext('connectSource')
   const late = calendar.connectCalendarSource(FEED)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openCalendar } from '#tests/support/store/open-calendar.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-test('another zone shows the same days, with the events that they have there', async () => {
+test('another zone shows the same days, with the events that fall on them there', async () => {
   const { calendar, main } = await openCalendar()
   calendar.setReferenceTz('America/New_York')
   await calendar.init()

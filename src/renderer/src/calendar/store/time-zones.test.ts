@@ -25,7 +25,7 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-/** A calendar in Berlin, on a computer that is there too. */
+/** A calendar in Berlin's zone, on a computer in Berlin. */
 const openZones = () => {
   vi.stubEnv('TZ', BERLIN)
   const settings = openSettings()
@@ -43,7 +43,7 @@ const openZones = () => {
 
 const eventNames = () => events.map(([name]) => name)
 
-test('a computer that has travelled is followed when the user wants it', () => {
+test('the calendar follows a computer that has travelled if the user agrees', () => {
   const { settings, zones, openPaneIn } = openZones()
   zones.addTimezone(TOKYO)
   zones.addTimezone(TOKYO)
@@ -54,11 +54,11 @@ test('a computer that has travelled is followed when the user wants it', () => {
   expect(settings).toMatchObject({ referenceTz: NEW_YORK, pinnedTimezones: [NEW_YORK, TOKYO] })
   expect(openPaneIn(NEW_YORK)).toBeNull()
   expect(eventNames()).toEqual(['cal_tz_change_banner_shown', 'cal_tz_change_banner_accepted'])
-  // Back home, the user hears of it again.
+  // Back home, the user is asked again.
   expect(openPaneIn(BERLIN)).toBe(BERLIN)
 })
 
-test('the offer ends when the user declines it, and when the computer is back or the calendar already there', () => {
+test('the offer ends when the user declines it, and when the computer returns or the calendar already has that zone', () => {
   const { settings, window, zones, openPaneIn } = openZones()
   openPaneIn(TOKYO)
   zones.declineSystemTzUpdate()
@@ -71,7 +71,7 @@ test('the offer ends when the user declines it, and when the computer is back or
   expect(eventNames()).toEqual(Array(3).fill('cal_tz_change_banner_shown'))
 })
 
-test('a computer that travels asleep, with the calendar on screen, is noticed when it wakes', async () => {
+test('a computer that travels while asleep, with the calendar on screen, is noticed when it wakes up', async () => {
   const { window, zones } = openZones()
   const wakeIn = async (zone: string) => {
     vi.stubEnv('TZ', zone)
@@ -85,7 +85,7 @@ test('a computer that travels asleep, with the calendar on screen, is noticed wh
   expect(await wakeIn(NEW_YORK)).toBe(NEW_YORK)
 })
 
-test('a calendar that has declined to follow the computer does not follow it at the next start either', () => {
+test('a calendar that does not follow the computer does not do so at the next start either', () => {
   const [settings, window] = [openSettings(), createWindowState()]
   const zones = timeZones({ settings, state: { plannerSelection: null }, window })
   vi.stubEnv('TZ', TOKYO)
@@ -96,7 +96,7 @@ test('a calendar that has declined to follow the computer does not follow it at 
   expect(storedZone()).toBe(JSON.stringify(settings.referenceTz))
 })
 
-test('the next start knows where the computer was', () => {
+test("the next start knows the computer's previous zone", () => {
   const settings = openSettings()
   const home = settings.referenceTz
   vi.stubEnv('TZ', home)
@@ -104,18 +104,18 @@ test('the next start knows where the computer was', () => {
   zones.setCalendarPaneActive(true)
   expect(stored.get('vedovud.calendar.acknowledgedTimezone')).toBe(JSON.stringify(home))
 
-  // The calendar has followed the computer from Chatham, which nobody has pinned.
+  // The calendar has followed the computer from Chatham, which is not pinned.
   stored.set('vedovud.calendar.acknowledgedTimezone', '"Pacific/Chatham"')
   stored.set('vedovud.calendar.pinnedTimezones', '["Pacific/Chatham","Pacific/Apia"]')
   expect(openSettings().pinnedTimezones).toEqual([home, 'Pacific/Apia'])
   expect(stored.get('vedovud.calendar.acknowledgedTimezone')).toBe(JSON.stringify(home))
 })
 
-test('a zone that was renamed is offered by its present name', () => {
+test('a renamed zone is offered under its present name', () => {
   expect(openZones().openPaneIn('Asia/Calcutta')).toBe('Asia/Kolkata')
 })
 
-test('the reference zone is always among the pinned ones', () => {
+test('the reference zone is always pinned', () => {
   const { settings, zones } = openZones()
   zones.setReferenceTz(TOKYO)
   zones.removeTimezone(TOKYO)
@@ -125,7 +125,7 @@ test('the reference zone is always among the pinned ones', () => {
   expect(openSettings()).toMatchObject({ referenceTz: TOKYO, pinnedTimezones: [TOKYO] })
 })
 
-test('only whole hours of one day are a working day', () => {
+test('a working day has whole hours within one day', () => {
   const settings = openSettings()
   const day = workingDay({ settings })
   const hours = () => [day.workHoursStart.value, day.workHoursEnd.value]

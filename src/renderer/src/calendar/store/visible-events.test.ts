@@ -31,7 +31,7 @@ test.each<[boolean, Partial<CalendarEntry>]>([
   [false, { isActuallyOwned: false }],
   [false, { isActuallyOwned: undefined }],
   [true, { isActuallyOwned: false, platform: 'caldav', accountId: 'imap-ada@example.com' }],
-])('shown without a choice: %s for %o', (isShown, fields) => {
+])('shown by default: %s for %o', (isShown, fields) => {
   const calendar = entry('team', fields)
   expect(isCalendarShown(calendar, new Map())).toBe(isShown)
   const choices = new Map([[calendarPrefKey(calendar.accountId, 'team'), !isShown]])
@@ -42,13 +42,13 @@ test.each<[boolean, Partial<CalendarEntry>]>([
   [true, { isActuallyOwned: undefined, platform: 'ics' }],
   [true, { isActuallyOwned: false, platform: 'caldav' }],
   [false, { isSelected: false, platform: 'caldav' }],
-])('a subscription shows as the server says, not the device: %s for %o', (isShown, fields) => {
+])('a subscription is shown as the server says, not the device: %s for %o', (isShown, fields) => {
   const calendar = entry('team', { accountId: 'source-club', ...fields })
   const choices = new Map([[calendarPrefKey('source-club', 'team'), !isShown]])
   expect(isCalendarShown(calendar, choices)).toBe(isShown)
 })
 
-test('the server is asked for the shown calendars, and for all when these cannot be named', () => {
+test('events are requested for visible calendars, or for all if these cannot be named', () => {
   const shared = entry('team', { accountId: 'gmail-b' })
   expect(selectFetchCalendars([PRIMARY, entry('team'), shared, entry('off')], hiding('off'))).toEqual({
     calendarIds: [PRIMARY.id, 'team'],
@@ -103,7 +103,7 @@ test.each<[boolean, string, Partial<CalendarEvent>, Partial<Parameters<typeof se
   expect(shown).toEqual(isVisible ? [event] : [])
 })
 
-test('a meeting that is in two mailboxes shows once, as long as one of them shows it', () => {
+test('a meeting in two mailboxes appears once, as long as one of them is shown', () => {
   const [one, other] = [exampleEvent({ accountId: 'gmail-b' }), exampleEvent()]
   const select = (copies: readonly CalendarEvent[], ...enabled: readonly string[]) =>
     selectVisibleEvents(copies, { roster: [], choices: new Map(), enabledAccountIds: new Set(enabled) })
@@ -116,7 +116,7 @@ test('a meeting that is in two mailboxes shows once, as long as one of them show
   expect(select([invited, hosted], 'gmail-a', 'gmail-b')).toEqual([hosted])
 })
 
-test("a meeting that is in a colleague's calendar too shows as the user's own", () => {
+test("a meeting that is also in a colleague's calendar appears as the user's own", () => {
   const own = exampleEvent({ calendarId: PRIMARY.id, myResponseStatus: 'accepted' })
   const filter = { roster: [PRIMARY, SHARED], enabledAccountIds: new Set(['gmail-a']) }
   const select = (isBossShown: boolean, boss: Partial<CalendarEvent> = {}) =>

@@ -9,7 +9,7 @@ const rowsFor = (query: string, selectedId = '') =>
   buildTimezonePickerRows(query, selectedId, cityFromIana, WINTER)
 const idsFor = (query: string, selectedId?: string) => rowsFor(query, selectedId).map(({ id }) => id)
 
-test('without a search the chosen zone comes first, then the known ones from west to east', () => {
+test('without a search, the selected zone comes first, then the catalogue from west to east', () => {
   const rows = rowsFor('', 'Asia/Calcutta')
   expect(rows[0]).toEqual({
     id: 'Asia/Kolkata',
@@ -30,11 +30,11 @@ test('without a search the chosen zone comes first, then the known ones from wes
   expect(idsFor('', 'Mars/Olympus')).not.toContain('Mars/Olympus')
 })
 
-test('a search looks through every zone, and through offsets when it names one', () => {
+test('a search covers every zone, and offsets if it names one', () => {
   expect(idsFor('tashk', 'Europe/Berlin')).toEqual(['Asia/Tashkent'])
   expect(idsFor('germany')).toEqual(['Europe/Berlin'])
   expect(idsFor('+05:00')).toContain('Asia/Tashkent')
-  // Known zones stand before others, also before one further west.
+  // Zones of the catalogue come before others, even before one further west.
   const inAmerica = rowsFor('america/')
   expect(inAmerica.findIndex(({ curated }) => !curated)).toBe(
     inAmerica.filter(({ curated }) => curated).length,
@@ -42,7 +42,7 @@ test('a search looks through every zone, and through offsets when it names one',
   expect(idsFor('nowhere')).toEqual([])
 })
 
-test('a zone is found by its city or its id, and those beside the hours are marked', () => {
+test('a zone can be found by its city or its id, and pinned zones are marked', () => {
   const search = (query: string) =>
     buildAddTimezoneRows(['Asia/Tokyo'], query, ({ cityKey }) => i18n.global.t(cityKey)).map(
       ({ id, pinned }) => [id, pinned],

@@ -21,7 +21,7 @@ test('the catalogue goes from west to east, and each of its zones has a city', (
   expect(TIMEZONE_CATALOG.filter(({ cityKey }) => !cities[cityKey.replace('calendar.city.', '')])).toEqual([])
 })
 
-test('every zone is listed once, by its present name', () => {
+test('every zone is listed once, under its present name', () => {
   const ids = allZoneIds()
   expect(ids).toEqual(expect.arrayContaining(TIMEZONE_CATALOG.map(({ id }) => id)))
   expect(ids).not.toContain('Asia/Calcutta')
@@ -30,19 +30,19 @@ test('every zone is listed once, by its present name', () => {
 
 test.each([
   ['Asia/Kolkata', 'Kolkata', '🇮🇳', 'IST'],
-  // What some computers call their zone.
+  // Some computers use this outdated name.
   ['Asia/Calcutta', 'Kolkata', '🇮🇳', 'IST'],
   ['America/Argentina/Buenos_Aires', 'Buenos Aires', '🇦🇷', ''],
   ['America/Port-au-Prince', 'Port-au-Prince', '🌐', ''],
   ['UTC', 'UTC', '🌐', ''],
-  // The sign of these names is the wrong way round.
+  // In the names of these zones, the sign is reversed.
   ['Etc/GMT-8', 'UTC+08:00', '🌐', ''],
   ['', 'UTC', '🌐', ''],
 ])('%s is shown as %s %s %s', (id, city, flag, abbreviation) => {
   expect([cityFromIana(id), flagFor(id), abbrFor(id)]).toEqual([city, flag, abbreviation])
 })
 
-test('a zone is labelled with its city in the language of the user, or with its offset', () => {
+test("a zone is labelled with its city in the user's language, or with its offset", () => {
   const label = (id: string, at = WINTER) => displayTimeZoneLabel(id, () => 'Neu-York', at)
   expect([label('America/New_York'), label('Etc/GMT+5'), label('UTC'), label('')]).toEqual([
     'Neu-York',
@@ -53,7 +53,7 @@ test('a zone is labelled with its city in the language of the user, or with its 
   expect([label('CET'), label('CET', SUMMER)]).toEqual(['UTC+01:00', 'UTC+02:00'])
 })
 
-test('a search finds a zone by its id, the words of it, and its country', () => {
+test('a search finds a zone by its id, by words of the id, and by its country', () => {
   const found = (query: string) => allZoneIds().filter(id => idHaystack(id).includes(query))
   expect(found('america/new_york')).toEqual(['America/New_York'])
   expect(found('new york')).toEqual(['America/New_York'])

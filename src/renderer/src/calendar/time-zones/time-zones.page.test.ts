@@ -14,7 +14,7 @@ import AddTimeZone from './add-time-zone.vue'
 
 const [NEW_YORK, TOKYO, KOLKATA] = ['America/New_York', 'Asia/Tokyo', 'Asia/Kolkata'] as const
 
-/** On a Wednesday, at 11 o'clock in New York. */
+/** A Wednesday, 11 o'clock in New York. */
 const TEA = exampleEvent({
   id: 'tea',
   title: 'Tea',
@@ -30,7 +30,7 @@ beforeEach(async () => {
   return () => vi.useRealTimers()
 })
 
-/** The week of 5 May in New York, with Tokyo and Kolkata pinned. */
+/** Opens the week of 5 May in New York's zone, with Tokyo and Kolkata pinned. */
 const openWeek = async () => {
   const usage = recordCalls<[name: string, properties: object]>()
   openPageBridge({
@@ -64,7 +64,7 @@ const textsOf = (selector: string): readonly string[] =>
     ({ textContent }) => textContent?.trim().replace(/\s+/g, ' ') ?? '',
   )
 
-/** On the hours of a zone in the planner, from the start of the day. */
+/** A position on the hours of a zone in the planner, counted from the start of the day. */
 const inPlanner = (hour: number): readonly [number, number] => {
   const { left, right, width, top } = boxOf('.cells', 1)
   const distance = (hour / 24) * width
@@ -80,13 +80,13 @@ const click = async (place: readonly [number, number]): Promise<void> => {
 }
 const point = (place: readonly [number, number]): Promise<void> => mouse('move', ...place, { isHeld: false })
 
-/** Of the card for a new event. */
+/** The times in the card for a new event. */
 const cardTimes = () =>
   ['Start time', 'End time'].map(
     name => (page.getByRole('combobox', { name }).query() as HTMLInputElement | null)?.value,
   )
 
-test('a time picked in the planner becomes an event with a click on it in the grid', async () => {
+test('a time selected in the planner becomes an event with a click on it in the grid', async () => {
   const { calendar, reported } = await openWeek()
   await click(inPlanner(9.7))
   await expect.poll(() => textsOf('.planned')).toEqual(['Meeting 9 AM – 10 AM'])
@@ -98,7 +98,7 @@ test('a time picked in the planner becomes an event with a click on it in the gr
   await mouse('move', ...inPlanner(15.1))
   await mouse('release', ...inPlanner(15.1))
   await expect.poll(() => textsOf('.planned')).toEqual(['Meeting 3 PM – 4:30 PM'])
-  // It has come into view.
+  // The selected time has been scrolled into view.
   await expect
     .poll(() => {
       const [box, view] = [boxOf('.planned'), boxOf('.week-scroll')]
@@ -113,7 +113,7 @@ test('a time picked in the planner becomes an event with a click on it in the gr
   await userEvent.keyboard('{Escape}')
   await expect.poll(cardTimes).toEqual([undefined, undefined])
 
-  // Beside it a click only takes it away; the next one selects free time as ever.
+  // A click beside it only removes it; the next click selects free time as usual.
   await click(inGrid(1, 15.1))
   await expect.poll(() => calendar.plannerSelection).toBeNull()
   expect(textsOf('.slot')).toEqual([])
@@ -126,7 +126,7 @@ test('a time picked in the planner becomes an event with a click on it in the gr
   ])
 })
 
-test('right to left, the planner begins at the right; its last half hour selects the last hour', async () => {
+test('in right-to-left languages the planner begins at the right, and its last half hour selects the last hour', async () => {
   const { calendar } = await openWeek()
   await setLocale('he-IL')
   onTestFinished(async () => void (await setLocale('en-US')))
@@ -137,7 +137,7 @@ test('right to left, the planner begins at the right; its last half hour selects
   await expect.poll(() => calendar.plannerSelection).toEqual({ start: 46, end: 48, day: 3 })
 })
 
-test('the keyboard stays with the time zones when the notice of a new one is answered', async () => {
+test('after answering the notice about a new zone, the focus stays with the time zones', async () => {
   const { calendar } = await openWeek()
   calendar.systemTzBannerZone = TOKYO
   const follow = page.getByRole('button', { name: 'Switch the calendar' })
@@ -164,7 +164,7 @@ test.each(['planner', 'gutter'] as const)(
   },
 )
 
-test('a click on an event shows its hours in the planner, and no second box over it', async () => {
+test('a click on an event selects its hours in the planner, without a second box over the event', async () => {
   await openWeek()
   await click([boxOf('[data-event-id]').left + 10, boxOf('[data-event-id]').top + 10])
   const dayStart = () => boxOf('.selection').left - boxOf('.cells').left
@@ -172,7 +172,7 @@ test('a click on an event shows its hours in the planner, and no second box over
   expect(textsOf('.planned')).toEqual([])
 })
 
-test('a week that begins with a change of the clocks names the offset that holds after it', async () => {
+test('a week that begins with a change of the clocks shows the offset after the change', async () => {
   const { calendar } = await openWeek()
   calendar.addTimezone('Europe/Berlin')
   calendar.setReferenceTz('Europe/Berlin')
@@ -181,7 +181,7 @@ test('a week that begins with a change of the clocks names the offset that holds
   expect(textsOf('.planner .abbreviation').at(-1)).toBe('GMT+2')
 })
 
-test('the lens tells the time at the pointer, and goes where an event or nothing is below it', async () => {
+test('the lens shows the time at the pointer, and disappears over an event or outside the days', async () => {
   const { calendar } = await openWeek()
   await point(inGrid(1, 13.3))
   await expect
@@ -229,7 +229,7 @@ test.each([
   },
 )
 
-test('the zones go beside the hours and back, one becomes that of the calendar, another one goes', async () => {
+test('zones can be moved beside the hours and back, made the reference zone, and removed', async () => {
   const { calendar, reported } = await openWeek()
   const zones = page.getByRole('button', { name: 'Add a time zone' })
   await zones.click()

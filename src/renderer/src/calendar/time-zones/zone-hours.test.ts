@@ -11,7 +11,7 @@ const [NEW_YORK, TOKYO, KOLKATA, LONDON] = [
   'Europe/London',
 ] as const
 
-/** In summer time, on the two days of a clock change, and where the other zone changes its clock. */
+/** In summer time, on the two days of a clock change, and where the other zone's clocks change. */
 test.each([
   ['2024-05-08', NEW_YORK, TOKYO, '11:00'],
   ['2024-05-08', NEW_YORK, KOLKATA, '14:30'],
@@ -26,13 +26,13 @@ test.each([
   const start = dayStart(day, reference)
   const minutes = buildGutterColumns(start, reference, [zone])[0]?.midnightMinutes ?? null
   expect(minutes && `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, '0')}`).toBe(expected)
-  // The planner marks the hour in which that is.
+  // The planner marks the hour that contains this time.
   const cells = buildPlannerRows(start, reference, [zone], { start: 8, end: 19 })[0]?.cells ?? []
   const dividers = cells.flatMap(({ isDivider }, hour) => (isDivider ? [hour] : []))
   expect(dividers).toEqual([minutes === null ? 0 : Math.ceil(minutes / 60)])
 })
 
-test('hours are those of the clock, and only those that the grid shows', () => {
+test('hours are clock hours, and only those that the grid shows', () => {
   const start = dayStart('2024-03-10', NEW_YORK)
   const [tokyo, kolkata] = buildGutterColumns(start, NEW_YORK, [TOKYO, KOLKATA], 8, 19, 9, 12)
   expect(tokyo).toEqual({
@@ -48,7 +48,7 @@ test('hours are those of the clock, and only those that the grid shows', () => {
   expect(kolkata?.midnightMinutes).toBeNull()
 })
 
-test('the lens tells the time and the day in each zone', () => {
+test('the lens shows the time and the day in each zone', () => {
   const start = dayStart('2024-05-08', NEW_YORK)
   const at = (minutes: number) =>
     buildLensRowSpecs(start, minutes, NEW_YORK, [NEW_YORK, TOKYO]).map(
@@ -84,6 +84,6 @@ test.each([
   ],
   ['left of the last one', { colLeft: 850, colRight: 1000, lineTop: 5 }, { left: null, right: 158, top: 8 }],
   ['inside a single one', { colLeft: 60, colRight: 1000, lineTop: 490 }, { left: null, right: 8, top: 392 }],
-])('the card of the lens stands %s', (_where, place, expected) => {
+])('the card of the lens is placed %s', (_where, place, expected) => {
   expect(lensCardPosition({ ...CARD, ...place })).toEqual(expected)
 })

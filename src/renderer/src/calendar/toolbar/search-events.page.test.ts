@@ -69,18 +69,18 @@ const openSearch = async () => {
 
 const results = () => page.getByRole('listitem').getByRole('button')
 
-test('a search by keyboard alone leads to an event, and is as it was when it opens again', async () => {
+test('a search can be used by keyboard, leads to an event, and is unchanged when it opens again', async () => {
   const { calendar, server, button, query, isScreenShown } = await openSearch()
   await expect.element(query).toHaveFocus()
   await userEvent.keyboard('tide')
   await expect.element(page.getByText(/From this device. Your calendars are still/)).toBeVisible()
   await expect.element(results()).toMatchTextContent(/Spring tide/)
   server.resolve(answerWith([NEAP_TIDE], { provider: 'sources', reason: 'provider_read_failed' }))
-  // Nothing but subscriptions is searched here, so all of it comes from the device as long as they cannot be read.
+  // Only subscriptions are searched here, so all results come from the device while the server cannot read them.
   await expect.element(page.getByText('2 events')).toBeVisible()
   await expect.element(results().nth(1)).toMatchTextContent(/May 13, 2024 · all day/)
 
-  // A notice leads to the mail, and the user comes back.
+  // A notice opens the mail, and the user returns.
   isScreenShown.value = false
   await expect.element(query).not.toBeInTheDocument()
   isScreenShown.value = true
@@ -110,7 +110,7 @@ test('a search by keyboard alone leads to an event, and is as it was when it ope
   await expect.element(query).not.toBeInTheDocument()
 })
 
-test('an event whose deletion ends while the search is open leaves the results', async () => {
+test('an event that is deleted while the search is open disappears from the results', async () => {
   const { calendar, device, query } = await openSearch()
   await query.fill('tide')
   await expect.element(results()).toMatchTextContent(/Spring tide/)
@@ -119,7 +119,7 @@ test('an event whose deletion ends while the search is open leaves the results',
   await expect.element(results()).not.toBeInTheDocument()
 })
 
-test('the user is told why nothing can be searched, and cannot leave out every calendar', async () => {
+test('the panel says why nothing can be searched, and the last calendar cannot be excluded', async () => {
   const { calendar, query } = await openSearch()
   const submit = page.getByRole('button', { name: 'Search', exact: true })
   await expect.element(submit).toBeDisabled()
@@ -139,7 +139,7 @@ test('the user is told why nothing can be searched, and cannot leave out every c
   await expect.element(page.getByRole('alert')).toMatchTextContent(/Show at least one calendar/)
 })
 
-test('a result names its calendar also while the provider cannot list that', async () => {
+test('a result names its calendar even if the provider cannot list it', async () => {
   const { calendar, query } = await openSearch()
   calendar.providerCalendars = [{ ...calendarNamed('Moon'), accountId: 'ics-other' }]
   calendar.calendarAccounts = [
@@ -149,7 +149,7 @@ test('a result names its calendar also while the provider cannot list that', asy
   await expect.element(results()).toMatchTextContent(/Tides/)
 })
 
-test('what only the server knows is found once it answers again', async () => {
+test('results that only the server knows appear once it answers again', async () => {
   const { server, query, push } = await openSearch()
   server.isOffline = true
   await query.fill('tide')

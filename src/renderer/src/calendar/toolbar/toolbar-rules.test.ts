@@ -15,16 +15,16 @@ test.each([
   ['2026-03-09', '2026-03-15', 'March 9 – 15, 2026'],
   ['2026-03-30', '2026-04-05', 'March 30 – April 5, 2026'],
   ['2026-12-30', '2027-01-05', 'December 30, 2026 – January 5, 2027'],
-])('the days from %s to %s are named once', (first, last, title) => {
+])('the title of the days from %s to %s does not repeat anything', (first, last, title) => {
   expect(rangeTitle([day(first), day(last)], t)).toBe(title)
 })
 
 test.each([
   ['ru-RU', 'январь 2027 г.', '27 декабря 2026 – 2 января 2027'],
   ['pl-PL', 'styczeń 2027', '27 grudnia 2026 – 2 stycznia 2027'],
-  // Thailand counts other years.
+  // Thailand counts years differently.
   ['th-TH', 'มกราคม 2570', '27 ธันวาคม 2569 – 2 มกราคม 2570'],
-] as const)('in %s a month and a week are named as the language does it', async (locale, month, week) => {
+] as const)('in %s, the titles of a month and a week follow the language', async (locale, month, week) => {
   onTestFinished(() => {
     i18n.global.locale.value = 'en-US'
   })

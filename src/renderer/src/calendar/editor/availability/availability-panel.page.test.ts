@@ -93,7 +93,7 @@ const openPanel = async (
   })
   const axis = page.getByTestId('availability-axis')
   await expect.element(axis).toBeVisible()
-  /** In the middle of the shown hours from 8 to 19. */
+  /** The position of an hour on the axis, which shows 8 to 19. */
   const placeOf = (hour: number) => ({
     x: ((hour - 8) / 11) * axis.element().getBoundingClientRect().width,
     y: 10,
@@ -108,7 +108,7 @@ const openPanel = async (
   }
 }
 
-test('all times are written in the digits of the language', async () => {
+test('all times use the digits of the language', async () => {
   onTestFinished(() => {
     i18n.global.locale.value = 'en-US'
   })
@@ -117,7 +117,7 @@ test('all times are written in the digits of the language', async () => {
   await expect.poll(verdict).toMatch(/١٠:٠٠.*١١:٠٠/)
 })
 
-test('the dragged band is the time of the event, and says who has none', async () => {
+test("dragging the band changes the event's time, and the panel says who is busy then", async () => {
   const { asked, axis, band, placeOf, times, verdict } = await openPanel({
     'ada@example.com': [],
     'ben@example.com': [busy('13:00', '15:00')],
@@ -137,13 +137,13 @@ test('the dragged band is the time of the event, and says who has none', async (
     force: true,
   })
   expect(times()).toEqual([at('13:30'), at('18:00')])
-  // One question for each length, and none for the steps between.
+  // One request for each length, and none for the steps in between.
   await expect
     .poll(() => asked.filter(({ date }) => date === DAY).map(({ durationMinutes }) => durationMinutes))
     .toEqual([60, 270])
 })
 
-test('a click and a suggestion move the event to the day on view', async () => {
+test('a click or a suggestion moves the event to the visible day', async () => {
   const { axis, placeOf, times, verdict } = await openPanel(
     { 'ben@example.com': [busy('10:30', '12:00')] },
     { people: ['ben@example.com', 'unseen@example.com'] },
@@ -163,7 +163,7 @@ test('a click and a suggestion move the event to the day on view', async () => {
   await expect.element(suggestion).toHaveFocus()
 })
 
-test('an evening is shown whole, and the working hours take it in', async () => {
+test('an event in the evening switches to the full day, and switching back moves it into working hours', async () => {
   const { times } = await openPanel({ 'ben@example.com': [] }, { start: '20:00', end: '21:30' })
   const workingHours = page.getByRole('button', { name: 'Working hours' })
   await expect.element(workingHours).toHaveAttribute('aria-pressed', 'false')
@@ -171,20 +171,20 @@ test('an evening is shown whole, and the working hours take it in', async () => 
   expect(times()).toEqual([at('17:30'), at('19:00')])
 })
 
-test('nobody is called free for an event that lasts until another day', async () => {
+test('nobody counts as free for an event that lasts until another day', async () => {
   const { asked, axis, verdict } = await openPanel(
     { 'ben@example.com': [busy('11:00', '13:00')] },
     { start: '20:00', end: '09:00', lastDay: '2031-03-05' },
   )
   await expect.poll(() => asked.length).toBeGreaterThan(0)
   await expect.poll(() => page.getByRole('status').elements()).toEqual([])
-  // Moved, it lies within one day.
+  // Once moved, the event fits into one day.
   await axis.click({ position: { x: 5, y: 10 } })
   await expect.poll(verdict).toBe('Busy from 00:00 to 13:00: ben')
   await expect.element(page.getByText('Everybody is free:')).toBeVisible()
 })
 
-test('an event of several days is offered no time of one day', async () => {
+test('an event of several days gets no suggestions within one day', async () => {
   const { verdict } = await openPanel(
     { 'ben@example.com': [busy('11:00', '13:00')] },
     { lastDay: '2031-03-06' },
@@ -193,7 +193,7 @@ test('an event of several days is offered no time of one day', async () => {
   await expect.element(page.getByText('Everybody is free:')).not.toBeInTheDocument()
 })
 
-test('nobody is kept from a meeting by that meeting, only by another one', async () => {
+test('a meeting does not make its own guests busy, but another meeting at the same time does', async () => {
   const [startMs, endMs] = ['10:00', '11:00'].map(clock => Date.parse(`${at(clock)}Z`)) as [number, number]
   const blocks = [busy('10:00', '11:00')]
   const booked = { startMs, endMs, people: new Set(['ben@example.com', 'cy@example.com']) }
@@ -222,7 +222,7 @@ test.each<[what: string, fields: Partial<CalendarEvent>, said: string]>([
   ["in a colleague's calendar", { calendarId: 'ben@example.com' }, FREE],
   ['of a subscription', { source: 'ics', accountId: 'school' }, FREE],
   ['that is being changed', { id: 'changed' }, FREE],
-])('the user is as busy as with a meeting %s', async (_what, fields, said) => {
+])("the user's own calendar shows them as busy with a meeting %s", async (_what, fields, said) => {
   const own = exampleEvent({
     id: 'other',
     source: 'outlook',
@@ -241,11 +241,11 @@ test.each<[what: string, fields: Partial<CalendarEvent>, said: string]>([
   await expect.element(page.getByRole('button', { name: '16:00–17:00' })).toBeVisible()
   await page.getByRole('button', { name: 'Previous day' }).click()
   await expect.poll(verdict).toBe(said)
-  // It ends half an hour into the time that the server suggests.
+  // The meeting ends half an hour into the suggested time.
   expect(page.getByRole('button', { name: '16:00–17:00' }).elements()).toEqual([])
 })
 
-test('a meeting that two mailboxes hold is in nobody’s way while it is changed, the next one of its series is', async () => {
+test('a meeting in two mailboxes is not in its own way while it is edited, but the next one of its series is', async () => {
   const copy = (id: string, start: string, end: string) =>
     exampleEvent({
       id,
@@ -268,7 +268,7 @@ test('a meeting that two mailboxes hold is in nobody’s way while it is changed
   await expect.poll(verdict).toBe('Busy from 13:00 to 14:00: You')
 })
 
-test('of many people the first ones show, and the keyboard unfolds the others', async () => {
+test('with many people only the first are listed, and the others can be unfolded by keyboard', async () => {
   const people = Array.from({ length: 9 }, (_, index) => [`p${index}@example.com`, []] as const)
   const { verdict } = await openPanel(
     Object.fromEntries([...people, ['zoe@example.com', [busy('09:00', '12:00')]]]),

@@ -27,7 +27,7 @@ test.each([
   ['that ends as the day begins', 'UTC', '2031-03-04', ['2031-03-03T23:00Z', '2031-03-04T00:00Z'], null],
   ['without an end', 'UTC', '2031-03-04', ['2031-03-04T09:00Z', 'soon'], null],
   ['that ends before it starts', 'UTC', '2031-03-04', ['2031-03-04T09:00Z', '2031-03-04T08:00Z'], null],
-  // The clocks of New York go on at two on the 9th of March, and back at two on the 2nd of November.
+  // New York's clocks go forward at two on 9 March, and back at two on 2 November.
   [
     'after a short night',
     'America/New_York',
@@ -49,7 +49,7 @@ test.each([
     ['2031-11-02T05:30Z', '2031-11-02T06:15Z'],
     [60, 120],
   ],
-] as const)('a block %s lies where the clock shows it', (_, zone, day, [start, end], expected) => {
+] as const)('a block %s is placed by clock time', (_, zone, day, [start, end], expected) => {
   const placed = blocksToDayBlocks([block(start, end)], day, zone)
   expect(placed.map(({ startMin, endMin }) => [startMin, endMin])).toEqual(expected ? [expected] : [])
 })
@@ -81,7 +81,7 @@ test.each<[SlotStatus[], string, string[], number]>([
   expect(computeVerdict(entries)).toEqual({ kind, names, unknownCount })
 })
 
-test('a suggested time is offered by the clock of the event, or not at all', () => {
+test("a suggested time is shown in the event's time zone, or not at all", () => {
   const suggestion = { start: '2031-03-04T00:00Z', end: '2031-03-04T00:45Z', outsideUsualHours: true }
   expect(suggestionToChip(suggestion, 'Asia/Tokyo')).toEqual({
     date: '2031-03-04',
@@ -97,7 +97,7 @@ test('a suggested time is offered by the clock of the event, or not at all', () 
   expect(suggestionToChip({ ...suggestion, end: suggestion.start }, 'UTC')).toBeNull()
 })
 
-test('of people who are busy at once each counts once', () => {
+test('people who are busy at the same time are counted once each', () => {
   const people = [
     [minutes(600, 660), minutes(0, 1440, 'working_elsewhere')],
     [minutes(630, 720, 'tentative'), minutes(600, 660), minutes(900, 930, 'oof')],

@@ -19,14 +19,14 @@ const range = (start: string, end: string, endDay = DAY) => ({
   allDay: false,
 })
 
-test('an event moved to the end of its day stays in it, and is as long as before when it comes back', () => {
+test('an event moved to the end of its day stays within it, and regains its length when moved back', () => {
   const late = placeSlot(DAY, 2000, 60)
   expect(late).toEqual({ startLocal: `${DAY}T23:00`, endLocal: `${DAY}T23:59` })
   expect(slotMinutes({ ...late, allDay: false })).toBe(60)
   expect(placeSlot(DAY, -30, 60)).toEqual({ startLocal: `${DAY}T00:00`, endLocal: `${DAY}T01:00` })
 })
 
-test('the band lies on the day on which the event begins, up to midnight', () => {
+test('the band is on the day on which the event begins, until midnight at most', () => {
   const night = range('22:00', '03:00', '2031-03-05')
   expect(slotOn(DAY, night)).toEqual({ startMin: 1320, endMin: 1440 })
   expect(slotOn('2031-03-05', night)).toBeNull()
@@ -47,14 +47,14 @@ test.each([
   expect(dragSlot(zone, minute, hour, { grabOffset: 20, shown: WORK_HOURS })).toEqual(expected)
 })
 
-test('a click puts the middle of the event there, as far as the shown hours reach', () => {
+test('a click centres the event on that time, within the visible hours', () => {
   expect(centreSlotOn(705, 60, WORK_HOURS)).toBe(675)
   expect(centreSlotOn(480, 60, WORK_HOURS)).toBe(480)
   expect(centreSlotOn(1439, 60, FULL_DAY)).toBe(1380)
   expect(clampStartToWindow(1200, 700, WORK_HOURS)).toBe(480)
 })
 
-test('a place in the window is a minute, except over the names', () => {
+test('a position in the window is a minute, except over the names', () => {
   const axis = { left: 100, right: 500, width: 400 }
   expect(minutesAtClientX(99, axis, FULL_DAY)).toBeNull()
   expect(minutesAtClientX(300, axis, FULL_DAY)).toBe(720)
@@ -62,7 +62,7 @@ test('a place in the window is a minute, except over the names', () => {
   expect(minutesAtClientX(100, { left: 0, right: 0, width: 0 }, FULL_DAY)).toBeNull()
 })
 
-test('the edges of a band resize it, also of a narrow one', () => {
+test('dragging an edge resizes the band, even if it is narrow', () => {
   const zonesOf = (width: number, places: readonly number[]) =>
     places.map(x => bandZoneAt(x, { left: 0, right: width, width }))
   expect(zonesOf(200, [-2, 8, 9, 191, 192])).toEqual(['left', 'left', 'move', 'move', 'right'])

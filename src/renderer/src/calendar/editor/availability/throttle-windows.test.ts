@@ -4,7 +4,7 @@ import { AvailabilityThrottleWindows } from './throttle-windows.ts'
 const answer = (throttled: boolean) =>
   ({ schedules: [], suggestions: [], queried: 0, total: 1, coverage: 'partial', throttled }) as const
 
-test('a group is left alone until its window ends, and only newer answers change that', () => {
+test('a group pauses until its window ends, and only newer answers change that', () => {
   const windows = new AvailabilityThrottleWindows()
   const [first, second, third, fourth] = Array.from({ length: 4 }, () => windows.begin('a')) as [
     number,

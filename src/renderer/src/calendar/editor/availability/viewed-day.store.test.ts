@@ -29,7 +29,7 @@ const openDay = async (attendees: readonly string[] = [LUCY.address]) => {
   return { main, world, calendar, calendarService, asked, open, dates }
 }
 
-test('a day that could not be read without a network is there once the server answers', async () => {
+test('a day that could not be loaded without a network is loaded once the server answers', async () => {
   const { main, open } = await openDay()
   const restore = main.calendar.intercept('attendeeFreeBusy', async () => {
     throw new Error('No connection')
@@ -42,7 +42,7 @@ test('a day that could not be read without a network is there once the server an
   await waitFor('the day', () => answer.value)
 })
 
-test('each day is asked for once, and the ones beside it are there before the user', async () => {
+test('each day is requested once, and its neighbours are loaded in advance', async () => {
   const { open, dates, asked } = await openDay()
   const { date, answer, isLoading, suggestions, scope } = open()
   expect([isLoading.value, answer.value]).toEqual([true, null])
@@ -54,7 +54,7 @@ test('each day is asked for once, and the ones beside it are there before the us
   }
   expect(dates().toSorted()).toEqual([2, 3, 4, 5, 6, 7, 8].map(day => `2031-03-0${day}`))
 
-  // Another length has other free slots; the people are taken as before.
+  // Another length of the meeting has other suggestions; the busy times are reused.
   asked.durationMinutes = 60
   await nextTick()
   expect([answer.value?.schedules.length, suggestions.value]).toEqual([1, []])
@@ -63,7 +63,7 @@ test('each day is asked for once, and the ones beside it are there before the us
   expect(open().isLoading.value).toBe(false)
 })
 
-test('an answer for a day that the user has left is not shown, and a failed one is asked for again', async () => {
+test('an answer for a day that the user has left is ignored, and a failed request is repeated', async () => {
   const { main, open, dates } = await openDay()
   const late = main.calendar.holdNext('attendeeFreeBusy')
   const { date, answer, isLoading } = open()
@@ -90,7 +90,7 @@ test('an answer for a day that the user has left is not shown, and a failed one 
   expect(reasons).toEqual(['exception'])
 })
 
-test('a meeting that was made or moved since takes its time when the day is looked at again', async () => {
+test('a meeting that was created or moved since makes its time busy when the day is shown again', async () => {
   const { calendar, calendarService, open } = await openDay()
   const takenTimes = async () => {
     const { answer, scope } = open()
@@ -116,7 +116,7 @@ test('a meeting that was made or moved since takes its time when the day is look
   expect(await takenTimes()).toEqual(['14:00'])
 })
 
-test('a throttled provider hears nothing more of that day for five minutes, and the next user starts anew', async () => {
+test('a throttled provider gets no further requests for that day for five minutes, and the next user starts afresh', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const { main, asked, open, dates } = await openDay([LUCY.address, NIAMH.address])

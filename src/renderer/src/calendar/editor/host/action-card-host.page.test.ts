@@ -27,7 +27,7 @@ const INVITATION = { ...EVENT, accountId: 'gmail-b', accountEmail: 'ben@example.
 
 const done = <Data>(data: Data) => ({ success: true, data }) as const
 
-/** The host, and a button below it. */
+/** Shows the host, and a button below it. */
 const openHost = () => {
   const server = {
     event: EVENT as CalendarEvent | null,
@@ -83,7 +83,7 @@ const title = page.getByRole('textbox', { name: 'Title' })
 const save = page.getByRole('button', { name: 'Save', exact: true })
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('whoever adds guests begins to type in their field, also when the event is read anew', async () => {
+test('"Add guests" focuses the guest field, even after the event was loaded again', async () => {
   const { host, change } = openHost()
   host.open(EVENT, 'modify', { startsWithGuests: true })
   const guests = page.getByRole('combobox', { name: 'Add guests' })
@@ -92,13 +92,13 @@ test('whoever adds guests begins to type in their field, also when the event is 
   await expect.element(title).toHaveValue('Second')
   await expect.element(guests).toHaveFocus()
 
-  // Where the whole series could be chosen first.
+  // In this form, the scope of the series comes before the guest field.
   host.openSeed(seedForAddGuests({ ...EVENT, recurring: true }, 'UTC', { inPlace: true }))
   await expect.element(page.getByRole('radio').first()).toBeVisible()
   await expect.element(guests).toHaveFocus()
 })
 
-test('an event that changes elsewhere is replaced under the hand, and only offered over edits', async () => {
+test('an event changed elsewhere is replaced at once, but with unsaved edits the new version is only offered', async () => {
   const { host, change } = openHost()
   host.open(EVENT, 'modify')
   await expect.element(title).toHaveFocus()
@@ -116,7 +116,7 @@ test('an event that changes elsewhere is replaced under the hand, and only offer
   expect(reload.elements()).toEqual([])
 })
 
-test('whoever is about to write goes on in the same place when the newest version has come', async () => {
+test('the focus stays in the same field when a newer version replaces the card', async () => {
   const { host, change } = openHost()
   const event = { ...EVENT, location: 'Old shed', description: 'Bring cups' }
   change(event)
@@ -138,7 +138,7 @@ test('whoever is about to write goes on in the same place when the newest versio
   await expect.element(description).toHaveTextContent('Bri!ng cups')
 })
 
-test('a newer version waits while half a time is typed, or a word with an input method', async () => {
+test("a newer version waits while a time or an input method's word is unfinished", async () => {
   const { host, change } = openHost()
   const reload = page.getByRole('button', { name: 'Show the newest version' })
   host.open(EVENT, 'modify')
@@ -160,7 +160,7 @@ test('a newer version waits while half a time is typed, or a word with an input 
   await expect.element(title).toHaveValue('に')
 })
 
-test('the newest version keeps what the user has written where nobody else has changed anything', async () => {
+test("a newer version keeps the user's edits in fields that nobody else has changed", async () => {
   const { host, server, change } = openHost()
   const [cleo, dan, eve] = ['cleo', 'dan', 'eve'].map(name => ({
     email: `${name}@example.com`,
@@ -197,7 +197,7 @@ test('the newest version keeps what the user has written where nobody else has c
   expect(server.reminders).toEqual([{ mode: 'custom', minutesBefore: 30 }])
 })
 
-test('what is written while a guest answers can still be saved', async () => {
+test('edits can still be saved after a guest has answered', async () => {
   const { host, server, change } = openHost()
   server.confirm = () =>
     server.confirmed.at(-1)?.etag === '2'
@@ -215,7 +215,7 @@ test('what is written while a guest answers can still be saved', async () => {
   expect(server.confirmed.at(-1)?.title).toBe('Mine')
 })
 
-test('a card that has saved says so, also when the saved event has come back before', async () => {
+test('a saved card reports success even if the saved event has been loaded before', async () => {
   const { host, server, change } = openHost()
   const confirming = Promise.withResolvers<IpcResult<CalendarConfirmResult>>()
   server.confirm = () => confirming.promise
@@ -231,7 +231,7 @@ test('a card that has saved says so, also when the saved event has come back bef
   expect(toasts()).toEqual(['Your calendar has been updated.'])
 })
 
-test('an event that is gone can be looked for again', async () => {
+test('an event that has disappeared can be searched for again', async () => {
   const { host, server, change } = openHost()
   const below = page.getByRole('button', { name: 'Below' })
   await below.click()
@@ -249,7 +249,7 @@ test('an event that is gone can be looked for again', async () => {
   await expect.element(below).toHaveFocus()
 })
 
-test('the views show a deletion and an answer at once, and in the right calendar', async () => {
+test('the views show a deletion or an answer at once, in the right calendar', async () => {
   const { host, calendar, change } = openHost()
   host.openSeed({ ...calendarEventToQorcal(EVENT, 'respond', 'UTC'), response: 'accepted' })
   await page.getByRole('button', { name: 'Send answer' }).click()
@@ -258,7 +258,7 @@ test('the views show a deletion and an answer at once, and in the right calendar
   expect(answers).toEqual([undefined, 'accepted'])
 
   host.open(EVENT, 'modify')
-  // Read on its own, the event can name its calendar otherwise than the list does.
+  // An event that was read singly can name its calendar differently than the list does.
   change({ ...EVENT, etag: '2', title: 'Second', calendarId: 'primary' })
   await expect.element(title).toHaveValue('Second')
   calendar.events = [INVITATION, EVENT]
@@ -289,14 +289,14 @@ test.each(['html', 'text'] as const)(
   },
 )
 
-test('a copy that forwards an event is headed as one', async () => {
+test('the card of a forwarded copy has its own title', async () => {
   const { host } = openHost()
   const seed = createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null)
   host.openSeed({ ...seed, forwardCopy: true })
   await expect.element(page.getByRole('heading', { name: 'Forward a copy' })).toBeVisible()
 })
 
-test('Escape closes the menu that is open, and only then the dialog', async () => {
+test('Escape closes an open menu first, and then the dialog', async () => {
   const { host } = openHost()
   host.openSeed(createSeed('2024-05-06T10:00', '2024-05-06T10:30', 'UTC', null))
   await page.getByRole('button', { name: /^Change the time zone/ }).click()
@@ -310,7 +310,7 @@ test('Escape closes the menu that is open, and only then the dialog', async () =
   await expect.poll(() => host.isOpen).toBe(false)
 })
 
-test('what is written about a date is saved although its series was moved just before, and its dates have other ids', async () => {
+test('edits of an occurrence are saved although its series was just moved and its occurrences have new ids', async () => {
   const { host, server, calendar, change } = openHost()
   const date = { ...EVENT, id: 'at-ten', recurring: true, recurringEventId: 'series' }
   const startTime = '2024-05-06T12:00:00Z'
@@ -329,7 +329,7 @@ test('what is written about a date is saved although its series was moved just b
     .toMatchObject([{ eventId: moved.id, etag: '2', title: 'Harvest' }])
 })
 
-test('what is written about a date goes over to its new time when somebody else has moved the series', async () => {
+test('edits of an occurrence are kept when somebody else moves the series', async () => {
   const { host, server, change } = openHost()
   const date = { ...EVENT, id: 'at-ten', recurring: true, recurringEventId: 'series' }
   const [startTime, endTime] = ['2024-05-06T12:00:00Z', '2024-05-06T13:00:00Z']

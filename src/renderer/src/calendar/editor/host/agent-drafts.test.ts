@@ -9,7 +9,7 @@ import { useAgentDrafts } from './agent-drafts.ts'
 
 const DRAFT: CalendarDraft = { content: '', projectId: 'project', path: 'event.qorcal' }
 
-test('a proposal of the assistant shows on the card of the event that was handed to it, and waits for a busy one', async () => {
+test('a proposal appears on the card of the event that the assistant received, and waits while the card is busy', async () => {
   const previews = new Set<(draft: CalendarDraft) => boolean>()
   const openFile = () => [...previews].map(preview => preview(DRAFT))
   const isAgentOpen = ref(true)

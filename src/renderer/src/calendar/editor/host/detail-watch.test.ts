@@ -12,7 +12,7 @@ const EVENT = exampleEvent({ etag: '1', description: 'Bring  seeds', accountEmai
 const found = (event: CalendarEvent | null): Answer => ({ success: true, data: event })
 const failed = (error: Partial<IpcError>): Answer => ({ success: false, error: { message: 'no', ...error } })
 
-/** The list and the server have the event as `world` says, which begins as `first` does. */
+/** Watches an event. The list and the server return what `world` contains, at first the same event. */
 const openWatch = async (
   opened = EVENT,
   first: Partial<{ answer: () => Answer | Promise<Answer>; hasEdits: boolean }> = {},
@@ -24,7 +24,7 @@ const openWatch = async (
     isBusy: false,
     hasEdits: false,
     requests: [] as GetEventParams[],
-    /** What the card was given, and whether it comes from the list. */
+    /** What the card received, and whether it came from the list. */
     shown: [] as (readonly [title: string, skipDetailEnrichment: boolean])[],
     etags: [] as string[],
     ...first,
@@ -83,7 +83,7 @@ test.each([{ status: 404 }, { status: -2, code: 'event_not_found' }])(
   },
 )
 
-test('an answer is too old when something has changed since it was asked for', async () => {
+test('an answer is ignored if the event has changed since the request', async () => {
   const { world, read } = await openWatch()
   const first = Promise.withResolvers<Answer>()
   world.answer = () => first.promise
@@ -97,7 +97,7 @@ test('an answer is too old when something has changed since it was asked for', a
   expect(world.shown).toEqual([['Newest', false]])
 })
 
-test('attachments that the server cannot fetch do not make the event unavailable', async () => {
+test('an event is still available if the server cannot fetch its attachments', async () => {
   const capabilities = { canManageAttachments: true }
   const { watch, world, read } = await openWatch({ ...EVENT, source: 'outlook', capabilities })
   const asksAttachments = () => world.requests.map(({ refreshAttachments }) => refreshAttachments)
@@ -109,10 +109,10 @@ test('attachments that the server cannot fetch do not make the event unavailable
   expect(watch.state.isUnavailable).toBe(false)
 })
 
-test('of the list and the event itself, the one that has changed is shown', async () => {
+test('whichever of the list and the single event has changed is shown', async () => {
   const { world, read } = await openWatch()
   const renamed = { ...EVENT, etag: '2', title: 'Renamed' }
-  // Lists come without the formatting, and their text may be broken differently.
+  // Lists contain no formatting, and can break the same text into lines differently.
   world.row = { ...renamed, description: 'Bring seeds' }
   world.answer = () => found(renamed)
   await read()
@@ -129,7 +129,7 @@ test('of the list and the event itself, the one that has changed is shown', asyn
   expect(world.shown).toHaveLength(3)
 })
 
-test('the provider is asked only until it has told what the list shows', async () => {
+test('the provider is asked only until it has returned what the list shows', async () => {
   const { world, read } = await openWatch()
   await read()
   world.row = { ...EVENT, etag: '2' }
@@ -144,14 +144,14 @@ test('the provider is asked only until it has told what the list shows', async (
   ])
 })
 
-test('a reminder that was set in another window reaches the card', async () => {
+test('a reminder set in another window appears in the card', async () => {
   const { world, read } = await openWatch()
   world.row = { ...EVENT, reminder: { mode: 'none' } }
   await read()
   expect(world.shown).toHaveLength(1)
 })
 
-test('a newer version waits for a user who has begun something', async () => {
+test('a newer version waits while the user has unsaved edits', async () => {
   const { watch, world, read } = await openWatch()
   const change = async (title: string) => {
     world.row = { ...EVENT, title }
@@ -175,7 +175,7 @@ test('a newer version waits for a user who has begun something', async () => {
   expect([watch.state.held, world.shown.at(-1)]).toEqual([null, ['Third', false]])
 })
 
-test('whoever edits a meeting can still save it when a guest has answered meanwhile', async () => {
+test('a meeting can still be saved after a guest has answered during the edit', async () => {
   const guest = { email: 'jo@example.com', name: 'Jo', optional: false }
   const { watch, world, read } = await openWatch({ ...EVENT, attendees: [guest] })
   const change = async (event: Partial<CalendarEvent>) => {
@@ -191,14 +191,14 @@ test('whoever edits a meeting can still save it when a guest has answered meanwh
   expect([world.etags, watch.state.held?.event.etag]).toEqual([['2'], '4'])
 })
 
-test('the answer of a guest that the list still lacks does not keep the user from saving', async () => {
+test("a guest's answer that the list lacks does not prevent saving", async () => {
   const answer = () => found({ ...EVENT, etag: '2' })
   const { watch, world, read } = await openWatch(EVENT, { answer, hasEdits: true })
   await read()
   expect([world.etags, watch.state.held, world.shown]).toEqual([['2'], null, []])
 })
 
-test('what the card has saved is shown, and not the list that still lacks it', async () => {
+test('after saving, the saved event is shown, not the outdated list', async () => {
   const { watch, world, read } = await openWatch()
   world.answer = () => found({ ...EVENT, etag: '2', title: 'Saved', description: 'New' })
   watch.readSaved()
@@ -213,7 +213,7 @@ test('what the card has saved is shown, and not the list that still lacks it', a
   expect(world.shown.at(-1)).toEqual(['Changed since', true])
 })
 
-test('what the card itself has changed in the files is no newer version, but anything else is', async () => {
+test("the card's own change of attachments is not shown as a newer version, but any other change is", async () => {
   const { watch, world, read } = await openWatch()
   const own = { ...EVENT, etag: '2', attachments: [{ filename: 'Plan.pdf' }] }
   const change = (event: CalendarEvent) => Object.assign(world, { row: event, answer: () => found(event) })

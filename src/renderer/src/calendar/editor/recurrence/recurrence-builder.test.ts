@@ -42,14 +42,14 @@ test.each<
   expect(changeFrequency(from, to, { startLocal: TUESDAY, weekdaysBefore })).toStrictEqual(expected),
 )
 
-test('a month repeats on its day, or on one weekday that stays when the index changes', () => {
+test('a monthly rule repeats on its day, or on a weekday that stays when the index changes', () => {
   const onLeapDay = changeIndex(MONTHLY, 'last', '2024-02-29T09:00')
   expect(onLeapDay).toStrictEqual({ ...MONTHLY, index: 'last', weekdays: ['TH'] })
   expect(changeIndex(SECOND_FRIDAY, 'last', TUESDAY)).toStrictEqual({ ...SECOND_FRIDAY, index: 'last' })
   expect(changeIndex(SECOND_FRIDAY, null, TUESDAY)).toStrictEqual(MONTHLY)
 })
 
-test('a series has one end at most', () => {
+test('a series has at most one kind of end', () => {
   const until = changeEnd(DAILY, 'on', '2024-02-29T09:00')
   expect(until).toStrictEqual({ frequency: 'daily', interval: 2, until: '2025-03-01' })
   expect(changeEnd(until, 'after', TUESDAY)).toStrictEqual({ frequency: 'daily', interval: 2, count: 10 })

@@ -7,7 +7,7 @@ import RecurrenceEditor from './recurrence-editor.vue'
 
 type Value = RecurrenceRule | null | undefined
 
-/** For an event on a Tuesday. */
+/** Shows the editor for an event on a Tuesday. */
 const showEditor = (first: Value, props: { advanced?: boolean; existingSeries?: boolean } = {}) => {
   const rule = ref<Value>(first)
   const change = (next: Value) => {
@@ -42,15 +42,18 @@ test.each<[rule: Value, advanced: boolean, marked: string[], hasFields: boolean]
   [{ frequency: 'weekly', interval: 1, weekdays: ['TU'] }, false, ['Weekly on Tuesday'], true],
   [{ frequency: 'weekly', interval: 1, weekdays: ['MO', 'WE'] }, true, ['Custom'], true],
   [{ frequency: 'weekly', interval: 1, weekdays: ['MO', 'WE'] }, false, [], true],
-])('%j is marked as what it is (own rules as a choice: %s)', async (rule, advanced, expected, hasFields) => {
-  showEditor(rule, { advanced, existingSeries: true })
-  await expect.element(choice('Daily')).toBeVisible()
-  expect(marked()).toEqual(expected)
-  expect(interval.elements()).toHaveLength(hasFields ? 1 : 0)
-  expect(page.getByText(/belongs to a series/).elements()).toHaveLength(rule === undefined ? 1 : 0)
-})
+])(
+  '%j is marked with the right choice (custom rules offered: %s)',
+  async (rule, advanced, expected, hasFields) => {
+    showEditor(rule, { advanced, existingSeries: true })
+    await expect.element(choice('Daily')).toBeVisible()
+    expect(marked()).toEqual(expected)
+    expect(interval.elements()).toHaveLength(hasFields ? 1 : 0)
+    expect(page.getByText(/belongs to a series/).elements()).toHaveLength(rule === undefined ? 1 : 0)
+  },
+)
 
-test('a rule of any kind is built with the keyboard alone', async () => {
+test('a rule of any kind can be built by keyboard', async () => {
   const rule = showEditor(null, { advanced: true })
   await userEvent.tab()
   await userEvent.keyboard('{ArrowUp}')
@@ -66,7 +69,7 @@ test('a rule of any kind is built with the keyboard alone', async () => {
   expect(rule.value?.interval).toBe(1)
 })
 
-test('an input method can write the number', async () => {
+test('the interval can be typed with an input method', async () => {
   const rule = showEditor({ frequency: 'daily', interval: 2 })
   await interval.click()
   await userEvent.keyboard('{Control>}a{/Control}')
@@ -76,7 +79,7 @@ test('an input method can write the number', async () => {
   expect(rule.value?.interval).toBe(12)
 })
 
-test('a weekly rule keeps its last day, and gives its days back after an excursion to months', async () => {
+test('a weekly rule cannot lose its last weekday, and regains its weekdays after a change to monthly and back', async () => {
   const rule = showEditor({ frequency: 'weekly', interval: 1, weekdays: ['MO', 'FR'] }, { advanced: true })
   const monday = page.getByRole('button', { name: 'Monday' })
   await monday.click()
@@ -91,7 +94,7 @@ test('a weekly rule keeps its last day, and gives its days back after an excursi
   expect(rule.value?.weekdays).toEqual(['MO', 'FR'])
 })
 
-test('an end is a number of times, or a date that is not before the start', async () => {
+test('a series ends after a number of occurrences, or on a date not before its start', async () => {
   const rule = showEditor({ frequency: 'yearly', interval: 1 })
   const lastDate = page.getByRole('button', { name: /^Last date/ })
   await list('Ends').selectOptions('On a date')

@@ -7,7 +7,7 @@ test.each([
   ['en-US', ['Every week', 'Every 2 weeks', 'Every 3 weeks', 'Every 10 weeks', 'Every 11 weeks']],
   ['ru-RU', ['Раз в неделю', 'Раз в 2 недели', 'Раз в 3 недели', 'Раз в 10 недель', 'Раз в 11 недель']],
   ['ar-EG', ['كل أسبوع', 'كل أسبوعين', 'كل ٣ أسابيع', 'كل ١٠ أسابيع', 'كل ١١ أسبوعًا']],
-] as const)('weeks are counted as %s does', async (locale, expected) => {
+] as const)('numbers of weeks use the plural forms of %s', async (locale, expected) => {
   expect(await ensureMessages(locale)).toBe(true)
   i18n.global.locale.value = locale as 'en-US'
   onTestFinished(() => {

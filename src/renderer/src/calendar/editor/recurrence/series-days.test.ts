@@ -7,7 +7,7 @@ const ON_MONDAYS = { frequency: 'weekly', interval: 1, weekdays: ['MO'] } as con
 const ON_SUNDAYS = { ...ON_MONDAYS, weekdays: ['SU'] } as const
 const MONTHLY = { frequency: 'monthly', interval: 1, index: 'first', weekdays: ['MO'] } as const
 
-test('a series falls on another day here only where its own clock is on another day', () => {
+test('a series falls on another weekday only where its own time zone is on another day', () => {
   expect(toShownDays(ON_MONDAYS, IN_TOKYO)).toEqual(ON_SUNDAYS)
   expect(toSeriesDays(ON_SUNDAYS, IN_TOKYO)).toEqual(ON_MONDAYS)
   const wholeDay = { ...IN_TOKYO, startTime: '2026-12-28T00:00:00', allDay: true }

@@ -51,7 +51,7 @@ const openProposal = (content: string): Card => {
   return card
 }
 
-test('a proposal that names no start moves no event, and its card knows no time of it', () => {
+test('a proposal without a start does not move the event, and its card shows no time', () => {
   const content = `<qorcal-action>modify</qorcal-action><qorcal-event-id>event</qorcal-event-id>
     <qorcal-end-time>2024-05-06T10:00</qorcal-end-time>`
   const card = openProposal(content)
@@ -60,7 +60,7 @@ test('a proposal that names no start moves no event, and its card knows no time 
   expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject({ startTime: null, endTime: null })
 })
 
-test('a proposal of an event without a time begins at the next full hour of its own zone', () => {
+test('a proposed event without a time starts at the next full hour of its own zone', () => {
   vi.useFakeTimers({ now: Date.parse('2024-05-06T09:20:00Z') })
   onTestFinished(() => void vi.useRealTimers())
   const content =
@@ -91,14 +91,14 @@ test.each<[times: Readonly<Record<string, string>>, sent: object]>([
     { 'start-time': '2024-06-10T14:00', 'end-time': '2024-06-10T15:00' },
     { isAllDay: false, startTime: '2024-06-10T14:00:00', endTime: '2024-06-10T15:00:00' },
   ],
-])('whole days become what a proposal of %j says, and stay as they are otherwise', (times, sent) => {
+])('an all-day event follows a proposal of %j, and is otherwise unchanged', (times, sent) => {
   const content = Object.entries({ action: 'modify', 'event-id': 'event', ...times })
     .map(([name, value]) => `<qorcal-${name}>${value}</qorcal-${name}>`)
     .join('\n')
   const card = openProposal(content)
   const days = { allDay: true, startTime: '2024-06-03T00:00:00', endTime: '2024-06-06T00:00:00' }
   completeTimes(card, exampleEvent(days))
-  // When the network comes back meanwhile, the event is read twice.
+  // When the network returns meanwhile, the event is read twice.
   completeTimes(card, exampleEvent(days))
   const rules = confirmRulesOf(card)
   expect(rules && buildConfirmPayload(card.state, rules)).toMatchObject(sent)
@@ -124,7 +124,7 @@ test.each<[what: string, change: (card: Card) => void]>([
 const GMAIL = { id: 'gmail-a', email: 'ada@example.com', platform: 'gmail' } as Account
 const OUTLOOK = { id: 'outlook-a', email: 'ada@work.example', platform: 'outlook' } as Account
 
-/** In the Gmail mailbox; the only one that can show the user as away is that of Outlook. */
+/** Opens a new event in the Gmail mailbox. Only the Outlook mailbox supports absences. */
 const openNewEvent = (): Card => {
   const card = openProposal('<qorcal-action>create</qorcal-action>')
   const team = { calendarId: 'team', name: 'Team', enabled: true, supportsEvents: true, canCreate: true }
@@ -138,16 +138,16 @@ const openNewEvent = (): Card => {
   return card
 }
 
-test('a proposal for a calendar that is gone leaves the choice of another', () => {
+test('a proposal for a deleted calendar lets the user choose another', () => {
   const card = openProposal(`<qorcal-action>create</qorcal-action><qorcal-provider>caldav</qorcal-provider>
     <qorcal-calendar-id>gone</qorcal-calendar-id>`)
   card.state.isAccountLookupDone = true
-  // Where there is no other, the card says instead that a calendar is missing.
+  // Without another calendar, the card instead says that a calendar is missing.
   expect(chosenTargetLabel(card)).toBe('')
   const team = { calendarId: 'team', name: 'Team', enabled: true, supportsEvents: true, canCreate: true }
   const server = { sourceId: 's', kind: 'caldav', status: 'active', calendars: [team] }
   Object.assign(card.calendar, { calendarSources: [server], calendarSourcesLoading: true })
-  // Its name may still come.
+  // The calendar's name may still be loading.
   expect(chosenTargetLabel(card)).toBe('')
   Object.assign(card.calendar, { calendarSourcesLoading: false })
   expect(chosenTargetLabel(card)).toBe('gone')
@@ -155,7 +155,7 @@ test('a proposal for a calendar that is gone leaves the choice of another', () =
   expect(isTargetAvailable(card)).toBe(true)
 })
 
-test('what the user has saved for guests is back after a look at a calendar that knows no such thing', () => {
+test('saved guest permissions return after choosing a calendar that does not support them, and back', () => {
   const saved = { 'google:ada@example.com': { guestsCanSeeOtherGuests: false } }
   applyConfirmed({ calendarGuestPermissionDefaults: saved })
   onTestFinished(() => applyConfirmed({ calendarGuestPermissionDefaults: {} }))
@@ -165,14 +165,14 @@ test('what the user has saved for guests is back after a look at a calendar that
   expect(card.state.guestPermissions.guestsCanSeeOtherGuests).toBe(false)
 })
 
-test('the colour of an event stays behind when its time away is kept in another mailbox', () => {
+test('an event loses its colour when it becomes an absence in another mailbox', () => {
   const card = openNewEvent()
   card.state.edited.eventColorId = '3'
   selectEventType(card, 'out_of_office')
   expect([card.state.account?.id, card.state.edited.eventColorId]).toEqual([OUTLOOK.id, null])
 })
 
-test('an event that is no time away after all is back in its calendar, unless the user has chosen another', () => {
+test('an absence that becomes an ordinary event again returns to its calendar, unless the user has chosen another', () => {
   const card = openNewEvent()
   const lookAtTimeAway = (chosenThere?: string) => {
     selectEventType(card, 'out_of_office')
@@ -185,7 +185,7 @@ test('an event that is no time away after all is back in its calendar, unless th
   expect(lookAtTimeAway(`account:${OUTLOOK.id}|`)).toEqual([OUTLOOK.id, ''])
 })
 
-test('an event that is no time away after all has the online meeting that the user has added', () => {
+test('an absence that becomes an ordinary event again keeps the online meeting that the user added', () => {
   const card = openNewEvent()
   const isMeetingAsked = () => {
     const rules = confirmRulesOf(card)
@@ -202,7 +202,7 @@ test('an event that is no time away after all has the online meeting that the us
 test.each<[stored: 'none' | 'new', shown: object]>([
   ['none', { oooDeclineOn: false, oooDeclineMessage: expect.stringMatching(/./) }],
   ['new', { oooDeclineOn: true, oooDeclineMessage: '' }],
-])('a time away without a message that declines "%s" opens with %j', (autoDecline, shown) => {
+])('an absence without a message that declines "%s" opens with %j', (autoDecline, shown) => {
   const outOfOffice = { autoDecline, declineMessage: null } as CalendarEvent['outOfOffice']
   const event = exampleEvent({ eventType: 'out_of_office', outOfOffice })
   const action = calendarEventToQorcal(event, 'modify', 'UTC')
@@ -211,7 +211,7 @@ test.each<[stored: 'none' | 'new', shown: object]>([
   expect(card.state.edited).toMatchObject(shown)
 })
 
-test('closing a form loses what was written there, and no title that came with the type of the event', () => {
+test('closing a form loses typed text, but a default title does not count as typed', () => {
   const created = openNewEvent()
   selectEventType(created, 'out_of_office')
   expect([hasWritten(created, false), hasWritten(created, true)]).toEqual([false, true])
@@ -253,7 +253,7 @@ test.each<[what: string, action: Partial<QorcalAction>, isForm: boolean, offered
       ['single', 'all'],
     ],
   ],
-)('%s reaches what the calendar offers', (_what, fields, isForm, offered) => {
+)('%s offers the scopes that the calendar supports', (_what, fields, isForm, offered) => {
   const state = createCardState({ ...SERIES, ...fields }, { isForm })
   const card = { state, hasNewerFeatures: () => true } as Card
   expect(asksScope(card) ? offeredScopes(card) : []).toEqual(offered)
@@ -263,7 +263,7 @@ test.each<[what: string, action: Partial<QorcalAction>, typed: string, isRefused
   ['a room that the event has already', {}, 'Room 5, ben@example.com', false],
   ['a name that was typed', {}, 'Room 5, Ben', true],
   ['a guest of a new event', { action: 'create' }, 'Room 5', true],
-])('%s without an address of mail', (_what, fields, typed, isRefused) => {
+])('%s without an e-mail address', (_what, fields, typed, isRefused) => {
   const state = createCardState({ ...SERIES, attendees: ['Room 5'], ...fields }, { isForm: true })
   state.edited.attendees = typed
   expect(hasUnreachableGuest(state)).toBe(isRefused)

@@ -10,7 +10,7 @@ import { calendarEventToQorcal } from '../seeds.ts'
 import { useCard } from '../use-card.ts'
 import AvailabilitySection from './availability-section.vue'
 
-test('when guests have time is asked only once the backend allows it', async () => {
+test('free times of guests are requested only if the backend allows it', async () => {
   const user = { attendeeFreeBusyEnabled: false }
   const dates: string[] = []
   const { push } = openPageBridge({
@@ -44,7 +44,7 @@ test('when guests have time is asked only once the backend allows it', async () 
   await expect.poll(() => dates).toHaveLength(1)
 })
 
-test('a meeting whose move the agent has proposed does not stand in its own way', async () => {
+test('a meeting that the assistant proposes to move does not make its guests busy', async () => {
   const meeting = { start: '2024-05-06T10:00:00Z', end: '2024-05-06T11:00:00Z', status: 'busy' } as const
   const times = { suggestions: [], queried: 1, total: 1, coverage: 'full', throttled: false } as const
   openPageBridge({

@@ -9,7 +9,7 @@ import { createSeed } from '../seeds.ts'
 import { useCard } from '../use-card.ts'
 import PermissionsSection from './permissions-section.vue'
 
-test('what guests may do is kept for new events and forgotten again, with the keyboard', async () => {
+test('guest permissions can be saved as default and removed again by keyboard', async () => {
   openPageBridge({
     tracking: { event: recordCalls().answer },
     config: { setCalendarGuestPermissionDefaults: async () => true },
@@ -33,7 +33,7 @@ test('what guests may do is kept for new events and forgotten again, with the ke
   expect(page.getByRole('button').elements()).toEqual([])
 })
 
-test('guests who may change an event may do the rest too, whatever its calendar says of that', async () => {
+test('guests who may change an event may also do everything else, whatever the calendar says', async () => {
   openPageBridge({})
   showComponent({
     setup() {

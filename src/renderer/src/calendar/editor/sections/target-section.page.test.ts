@@ -10,7 +10,7 @@ import { createSeed } from '../seeds.ts'
 import { useCard } from '../use-card.ts'
 import TargetSection from './target-section.vue'
 
-test('who has no calendar that takes events learns why the new one cannot be created', async () => {
+test('without a calendar that accepts events, the card says why no event can be created', async () => {
   openPageBridge({})
   showComponent({
     setup() {

@@ -103,7 +103,7 @@ test('a proposal that seemed not to be sent is listed once the servers answer', 
   await expect.element(page.getByText(/^You proposed/)).toBeVisible()
 })
 
-test('an answer is pressed once the server has it, and a series asks how far it goes', async () => {
+test('an answer shows as pressed once the server has it, and a series asks for the scope', async () => {
   const { server, host } = showInvitation()
   await button('Accept').click()
   await expect.element(page.getByText('Your answer was sent.')).toBeVisible()
@@ -128,7 +128,7 @@ test('an answer is pressed once the server has it, and a series asks how far it 
   ])
 })
 
-test('a note goes with the answer, and stays with its event until it has reached the organizer', async () => {
+test('a note is sent with the answer, and is kept with its event until it has reached the organiser', async () => {
   const { server, host } = showInvitation()
   await choose('Add a note')
   await userEvent.keyboard(' I am late ')
@@ -154,7 +154,7 @@ test('a note goes with the answer, and stays with its event until it has reached
   expect(server.answers[1]).toEqual({ ...ANSWER, response: 'declined', comment: 'I am late' })
 })
 
-test('a note that is written while the answer is on its way is kept for the next one', async () => {
+test('a note written while an answer is being sent is kept for the next answer', async () => {
   const { server } = showInvitation()
   const late = Promise.withResolvers<void>()
   server.wait = late.promise
@@ -166,7 +166,7 @@ test('a note that is written while the answer is on its way is kept for the next
   await expect.element(page.getByRole('textbox', { name: 'Note to the organizer' })).toHaveValue('I am late')
 })
 
-test('one answer an event is on its way at a time, and none reaches the next user', async () => {
+test('each event sends only one answer at a time, and none is shown to the next user', async () => {
   const { server, host, push } = showInvitation()
   const late = Promise.withResolvers<void>()
   server.wait = late.promise
@@ -184,7 +184,7 @@ test('one answer an event is on its way at a time, and none reaches the next use
   await expect.element(page.getByText('Your answer was sent.')).not.toBeInTheDocument()
 })
 
-test("another time is proposed on the calendar's clock, whatever the computer's is", async () => {
+test("a proposed time is in the calendar's zone, whatever the computer's zone is", async () => {
   const { server, host, calendar } = showInvitation()
   await choose('Propose another time')
   await expect.element(page.getByRole('button', { name: /^Start date/ })).toHaveFocus()
@@ -199,21 +199,21 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   server.isDown = true
   await button('Send proposal').click()
   await expect.element(page.getByText('Your proposal was not sent. Try again.')).toBeVisible()
-  // Whoever has closed the event finds the form as it was.
+  // The form keeps its content while another event is open.
   host.event = invitation({ id: 'other' })
   await expect.element(start).not.toBeInTheDocument()
   host.event = invitation()
   await expect.element(start).toHaveValue('9:30 AM')
-  // It is still the same time when the calendar follows the computer into another zone.
+  // It is still the same instant when the calendar follows the computer into another zone.
   calendar.setReferenceTz('America/Chicago')
   await expect.element(start).toHaveValue('8:30 AM')
   server.isDown = false
   const slow = Promise.withResolvers<void>()
   server.wait = slow.promise
-  // The first one only ends the typing.
+  // The first Enter only ends the typing.
   await start.click()
   await userEvent.keyboard('{Enter}{Enter}')
-  // What is written now would not be sent, and go with the form.
+  // Text written now would not be sent, and would be lost with the form.
   await expect
     .element(page.getByRole('textbox', { name: 'Note to the organizer' }))
     .toHaveAttribute('readonly')
@@ -236,12 +236,12 @@ test("another time is proposed on the calendar's clock, whatever the computer's 
   await nextTick()
   host.event = invitation({ id: 'next' })
   late.resolve()
-  // Answers cross in microtasks: by then the late list has come, and would be drawn.
+  // Answers arrive in microtasks: by now the late list has arrived and would be rendered.
   await new Promise(resolve => setTimeout(resolve))
   expect(page.getByText(/^You proposed/).query()).toBeNull()
 })
 
-test("the user's own proposal is not listed as a guest's, however Gmail writes the address", async () => {
+test("the user's own proposal is not listed as a guest's, whatever spelling of the address Gmail uses", async () => {
   const proposed = {
     optional: false,
     proposedStart: '2024-05-07T10:00:00Z',
@@ -258,7 +258,7 @@ test("the user's own proposal is not listed as a guest's, however Gmail writes t
   expect(page.getByText(/^Ada proposes/).query()).toBeNull()
 })
 
-test("a guest's time is accepted, also for an event that no view shows", async () => {
+test("a guest's proposed time can be accepted even for an event that no view shows", async () => {
   const guest = { email: 'jo@example.com', name: 'Jo', optional: false }
   const { server } = showInvitation({
     role: 'organizer',
@@ -270,7 +270,7 @@ test("a guest's time is accepted, also for an event that no view shows", async (
     ],
   })
   await expect.element(page.getByText(/^Jo proposes Tue, May 7 · 6:00/)).toBeVisible()
-  // The meeting is there already.
+  // The meeting already has that time.
   expect(page.getByText(/^Ann proposes/).query()).toBeNull()
   server.isDown = true
   await button('Accept this time').click()

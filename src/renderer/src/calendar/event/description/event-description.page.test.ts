@@ -55,7 +55,7 @@ const openEvent = (first: Partial<CalendarEvent>) => {
   return { show, reads, opened, joined, push, text }
 }
 
-test('formatting that could not be read without a network comes once the servers answer', async () => {
+test('formatting that could not be loaded without a network appears once the servers answer', async () => {
   const { reads, push, text } = openEvent({ description: 'Plain plan' })
   await expect.poll(() => reads.length).toBe(1)
   push('mail', 'onOpsNetworkStateChanged', { state: 'offline' })
@@ -67,7 +67,7 @@ test('formatting that could not be read without a network comes once the servers
   await expect.poll(text).toBe('Rich plan')
 })
 
-test('a late description never shows under the next event, and is there when its own comes back', async () => {
+test('a late description is never shown for the next event, but appears when its own event is opened again', async () => {
   const { show, reads, text, push } = openEvent({ id: 'planning', description: 'Plain plan' })
   await expect.poll(text).toBe('Plain plan')
   show({ id: 'harvest', description: 'Plain harvest' })
@@ -88,14 +88,14 @@ test('a late description never shows under the next event, and is there when its
   expect(text()).toBe('Plain plan')
 })
 
-test('a changed description never goes back to the old one, whatever comes late', async () => {
+test('a changed description never returns to the old one, whatever arrives late', async () => {
   const { show, reads, text } = openEvent({ id: 'planning', etag: '1', description: 'Old' })
   await expect.poll(() => reads.length).toBe(1)
   reads[0]?.answer('<b>Old</b> plan')
   await expect.poll(text).toBe('Old plan')
   show({ id: 'planning', etag: '2', description: 'New', descriptionHtml: '<b>New</b> plan' })
   await expect.poll(text).toBe('New plan')
-  // A list brings the plain text alone.
+  // A list contains only the plain text.
   show({ id: 'planning', etag: '2', description: 'New' })
   await expect.poll(() => reads.length).toBe(2)
   await expect.poll(text).toBe('New')
@@ -108,12 +108,12 @@ test('a changed description never goes back to the old one, whatever comes late'
   expect(text()).toBe('Newer plan')
 })
 
-test('lines that a formatted description ends as plain text does stand below each other', async () => {
+test('line breaks of a formatted description are kept', async () => {
   openEvent({ descriptionHtml: '<b>What</b>\nDemo' })
   await expect.poll(() => document.querySelector('.rich > br')?.nextSibling?.textContent).toBe('Demo')
 })
 
-test('pictures wait for the consent, which holds for this event alone', async () => {
+test("pictures wait for the user's consent, which is valid for this event only", async () => {
   const descriptionHtml = 'Map: <img src="https://pictures.invalid/map.png" alt="Map">'
   const { show } = openEvent({ id: 'planning', descriptionHtml })
   const showImages = page.getByRole('button', { name: 'Show images' })
@@ -126,7 +126,7 @@ test('pictures wait for the consent, which holds for this event alone', async ()
   await expect.element(page.getByRole('img', { name: 'Map' })).toBeInTheDocument()
 })
 
-test('links open outside, meetings are joined, and the window stays where it is', async () => {
+test('links open in the browser, meetings can be joined, and the window does not navigate', async () => {
   const place = window.location.href
   const { show, opened, joined } = openEvent({
     location: `Shed, or ${OTHER_MEETING}`,

@@ -25,23 +25,23 @@ test.each([
   `<link rel="preconnect" href="https://${HOST}"><iframe src="https://${HOST}"></iframe>`,
   `<form action="https://${HOST}"><input type="image" src="https://${HOST}/a"></form>`,
   `<img src="${PIXEL}" onload="fetch('https://${HOST}')"><script>fetch('https://${HOST}')</script>`,
-])('nothing of %s loads', html => {
+])('nothing loads from %s', html => {
   const { html: hardened } = _hardenRichDescription(`<b>Agenda</b>${html}`)
   expect(hardened).toContain('Agenda')
   expect(hardened).not.toContain(HOST)
 })
 
-test.each([' ', 'url('])('a long row of "%s" in a style does not hold up the window', part => {
+test.each([' ', 'url('])('a long row of "%s" in a style does not block the window', part => {
   const html = `<p style='content:"url(${part.repeat(50_000)}"'>Agenda</p>`
   expect(_hardenRichDescription(html)).toEqual({ html: '<p>Agenda</p>', blockedRemote: true })
 })
 
-test('a long row of quotes in the name of a class does not hold up the window either', () => {
+test('a long row of quotes in a class name does not block the window', () => {
   const html = `<style>.a${'\\"'.repeat(300_000)} { color: red }</style><p>Agenda</p>`
   expect(_hardenRichDescription(html)).toMatchObject({ html: expect.not.stringContaining('style>') })
 })
 
-test('after the user has agreed, pictures come over https only', () => {
+test("after the user's consent, pictures load over https only", () => {
   const html = ['https://a.example/1', 'http://b.example/2', 'cid:3', PIXEL]
     .map(address => `<img src="${address}"><p style="background:url(${address})">x</p>`)
     .join('')
@@ -56,12 +56,12 @@ test('after the user has agreed, pictures come over https only', () => {
   expect(hardened).toContain('url(&quot;https://a.example/1&quot;)')
 })
 
-test('a picture whose parts show one another does not show', () => {
+test('a picture whose parts refer to each other is not shown', () => {
   const html = '<p>Agenda</p><img src="data:image/svg+xml,<svg><use/><use/></svg>">'
   expect(_hardenRichDescription(html).html).toBe('<p>Agenda</p><img src="about:invalid">')
 })
 
-test('its own sheets style the description, and nothing around it', () => {
+test("the description's own styles apply to it, and to nothing around it", () => {
   const attack = (name: string) => `<div class="${name} note"><style>body, p { color: red }</style>`
   const { html, blockedRemote } = _hardenRichDescription(
     `<style>b { color: teal }</style><b>Agenda</b>${attack(FOREIGN_STYLE_SCOPE_CLASS)}${attack(REFERENCE_MESSAGE_CLASS)}`,
@@ -74,7 +74,7 @@ test('its own sheets style the description, and nothing around it', () => {
   expect(blockedRemote).toBe(false)
 })
 
-test('cells that were buttons or space keep that look, and what nobody can see is no description', () => {
+test('cells that were buttons or spacers keep their look, and a description without visible content counts as empty', () => {
   const cells =
     '<table><tr><td align="CENTER"> <a href="https://a.example">Join&nbsp;now</a></td><td>&nbsp;</td>' +
     '<td align="center">or <a href="https://a.example">later</a></td></tr></table>'

@@ -3,7 +3,7 @@ import { exampleEvent } from '#tests/support/example-event.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
 import { buildEventCardMenuItems } from './card-menu.ts'
 
-test('the menu of the card leaves out what has a button of its own', () => {
+test('the menu of the card omits actions that have their own button', () => {
   const actionsWith = (card: Partial<Parameters<typeof buildEventCardMenuItems>[2]>) =>
     buildEventCardMenuItems(
       resolveEventPermissions(exampleEvent()),

@@ -8,7 +8,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EventColorRow from './event-color-row.vue'
 
-test('the colors of an Outlook mailbox come once the servers answer, and stay when the first question fails after that', async () => {
+test('Outlook categories load once the servers answer, and stay when the first request fails after that', async () => {
   const asked: PromiseWithResolvers<IpcResult<OutlookCategory[]>>[] = []
   const { push } = openPageBridge({
     calendar: {
@@ -30,7 +30,7 @@ test('the colors of an Outlook mailbox come once the servers answer, and stay wh
   const color = page.getByRole('option', { name: 'Site visit' })
   await expect.element(color).toBeVisible()
   asked[0]?.resolve({ success: false, error: { message: 'No connection' } })
-  // Everything that follows from the failure is done by then.
+  // By now, everything that follows from the failure has happened.
   await new Promise(resolve => setTimeout(resolve))
   expect(color.elements()).toHaveLength(1)
 })

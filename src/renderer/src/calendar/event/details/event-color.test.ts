@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { eventColorMode, loadEventSwatches } from './event-color.ts'
 
-test('an event can be coloured where the user and the account may', () => {
+test("an event's colour can be changed if both the user and the account may do so", () => {
   const own = exampleEvent()
   const foreign = exampleEvent({ capabilities: { canRecolor: false } })
   expect([
@@ -14,7 +14,7 @@ test('an event can be coloured where the user and the account may', () => {
   ]).toEqual(['writable', 'reauth', 'readonly', 'readonly', 'readonly'])
 })
 
-test('categories that arrive too late count for nothing', async () => {
+test('categories that arrive too late are ignored', async () => {
   const categories = [{ name: 'Site visit', hex: '#ca5010' }]
   const load = async () => categories
   expect(await loadEventSwatches('me@example.com', load, () => true)).toBe(categories)

@@ -67,7 +67,7 @@ const openDetails = (fields: Partial<CalendarEvent> = {}, teamChat: TeamChat = {
   return { shown, writes, server, raised, usage: usage.calls, reconnect }
 }
 
-test('the buttons and the menu of an event raise what the user wants with it', async () => {
+test('the buttons and the menu of an event emit the chosen action', async () => {
   const { shown, raised, usage } = openDetails({
     organizerEmail: 'mira@example.com',
     capabilities: { canDeletePersonal: true, canRecolor: true },
@@ -103,7 +103,7 @@ test('the buttons and the menu of an event raise what the user wants with it', a
   await expect.poll(() => button('More').elements()).toEqual([])
 })
 
-test('a guest has a reminder of their own, but not in a calendar that keeps it in the event', async () => {
+test('guests have their own reminder, except in calendars that store it in the event', async () => {
   const { shown } = openDetails({ capabilities: { role: 'invitee', canRsvp: true } })
   const reminder = page.getByRole('combobox', { name: 'Reminder' })
   await expect.element(reminder).toBeVisible()
@@ -111,7 +111,7 @@ test('a guest has a reminder of their own, but not in a calendar that keeps it i
   await expect.element(reminder).not.toBeInTheDocument()
 })
 
-test('everybody else in an event is copied at once, but no meeting room', async () => {
+test('copying the people of an event includes everybody but the user and meeting rooms', async () => {
   const copied = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   onTestFinished(() => copied.mockRestore())
   openDetails({
@@ -129,7 +129,7 @@ test('everybody else in an event is copied at once, but no meeting room', async 
   await expect.poll(() => copied.mock.calls).toEqual([[list]])
 })
 
-test('hundreds of guests are folded, and each group unfolds by itself', async () => {
+test('hundreds of guests are folded, and each group can be unfolded', async () => {
   const attendees = Array.from({ length: 500 }, (_, index) => ({
     email: `guest${index}@example.com`,
     optional: false,
@@ -144,7 +144,7 @@ test('hundreds of guests are folded, and each group unfolds by itself', async ()
   await expect.poll(chips).toBe(16)
 })
 
-test('the calendar in which an event was made is none of its people', async () => {
+test('the calendar in which an event was created is not listed among its people', async () => {
   const organizer = { organizerEmail: 'family@group.calendar.google.com', organizerName: 'Family' }
   const { shown } = openDetails({ ...organizer, attendees: GUESTS })
   const people = page.getByTestId('event-attendees')
@@ -154,7 +154,7 @@ test('the calendar in which an event was made is none of its people', async () =
   await expect.element(people).not.toBeInTheDocument()
 })
 
-test('an online meeting is added to a whole series, and counts only when the provider has attached it', async () => {
+test('an online meeting can be added to a whole series, and counts only once the provider has attached it', async () => {
   const series = { recurring: true, recurringEventId: 'weekly', etag: '"1"', attendees: GUESTS }
   const { writes, server } = openDetails(series)
   server.refusal = 'online_meeting_not_attached'
@@ -181,7 +181,7 @@ test('an online meeting is added to a whole series, and counts only when the pro
   ])
 })
 
-test('a meeting that was added to one event does not show under the next', async () => {
+test('a meeting that was added to one event is not shown for the next', async () => {
   const { shown, server } = openDetails()
   const { promise, resolve } = Promise.withResolvers<void>()
   server.wait = promise
@@ -196,7 +196,7 @@ test('a meeting that was added to one event does not show under the next', async
   await expect.element(button('Remove the online meeting')).toBeVisible()
 })
 
-test('whoever opens an event again sees that its meeting is still being added', async () => {
+test('an event that is opened again shows that its meeting is still being added', async () => {
   const { shown, server } = openDetails()
   const { promise, resolve } = Promise.withResolvers<void>()
   server.wait = promise
@@ -208,7 +208,7 @@ test('whoever opens an event again sees that its meeting is still being added', 
   await expect.element(button('Remove the online meeting')).toHaveAttribute('aria-disabled', 'false')
 })
 
-test('before an account may colour events, the user is asked, and nothing is written', async () => {
+test('if an account lacks the permission to change colours, the user is asked and nothing is changed', async () => {
   const { writes } = openDetails()
   useCalendar().calendarAccounts = [
     {
@@ -225,7 +225,7 @@ test('before an account may colour events, the user is asked, and nothing is wri
   expect(writes).toEqual([])
 })
 
-test('a mailbox that cannot be connected again is named', async () => {
+test('a notice names the mailbox that could not be reconnected', async () => {
   openDetails({
     eventType: 'out_of_office',
     outOfOffice: {
@@ -259,7 +259,7 @@ const openGroup = (teamChat: TeamChat, fields: Partial<CalendarEvent> = MEETING)
   return { ...opened, pick }
 }
 
-test('a group chat is made for a meeting, and whoever is missing can be invited', async () => {
+test('a group chat can be created for a meeting, and people who are missing can be invited', async () => {
   const lookUp = vi.fn(async () => ({ success: true, data: SERVER }) as const)
   const answer = Promise.withResolvers<void>()
   const invite = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupInvite']>>(async ({ emails }) => {
@@ -288,7 +288,7 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
   await pick('Start a group chat')
   await expect.poll(toastTexts).toContain('The group chat could not be started. Try again.')
   await pick('Start a group chat')
-  // Looked at in turn: the first one is gone by the time that a slow machine has come to the second.
+  // Checked one by one, since the first toast can disappear before a slow machine checks the second.
   await expect.poll(newestToast).toMatchObject({ tone: 'success', duration: 8000 })
   const inviteButton = page.getByRole('alertdialog').getByRole('button', { name: 'Invite' })
   await inviteButton.click()
@@ -315,7 +315,7 @@ test('a group chat is made for a meeting, and whoever is missing can be invited'
   await expect.poll(() => create.mock.calls).toHaveLength(3)
 })
 
-test('the late answer for one meeting offers no group chat for the next', async () => {
+test('the late answer for one meeting does not offer a group chat for the next', async () => {
   const answers = new Map<string, PromiseWithResolvers<MeetingGroup>>()
   const { shown } = openGroup({
     async dezarudCalendarGroup(icalUid) {
@@ -334,7 +334,7 @@ test('the late answer for one meeting offers no group chat for the next', async 
   await expect.element(page.getByRole('menuitem', { name: 'Start a group chat' })).toBeVisible()
 })
 
-test('a group chat can be started only from calendars that its server reads, and opened from every one', async () => {
+test('a group chat can be created only for calendars that its server can read, but opened from every calendar', async () => {
   const groups: Readonly<Record<string, MeetingGroup>> = { open: { ...SERVER, channelId: 'c1' } }
   const create = vi.fn<NonNullable<TeamChat['dezarudCalendarGroupCreate']>>(async () => ({
     success: true,
@@ -362,7 +362,7 @@ test('a group chat can be started only from calendars that its server reads, and
   await expect.poll(() => create.mock.calls[1]?.[0].event.title).toBe(`Plan ${'x'.repeat(507)}`)
 })
 
-test('a group chat is offered once the network is back, also one that seemed not to start', async () => {
+test('a group chat is offered once the network is back, even if creating it seemed to fail', async () => {
   const offline = { success: false, error: { message: 'Network offline' } } as const
   const lookUp = vi.fn<NonNullable<TeamChat['dezarudCalendarGroup']>>(async () => ({
     success: true,

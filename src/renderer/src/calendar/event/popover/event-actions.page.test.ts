@@ -46,7 +46,7 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
   openPageBridge({
     tracking: { event: tracking.answer },
     calendar: {
-      // Loaded anew at any moment, the events stay on screen.
+      // The events can be loaded again at any time, and must then stay on screen.
       listEventsCached: () => ({ success: true, data: { events } }),
       listEvents: () => ({ success: true, data: { events: server.events } }),
       getEvent: () => ({ success: true, data: null }),
@@ -75,14 +75,14 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
 
 const chip = (title: string) => page.getByRole('button', { name: new RegExp(`^${title}, `) })
 
-/** With the mouse itself: the first click covers the event, so that the next one lands elsewhere. */
+/** Uses the real mouse: the first click covers the event, so that the next one hits another element. */
 const clickOn = async (title: string, atMs?: number, clickCount = 1): Promise<void> => {
   const { left, top } = await boxAtRest(() => chip(title).element())
   await mouse('press', left + 20, top + 10, { atMs, clickCount })
   await mouse('release', left + 20, top + 10, { atMs, clickCount })
 }
 
-test('one click opens an event, a quick second one edits it, and a slow one closes it', async () => {
+test('a click opens an event, a double click edits it, and a later second click closes it', async () => {
   const { tracked } = await openWeek(OWN, INVITATION)
   await clickOn('Own', 1000)
   await expect.poll(eventLayer).toBe('card')
@@ -96,7 +96,7 @@ test('one click opens an event, a quick second one edits it, and a slow one clos
   await expect.poll(eventLayer).toBe('card')
   await clickOn('Own', 2500)
   await expect.poll(eventLayer).toBe('nothing')
-  // Its partner is the click that has just closed the details.
+  // This click pairs with the one that has just closed the details.
   await clickOn('Own', 2800, 2)
   await expect.poll(eventLayer).toBe('editor')
   await userEvent.keyboard('{Escape}')
@@ -109,7 +109,7 @@ test('one click opens an event, a quick second one edits it, and a slow one clos
   expect(tracked().filter(name => name === 'calendar_event_edit_opened')).toHaveLength(2)
 })
 
-test('the details of a meeting stay open while a new list shows it from another mailbox', async () => {
+test('the details of a meeting stay open when a new list shows it from another mailbox', async () => {
   const copy = { ...INVITATION, accountId: 'gmail-b' }
   const { calendar, server } = await openWeek(INVITATION, copy)
   const readAnew = async (...events: readonly CalendarEvent[]) => {
@@ -127,7 +127,7 @@ test('the details of a meeting stay open while a new list shows it from another 
   await expect.poll(eventLayer).toBe('nothing')
 })
 
-test('the keyboard goes on at the next event when a meeting goes that was declined in its details', async () => {
+test('after a meeting was declined in its details, the focus moves to the next event', async () => {
   const { calendar, server } = await openWeek(OWN, INVITATION)
   await clickOn('Invitation')
   await expect.poll(eventLayer).toBe('card')
@@ -136,7 +136,7 @@ test('the keyboard goes on at the next event when a meeting goes that was declin
   await expect.element(chip('Own')).toHaveFocus()
 })
 
-test('whoever writes to a guest gets to the mail without the details', async () => {
+test("writing to a guest opens the mail and closes the event's details", async () => {
   const { shown, intents } = await openWeek(INVITATION)
   await clickOn('Invitation')
   await page.getByRole('button', { name: 'cleo@example.com' }).click()
@@ -152,7 +152,7 @@ test('whoever writes to a guest gets to the mail without the details', async () 
   await expect.poll(eventLayer).toBe('nothing')
 })
 
-test('an event that is being edited does not lie over the mail, and waits with its changes', async () => {
+test('a card with unsaved edits is hidden while the mail is open, and is still there afterwards', async () => {
   const { shown } = await openWeek(OWN)
   ;(chip('Own').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
@@ -167,7 +167,7 @@ test('an event that is being edited does not lie over the mail, and waits with i
   await expect.element(title).toHaveValue('Mine')
 })
 
-test('the keyboard stays in an open card, and opens no event below it', async () => {
+test('the focus stays in an open card, and no event below it opens', async () => {
   await openWeek(OWN, { ...OWN, id: 'other', title: 'Other' })
   ;(chip('Own').element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
@@ -180,7 +180,7 @@ test('the keyboard stays in an open card, and opens no event below it', async ()
   await expect.element(title).toHaveValue('Mine!')
 })
 
-test('the keyboard stays in the place of an event that goes, also while its card is open', async () => {
+test('when an event disappears, the focus stays near its place, even while its card is open', async () => {
   const { calendar } = await openWeek(OWN, INVITATION, { ...OWN, id: 'earlier', title: 'Earlier' })
   const remove = ({ source, id }: CalendarEvent) => calendar.removeEvent(source, id)
   ;(chip('Own').element() as HTMLElement).focus()
@@ -195,7 +195,7 @@ test('the keyboard stays in the place of an event that goes, also while its card
   await expect.element(chip('Earlier')).toHaveFocus()
 })
 
-test('the keyboard stays in the details when the last proposed time is accepted there', async () => {
+test('the focus stays in the details after the last proposed time was accepted', async () => {
   const proposed = { proposedStart: '2024-05-07T10:00:00Z', proposedEnd: '2024-05-07T11:00:00Z' }
   await openWeek({ ...OWN, attendees: [{ email: 'cleo@example.com', optional: false, ...proposed }] })
   ;(chip('Own').element() as HTMLElement).focus()
@@ -211,7 +211,7 @@ test('the keyboard stays in the details when the last proposed time is accepted 
 test.each([
   ['the mouse leaves the hours where they are', () => page.getByRole('button', { name: 'Close' }).click(), 0],
   ['the keyboard brings the next event into view', () => userEvent.keyboard('{Escape}'), 1],
-] as const)('once an event has gone, %s', async (_what, close, moves) => {
+] as const)('after an event has disappeared, %s', async (_what, close, moves) => {
   const [startTime, endTime] = ['2024-05-06T21:00:00Z', '2024-05-06T22:00:00Z']
   const { calendar } = await openWeek({ ...OWN, title: 'Evening', startTime, endTime }, INVITATION)
   const hours = document.querySelector('.week-scroll') ?? expect.unreachable()
@@ -226,7 +226,7 @@ test.each([
   expect(Math.sign(scrollTop - hours.scrollTop)).toBe(moves)
 })
 
-test('by keyboard, an event opens and grows, and each Escape takes one step back to it', async () => {
+test('by keyboard, an event opens and expands, and each Escape goes one step back', async () => {
   const { calendar } = await openWeek(INVITATION)
   const opener = chip('Invitation').element() as HTMLElement
   opener.focus()
@@ -251,7 +251,7 @@ test('by keyboard, an event opens and grows, and each Escape takes one step back
   expect(eventLayer()).toBe('nothing')
 })
 
-test('the details of an event make way for another one to which a notification leads', async () => {
+test('the details of an event close when a notification opens another event', async () => {
   const { calendar } = await openWeek(OWN, INVITATION)
   const leadTo = async ({ id: eventId, startTime: startTimeIso, title }: CalendarEvent) => {
     calendar.requestEventFocus({ eventId, startTimeIso })
@@ -269,7 +269,7 @@ test('the details of an event make way for another one to which a notification l
   await expect.element(page.getByRole('textbox')).toHaveValue('Running late')
 })
 
-test('the menu of an event answers, writes to its people and colours it', async () => {
+test('the menu of an event can answer it, write to its people and change its colour', async () => {
   const { calendar, intents, writes, server } = await openWeek(OWN, INVITATION)
   calendar.calendarAccounts = [
     { id: 'gmail-a', eventColorCapability: { status: 'ok' }, calendars: [] } as unknown as CalendarAccount,

@@ -4,7 +4,9 @@ import { computePopoverGeometry } from './popover-geometry.ts'
 type Input = Parameters<typeof computePopoverGeometry>[0]
 
 const PANE = { top: 100, left: 200, right: 1000, bottom: 700 }
-/** The element is 80 wide. The card is 300 wide, with a margin of 10, 20 below, and 5 beside the element. */
+/**
+ * Places a card of width 300 beside an element of width 80, with a margin of 10, 20 below, and 5 beside the element.
+ */
 const place = (
   left: number,
   top: number,
@@ -54,6 +56,6 @@ test.each([
     place(300, 650, { bounds: { ...PANE, top: Number.NaN } }),
     '385, 580, at most 770',
   ],
-])('a card stands %s', (_, placed, expected) => {
+])('the card is placed %s', (_, placed, expected) => {
   expect(placed).toBe(expected)
 })

@@ -21,7 +21,7 @@ test.each<[what: string, first: Partial<Account>, expected: string]>([
   ['needs a new sign-in', { needsReauth: true }, 'outlook-b'],
   ['may not use the calendar', { hasCalendarScope: false }, 'outlook-b'],
   ['is switched off', { id: 'gmail-off' }, 'outlook-b'],
-])('the first account %s: where a new event goes', (_what, first, expected) => {
+])('if the first account %s, a new event goes to the right one', (_what, first, expected) => {
   const accounts = [{ ...USABLE, ...first }, NEXT]
   expect(createAccountIdOf(accounts, new Set(['gmail-off']))).toBe(expected)
   expect(createAccountIdOf([], new Set())).toBeNull()

@@ -4,7 +4,7 @@ import { computeDragDayShift, computeDragPreview, computeDragTimes } from './dra
 
 const HOUR_PX = 60
 
-/** One minute is a pixel. "10:00-11:00" is on Monday, 6 May 2024. */
+/** Drags an event where one minute is one pixel. "10:00-11:00" is on Monday, 6 May 2024. */
 const drag = (
   hours: string,
   mode: 'move' | 'resize-start' | 'resize-end',
@@ -37,12 +37,12 @@ test.each<[what: string, times: string | null, expected: string | null]>([
   ['at its start, beyond its end', drag('10:00-11:00', 'resize-start', 300), '06T10:45 to 06T11:00'],
   ['at its end, when it is too short already', drag('10:00-10:05', 'resize-end', -30), null],
   ['so that it grows', drag('10:00-10:05', 'resize-start', -15), '06T09:45 to 06T10:05'],
-])('an event is dragged %s', (_what, times, expected) => {
+])('an event can be dragged %s', (_what, times, expected) => {
   expect(times).toBe(expected)
 })
 
 test.each<[what: string, startTime: string, deltaDays: number, deltaY: number, expected: string]>([
-  // In Berlin the clocks went forward in the night to 31 March 2024, and back in that to 27 October.
+  // In Berlin, clocks went forward in the night to 31 March 2024, and back in the night to 27 October.
   ['into summer', '2024-03-29T09:00:00+01:00', 3, 0, '2024-04-01T07:00:00.000Z'],
   ['back into winter', '2024-04-01T09:00:00+02:00', -3, 0, '2024-03-29T08:00:00.000Z'],
   ['into winter', '2024-10-25T09:00:20+02:00', 3, 30, '2024-10-28T08:30:20.000Z'],
@@ -100,7 +100,7 @@ test.each<[mode: 'resize-start' | 'resize-end', start: string, end: string, hour
   },
 )
 
-test('nothing moves without a readable time or the height of an hour', () => {
+test('nothing moves if a time is unreadable or the height of an hour is unknown', () => {
   const input = { mode: 'move', deltaY: 60, deltaDays: 1, timezone: 'UTC' } as const
   const times = { startTime: '2024-05-06T10:00:00Z', endTime: '2024-05-06T11:00:00Z' }
   for (const hourHeightPx of [0, -1, Number.NaN, Number.POSITIVE_INFINITY])
@@ -108,7 +108,7 @@ test('nothing moves without a readable time or the height of an hour', () => {
   expect(computeDragTimes({ ...input, ...times, endTime: 'later', hourHeightPx: 60 })).toBeNull()
 })
 
-test('the edge that is not dragged stays where it is', () => {
+test('the edge that is not dragged keeps its time', () => {
   const preview = (mode: 'move' | 'resize-start' | 'resize-end', deltaY: number, originHeight = 60) =>
     Object.values(computeDragPreview({ mode, deltaX: 9, deltaY, originHeight, minHeight: 10 }))
   expect(preview('move', 20)).toEqual([9, 20, null])

@@ -18,7 +18,7 @@ import { personColumns } from '../person-columns.ts'
 
 const { toasts } = useAppToast()
 
-/** On a Wednesday. */
+/** An event on a Wednesday. */
 const TEA = exampleEvent({
   id: 'tea',
   title: 'Tea',
@@ -81,7 +81,7 @@ const openWeek = async (...events: readonly CalendarEvent[]) => {
     server,
     usage: (name: string) =>
       usage.calls.filter(([sent]) => sent === name).map(([, properties]) => properties),
-    /** "08T09:00 to 08T10:00" for each change. */
+    /** The changes sent to the server, such as "08T09:00 to 08T10:00". */
     writes: () =>
       writes.map(({ startTime, endTime }) => `${startTime?.slice(8, 16)} to ${endTime?.slice(8, 16)}`),
     scopes: () => writes.map(({ editScope }) => editScope),
@@ -93,7 +93,7 @@ const boxOf = (element: Element | null | undefined) => element?.getBoundingClien
 const columns = () => [...document.querySelectorAll('.day-column')]
 const hourHeight = () => boxOf(columns()[0]).height / rangeHours(useCalendar().gridHourRange)
 
-/** Where the chip stands, such as "3 9:00": the columns count from 0. */
+/** The column and time of the chip, such as "3 9:00". Columns are counted from 0. */
 const place = (): string => {
   const box = boxOf(chip())
   const column = columns().findIndex(
@@ -105,7 +105,7 @@ const place = (): string => {
 
 type Way = Readonly<{ hours?: number; days?: number; from?: 'middle' | 'top' | 'bottom' }>
 
-/** Without the release. Answers where that would be. */
+/** Drags the chip without releasing it, and returns the pointer's position. */
 const pull = async ({ hours = 0, days = 0, from = 'middle' }: Way): Promise<readonly [number, number]> => {
   const { left, top, bottom } = await boxAtRest(chip)
   const [x, y] = [left + 20, { middle: (top + bottom) / 2, top: top + 2, bottom: bottom - 2 }[from]]
@@ -117,7 +117,7 @@ const pull = async ({ hours = 0, days = 0, from = 'middle' }: Way): Promise<read
 }
 const drag = async (way: Way): Promise<void> => mouse('release', ...(await pull(way)))
 
-test('an event stays where it is dropped, and can be dragged on before the server has answered', async () => {
+test('an event stays where it was dropped, and can be dragged again before the server has answered', async () => {
   const { server, writes, usage } = await openWeek(TEA)
   const answer = Promise.withResolvers<Written>()
   server.answer = () => answer.promise
@@ -144,7 +144,7 @@ test('an event stays where it is dropped, and can be dragged on before the serve
   expect(document.querySelector('[role="dialog"]')).toBeNull()
 })
 
-test('once an event has been dragged on, no failure of its earlier move is told', async () => {
+test('if an event was dragged again, a failure of its earlier move is not reported', async () => {
   const { server, writes, usage } = await openWeek(TEA)
   const answer = Promise.withResolvers<Written>()
   server.answer = () => answer.promise
@@ -159,7 +159,7 @@ test('once an event has been dragged on, no failure of its earlier move is told'
   expect([place(), toasts.value]).toEqual(['3 11:00', []])
 })
 
-test('the keyboard goes with the dragged event, and the hours stand still', async () => {
+test('the focus follows the dragged event, and the hours do not scroll', async () => {
   const [startTime, endTime] = ['2024-05-08T22:00:00.000Z', '2024-05-08T23:00:00.000Z']
   await openWeek(TEA, { ...TEA, id: 'late', title: 'Late', startTime, endTime })
   await expect.poll(place).toBe('3 9:00')
@@ -174,20 +174,23 @@ test.each<[what: string, way: Way, written: string]>([
   ['by its first edge', { from: 'top', hours: -1 }, '08T08:00 to 08T10:00'],
   ['by its last edge', { from: 'bottom', hours: 0.75, days: 1 }, '08T09:00 to 08T10:45'],
   ['beyond the last day', { days: 5 }, '11T09:00 to 11T10:00'],
-])('an event is dragged %s', async (_what, way, written) => {
+])('dragging an event %s changes its times', async (_what, way, written) => {
   const { writes } = await openWeek(TEA)
   await expect.poll(place).toBe('3 9:00')
   await drag(way)
   await expect.poll(writes).toEqual([written])
 })
 
-test.each(['top', 'middle', 'bottom'] as const)('a quarter of an hour is moved from its %s', async from => {
-  const { writes } = await openWeek({ ...TEA, endTime: '2024-05-08T09:15:00.000Z' })
-  await drag({ from, days: 1 })
-  await expect.poll(writes).toEqual(['09T09:00 to 09T09:15'])
-})
+test.each(['top', 'middle', 'bottom'] as const)(
+  'an event of 15 minutes moves as a whole when dragged at its %s',
+  async from => {
+    const { writes } = await openWeek({ ...TEA, endTime: '2024-05-08T09:15:00.000Z' })
+    await drag({ from, days: 1 })
+    await expect.poll(writes).toEqual(['09T09:00 to 09T09:15'])
+  },
+)
 
-test('an edge that midnight has cut off lands where it is dropped', async () => {
+test('an edge cut off by midnight gets the time at which it is dropped', async () => {
   const [startTime, endTime] = ['2024-05-04T22:00:00.000Z', '2024-05-05T04:00:00.000Z']
   const { writes } = await openWeek({ ...TEA, startTime, endTime })
   document.querySelector('.week-scroll')?.scrollTo(0, 0)
@@ -196,7 +199,7 @@ test('an edge that midnight has cut off lands where it is dropped', async () => 
   await expect.poll(writes).toEqual(['05T01:00 to 05T04:00'])
 })
 
-test('so does one that the folded hours have cut off', async () => {
+test('an edge cut off by folded hours gets the time at which it is dropped', async () => {
   const [startTime, endTime] = ['2024-05-08T08:00:00.000Z', '2024-05-08T20:00:00.000Z']
   const { calendar, writes } = await openWeek({ ...TEA, startTime, endTime })
   calendar.setWorkHours(9, 17)
@@ -206,7 +209,7 @@ test('so does one that the folded hours have cut off', async () => {
   await expect.poll(writes).toEqual(['08T08:00 to 08T16:00'])
 })
 
-test('beside a colleague, an event and a selection stay in the own days', async () => {
+test("beside a colleague's columns, events and selections stay within the user's own days", async () => {
   const { shown, writes } = await openWeek(TEA)
   Object.assign(shown, { people: personColumns([BEN]) })
   await expect.poll(() => columns().length).toBe(14)
@@ -230,7 +233,7 @@ test('beside a colleague, an event and a selection stay in the own days', async 
   await expect.poll(place).toBe('6 9:00')
 })
 
-test('right to left, the day to the right is the one before', async () => {
+test('in right-to-left languages, the day to the right is the previous one', async () => {
   const { writes } = await openWeek(TEA)
   await setLocale('he-IL')
   onTestFinished(async () => void (await setLocale('en-US')))
@@ -239,7 +242,7 @@ test('right to left, the day to the right is the one before', async () => {
   await expect.poll(writes).toEqual(['07T09:00 to 07T10:00'])
 })
 
-test('a refused move goes back and says so; that of a deleted event is only reported', async () => {
+test('a refused move is undone and reported to the user, while the move of a deleted event is only reported to telemetry', async () => {
   const { calendar, server, writes, usage } = await openWeek(TEA)
   server.answer = () => ({ success: false, error: { message: 'HTTP 500', status: 500 } })
   await expect.poll(place).toBe('3 9:00')
@@ -278,7 +281,7 @@ test.each<[what: string, start: () => Promise<readonly [number, number]>]>([
       return at(1, 10)
     },
   ],
-])('with Escape no event is %s, and what is open besides stays', async (_what, start) => {
+])('with Escape, no event is %s, and other open layers stay', async (_what, start) => {
   const { writes } = await openWeek({ ...TEA, attendees: [{ email: 'ben@example.com', optional: false }] })
   await expect.poll(place).toBe('3 9:00')
   const heard: string[] = []
@@ -300,7 +303,7 @@ test.each<[what: string, start: () => Promise<readonly [number, number]>]>([
   await expect.poll(writes).toEqual(['08T10:00 to 08T11:00'])
 })
 
-test('an event of a series waits where it was dropped until the user has said how many are meant', async () => {
+test('an event of a series waits where it was dropped until the user has chosen the scope', async () => {
   const { calendar, shown, writes, scopes } = await openWeek({ ...TEA, source: 'outlook', recurring: true })
   await expect.poll(place).toBe('3 9:00')
   const choices = page.getByRole('menuitem')
@@ -314,7 +317,7 @@ test('an event of a series waits where it was dropped until the user has said ho
 
   await drag({ hours: 2 })
   await expect.element(choices.first()).toBeVisible()
-  // The user has gone to the mail.
+  // The user opens the mail.
   shown.active = false
   await expect.poll(() => choices.elements()).toEqual([])
   shown.active = true
@@ -323,20 +326,20 @@ test('an event of a series waits where it was dropped until the user has said ho
 
   await drag({ hours: 2 })
   await expect.element(choices.first()).toBeVisible()
-  // As a refresh does that finds a newer version.
+  // A refresh can load a newer version in the same way.
   calendar.events = calendar.events.map(event => ({ ...event, etag: 'newer' }))
   await choices.last().click()
   await expect.poll(writes).toEqual(['08T11:00 to 08T12:00'])
   expect(scopes()).toEqual(['all'])
 })
 
-test('an event of a series cannot be dragged where the server lets none of it be changed', async () => {
+test('an event of a series cannot be dragged if the server allows no change of the series', async () => {
   await openWeek({ ...TEA, source: 'caldav', recurring: true, capabilities: { canEdit: true } })
   await expect.poll(place).toBe('3 9:00')
   expect(chip()?.matches('.is-draggable')).toBe(false)
 })
 
-test('a drag that changes nothing is a click, unless the day has held it back', async () => {
+test('a drag that changes nothing counts as a click, unless the edge of the day has stopped it', async () => {
   const { writes } = await openWeek({
     ...TEA,
     startTime: '2024-05-08T00:00:00Z',
@@ -351,7 +354,7 @@ test('a drag that changes nothing is a click, unless the day has held it back', 
   expect(writes()).toEqual([])
 })
 
-test('while an event is dragged, the hours keep their height', async () => {
+test('the hours keep their height while an event is dragged', async () => {
   const { calendar } = await openWeek(TEA)
   await expect.poll(place).toBe('3 9:00')
   const [before, { hoursVisible }] = [hourHeight(), calendar]
@@ -377,7 +380,7 @@ test('while an event is dragged, the hours keep their height', async () => {
 })
 
 const slot = () => document.querySelector('.slot')?.textContent?.trim()
-/** On a day of the week, which begins with a Sunday. */
+/** The position of an hour on a day of the week. 0 is Sunday. */
 const at = (day: number, hour: number): readonly [number, number] => {
   const { left, top } = boxOf(columns()[day])
   return [left + 20, top + hour * hourHeight()]
@@ -386,13 +389,13 @@ const click = async (day: number, hour: number): Promise<void> => {
   await mouse('press', ...at(day, hour))
   await mouse('release', ...at(day, hour))
 }
-/** Of the card for a new event. */
+/** The times in the card for a new event. */
 const cardTimes = () =>
   ['Start time', 'End time'].map(
     name => (page.getByRole('combobox', { name }).query() as HTMLInputElement | null)?.value,
   )
 
-test('free time is selected with a click and becomes an event with Enter, a double click or a drag', async () => {
+test('free time is selected with a click, and becomes an event with Enter, a double click or a drag', async () => {
   const { usage } = await openWeek(TEA)
   await expect.poll(place).toBe('3 9:00')
   await click(1, 8.3)
@@ -427,7 +430,7 @@ test('free time is selected with a click and becomes an event with Enter, a doub
   await userEvent.keyboard('{Escape}')
   await expect.poll(cardTimes).toEqual([undefined, undefined])
 
-  // A click beside the details of an event closes them, and means the free time below.
+  // A click beside the details of an event closes them and selects the free time below.
   await click(3, 9.5)
   await expect.element(page.getByRole('dialog', { name: 'Tea' })).toBeVisible()
   await click(1, 14.1)
@@ -443,14 +446,14 @@ test('free time is selected with a click and becomes an event with Enter, a doub
   ])
 })
 
-test('Enter leaves an open card as it is, although free time was selected before', async () => {
+test('Enter does not replace an open card, although free time was selected before', async () => {
   const { shown } = await openWeek(TEA)
   await expect.poll(place).toBe('3 9:00')
   await click(1, 14.1)
   await expect.poll(slot).toBe('2 PM – 2:30 PM')
   Object.assign(shown, { createNonce: 1 })
   await expect.poll(cardTimes).toEqual(['11:00 AM', '11:30 AM'])
-  // As when a control of the card goes that has the focus.
+  // This also happens when the focused control of the card disappears.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   await userEvent.keyboard('{Enter}')
   expect(cardTimes()).toEqual(['11:00 AM', '11:30 AM'])

@@ -18,6 +18,6 @@ test.each<[what: string, slot: Slot, expected: string]>([
   ['a drag to the end of the day', draggedSlot(at(23, 50), at(24)), '23:30 to 2025-01-01T00:00'],
   ['the planner', plannedSlot({ start: 19, end: 21 }), '09:30 to 10:30'],
   ['the last half hour of the planner', plannedSlot({ start: 47, end: 48 }), '23:30 to 2025-01-01T00:00'],
-])('%s selects a time', (_what, slot, expected) => {
+])('%s selects the right time', (_what, slot, expected) => {
   expect(hoursOf(slot)).toBe(expected)
 })

@@ -25,7 +25,7 @@ const scheduleWith = (fields: Partial<SchedulingSchedule>): SchedulingSchedule =
   ...fields,
 })
 
-test('a schedule that is saved unchanged stays as it is, and so do its mailboxes', async () => {
+test('a schedule saved without changes stays the same, including its mailboxes', async () => {
   const { api } = await openCalendarApi()
   const week = toWeeklyDraft().map((day, index) => ({
     ...day,
@@ -53,7 +53,7 @@ test('a schedule that is saved unchanged stays as it is, and so do its mailboxes
   expect(stored.busyAccountIds).toBeNull()
   for (const busyAccountIds of [['gmail-a', 'outlook-b'], [], null]) {
     await api.updateSchedulingSchedule(id, { busyAccountIds })
-    // A write that says nothing about them keeps them.
+    // A request that does not mention the mailboxes keeps them.
     await api.updateSchedulingSchedule(id, { weeklyHours: fromWeeklyDraft(toWeeklyDraft(await read())) })
     expect(await read()).toEqual({ ...stored, busyAccountIds })
   }
@@ -67,7 +67,7 @@ test('a day that was switched off with an empty time can be saved, and keeps its
   expect(toWeeklyDraft(saved)[0]).toMatchObject({ enabled: false, windows: [window('13:00', '17:45')] })
 })
 
-test('times of other forms become those of a time field', () => {
+test('times in other formats are converted for the time fields', () => {
   const weeklyHours = {
     monday: { enabled: true, windows: [window('9:00', '12:00:00'), window('13:00', '24:00')] },
     Tuesday: { enabled: false, windows: [] },
@@ -97,7 +97,7 @@ test.each([
   expect(weeklySlotEstimate(week, meeting)).toBe(slots)
 })
 
-test('the estimate counts the time around a meeting, and start times at least 5 minutes apart', () => {
+test('the estimate includes the time around a meeting, and start times are at least 5 minutes apart', () => {
   const week = toWeeklyDraft().map(day => ({ ...day, enabled: day.labelKey === 'sun' }))
   const estimate = (durationMinutes: number, startTimeIncrementMinutes: number, buffer: number) =>
     weeklySlotEstimate(week, {
@@ -111,7 +111,7 @@ test('the estimate counts the time around a meeting, and start times at least 5 
   ])
 })
 
-test('one date counts once, and only when it exists', () => {
+test('each date counts once, and only if it exists', () => {
   const on = (date: string, available = false) => ({ date, available, windows: [NINE_TO_FIVE] })
   expect(areOverrideDraftsValid([on('2027-03-01'), on('2027-03-02')])).toBe(true)
   expect(areOverrideDraftsValid([on('2027-03-01'), on('2027-03-01', true)])).toBe(false)

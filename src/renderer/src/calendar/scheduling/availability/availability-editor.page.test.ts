@@ -4,14 +4,14 @@ import { h, reactive } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AvailabilityEditor from './availability-editor.vue'
 
-test('the keyboard stays near the hours and days that it removes', async () => {
+test('the focus stays near hours and days that were removed by keyboard', async () => {
   const hours = () => ({ startTime: '09:00', endTime: '17:00' })
   const drafts = reactive({
     weekly: [{ key: 'monday', labelKey: 'mon' as const, enabled: true, windows: [hours(), hours()] }],
     overrides: [{ date: '2027-03-01', available: false, windows: [hours()] }],
   })
   showComponent(() => h(AvailabilityEditor, drafts))
-  // A screen reader says whose hours they are.
+  // A screen reader says to which day the hours belong.
   const remove = page
     .getByRole('group', { name: 'Monday' })
     .getByRole('button', { name: 'Remove these hours' })
@@ -26,7 +26,7 @@ test('the keyboard stays near the hours and days that it removes', async () => {
   expect(drafts.overrides).toEqual([])
 })
 
-test('hours until midnight end with the last minute of their day', async () => {
+test('hours until midnight end at 23:59', async () => {
   const windows = [{ startTime: '18:00', endTime: '22:00' }]
   const drafts = reactive({
     weekly: [{ key: 'monday', labelKey: 'mon' as const, enabled: true, windows }],
@@ -38,7 +38,7 @@ test('hours until midnight end with the last minute of their day', async () => {
   expect(windows).toEqual([{ startTime: '18:00', endTime: '23:59' }])
 })
 
-test('what is no time stays marked until its hours are removed', async () => {
+test('an invalid time stays marked until its hours are removed', async () => {
   const weekly = [
     {
       key: 'monday',
@@ -54,7 +54,7 @@ test('what is no time stays marked until its hours are removed', async () => {
   showComponent(() => h(AvailabilityEditor, drafts))
   const start = page.getByLabelText('From', { exact: true })
   await start.first().fill('25:00')
-  // The server has sent no time for the other hours.
+  // The server has sent an unreadable time for the other hours.
   await expect.element(start.last()).toHaveValue('')
   await start.last().fill('2 pm')
   await userEvent.keyboard('{Tab}')
@@ -65,7 +65,7 @@ test('what is no time stays marked until its hours are removed', async () => {
   await expect.element(start).toHaveAttribute('aria-invalid', 'false')
 })
 
-test('hours that change elsewhere stay when their field has the focus and nothing is typed', async () => {
+test('a focused time field without typed text does not undo a change made elsewhere', async () => {
   const windows = reactive([{ startTime: '09:00', endTime: '17:00' }])
   const weekly = [{ key: 'monday', labelKey: 'mon' as const, enabled: true, windows }]
   showComponent(() => h(AvailabilityEditor, { weekly, overrides: [] }))

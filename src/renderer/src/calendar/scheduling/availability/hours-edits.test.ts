@@ -3,7 +3,7 @@ import { type DateOverrideDraft, toWeeklyDraft } from './availability-draft.ts'
 import { addOverride, copyDayToAll, removeOverrideWindow, removeWindow } from './hours-edits.ts'
 import { disconnectedMailboxes, withMailbox } from './mailbox-choice.ts'
 
-test('a day without hours is closed, a single date stays open, and copied hours are not shared', () => {
+test('a weekday without hours is switched off, a single date stays available, and copied hours are independent', () => {
   const week = toWeeklyDraft()
   const [monday, tuesday] = week
   if (!monday || !tuesday) throw new Error('The week has no days')
@@ -21,7 +21,7 @@ test('a day without hours is closed, a single date stays open, and copied hours 
   expect([override.available, override.windows.length]).toEqual([true, 1])
 })
 
-test('each added date is the next free one, closed at first', () => {
+test('each added date is the next free one, and is unavailable at first', () => {
   const overrides: DateOverrideDraft[] = []
   const noon = new Date(2027, 1, 27, 12)
   for (const _ of [1, 2, 3]) addOverride(overrides, noon)
@@ -32,7 +32,7 @@ test('each added date is the next free one, closed at first', () => {
   ])
 })
 
-test('mailboxes keep their order, and one that was disconnected stays until it is unticked', () => {
+test('mailboxes keep their order, and a disconnected one stays until it is unticked', () => {
   const connected = ['gmail-a', 'gmail-b', 'outlook-c']
   expect(withMailbox(null, connected, 'gmail-b', false)).toEqual(['gmail-a', 'outlook-c'])
   const choice = ['imap-old', ' GMAIL-B']

@@ -5,7 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import type { MailboxChoice } from './mailbox-choice.ts'
 import MailboxesPicker from './mailboxes-picker.vue'
 
-test('the keyboard stays with the mailboxes when a disconnected one goes', async () => {
+test('the focus stays in the list when a disconnected mailbox is removed', async () => {
   const choice = ref<MailboxChoice>(['gmail-ada@x.example', 'imap-old@x.example'])
   showComponent(() =>
     h(MailboxesPicker, {

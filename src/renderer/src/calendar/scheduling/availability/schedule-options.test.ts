@@ -46,11 +46,11 @@ test.each<[string, Partial<SchedulingSchedule>, string]>([
   ],
   ['an unknown zone', { timezone: 'Mars/Olympus_Mons' }, 'Mon · 9:00–17:00 · Olympus Mons'],
   ['no zone', { timezone: '' }, 'Mon · 9:00–17:00 · UTC'],
-])('the line of a schedule: %s', (_words, fields, line) => {
+])('the summary of a schedule: %s', (_words, fields, line) => {
   expect(scheduleDetail(schedule('a', fields))).toBe(line)
 })
 
-test('a link follows the default schedule, whichever way it has chosen it', () => {
+test("a link follows the default schedule, whether it stores that schedule's id or none", () => {
   const [first, second, ...others] = scheduleOptionsFor([schedule('b'), schedule('a', { isDefault: true })])
   expect(first).toMatchObject({ value: '', name: 'Hours a', aliases: ['a'], tags: ['Default'] })
   expect([second?.value, others]).toEqual(['b', []])
@@ -62,7 +62,7 @@ test('a link follows the default schedule, whichever way it has chosen it', () =
   ])
 })
 
-test('a schedule says how many of the connected mailboxes count', () => {
+test('the summary says how many of the connected mailboxes count', () => {
   const connected = ['gmail-ada', 'outlook-ada']
   const summary = (busyAccountIds: readonly string[] | null) =>
     mailboxSummary(schedule('a', { busyAccountIds }), connected)

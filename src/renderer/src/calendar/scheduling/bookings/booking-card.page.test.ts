@@ -5,11 +5,11 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import BookingCard from './booking-card.vue'
 
-test('the keyboard goes into the reason for a cancellation, and back when the booking stays', async () => {
+test('cancelling a booking focuses the field for the reason, and keeping the booking returns the focus', async () => {
   openPageBridge({})
   const [startTime, endTime] = ['2027-03-01T09:00:00Z', '2027-03-01T09:30:00Z']
   const booking = { id: 'tea', eventTypeName: 'Tea', inviteeEmail: 'ada@guest.example', status: 'confirmed' }
-  // The only question was left open.
+  // The guest has left the only question unanswered.
   const answers = { topic: '' }
   const state = reactive({
     eventTypes: [],
@@ -26,7 +26,7 @@ test('the keyboard goes into the reason for a cancellation, and back when the bo
   const cancel = page.getByRole('button', { name: 'Cancel the booking' })
   await cancel.click()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
-  // One after the other: it would be dropped.
+  // Cancellations run one at a time, so a second click would be ignored.
   await expect.element(cancel).toBeDisabled()
   state.cancellingId = null
   await expect.element(cancel).toBeEnabled()

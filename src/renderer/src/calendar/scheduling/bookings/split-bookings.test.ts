@@ -5,7 +5,7 @@ import { splitBookings } from './split-bookings.ts'
 const booking = (id: string, startTime: string, status: SchedulingBooking['status'] = 'confirmed') =>
   ({ id, startTime, endTime: startTime.replace(':00:', ':30:'), status }) as SchedulingBooking
 
-test('only confirmed meetings that are not over are still to come', () => {
+test('only confirmed meetings that are not over count as upcoming', () => {
   const { upcoming, past } = splitBookings(
     [
       booking('tomorrow', '2027-03-02T09:00:00Z'),

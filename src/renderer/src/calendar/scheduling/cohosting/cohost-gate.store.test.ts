@@ -3,7 +3,7 @@ import type { UserCenterInfo } from '#shared/types/session.ts'
 import { openBookingLinks } from '#tests/support/store/open-booking-links.ts'
 import { cohostV2Gate } from './cohost-gate.ts'
 
-test('the backend is asked once for each user, and a late answer is not for the next one', async () => {
+test('the backend is asked once for each user, and a late answer is not used for the next one', async () => {
   const questions: PromiseWithResolvers<UserCenterInfo | null>[] = []
   const { signOut } = await openBookingLinks(() => {
     const question = Promise.withResolvers<UserCenterInfo | null>()

@@ -14,7 +14,7 @@ const ERRORS = 'calendar.scheduling.cohosting.errors'
 const PRIYA = { name: 'Priya Raman', address: 'priya@guest.example' }
 const PRIYA_ID = 'priya-raman'
 
-/** The user takes part in "Tea" and "Talk" of Priya, who belongs to another organisation. */
+/** The user is a co-host of the links "Tea" and "Talk" of Priya, who belongs to another organisation. */
 const openCohosting = async () => {
   const world = await openBookingLinks()
   const { scheduling } = world
@@ -34,7 +34,7 @@ const openCohosting = async () => {
       if (!card) throw new Error(`There is no card for ${eventTypeId}`)
       return card
     },
-    /** Until the function that it answers is called. */
+    /** Holds back the answer until the returned function is called. */
     hold(endpoint: Endpoint, fault = {}): () => void {
       const { promise, resolve } = Promise.withResolvers<void>()
       world.backend.faults.plan(endpoint, { heldUntil: promise, ...fault })
@@ -43,7 +43,7 @@ const openCohosting = async () => {
   }
 }
 
-test('a list that arrives while a schedule is chosen keeps the choice, and a refused one is taken back', async () => {
+test('a list that arrives while a schedule is being saved keeps the choice, and a refused choice is undone', async () => {
   const { cohosting, card, hold, api, backend, rejections } = await openCohosting()
   const { id } = await api.createSchedulingSchedule({ name: 'Summer', busyAccountIds: [] })
   const release = hold(SCHEDULE)
@@ -54,7 +54,7 @@ test('a list that arrives while a schedule is chosen keeps the choice, and a ref
   expect(await cohosting.setSchedule(card('talk'), id, { isNew: false })).toBe(false)
   release()
   expect(await choosing).toBe(true)
-  // The schedule counts no calendar, which only the server's next list says.
+  // The schedule includes no calendar, which only the server's next list says.
   await expect.poll(() => card('tea').state).toBe('scheduleNoCalendar')
 
   expect(await cohosting.setSchedule(card('tea'), id, { isNew: false })).toBe(true)
@@ -65,7 +65,7 @@ test('a list that arrives while a schedule is chosen keeps the choice, and a ref
   expect(cohosting.rowErrors).toEqual({ talk: 'calendar.scheduling.hostErrors.scheduling_not_found' })
 })
 
-test('a choice that is saved although its receipt was lost shows without a failure', async () => {
+test('a choice that was saved although its answer was lost shows no failure', async () => {
   const { cohosting, card, api, backend } = await openCohosting()
   const { id } = await api.createSchedulingSchedule({ name: 'Summer' })
   backend.faults.plan(SCHEDULE, { drop: 'after-effect' }, 2)
@@ -74,7 +74,7 @@ test('a choice that is saved although its receipt was lost shows without a failu
   expect(cohosting.rowErrors).toEqual({})
 })
 
-test('what began before a sign-out changes nothing afterwards', async () => {
+test('a request from before a sign-out changes nothing afterwards', async () => {
   const { cohosting, card, hold, backend, signOut } = await openCohosting()
   const release = [hold(SCHEDULE, { drop: 'before-effect' }), hold(LIST)]
   backend.faults.plan(SCHEDULE, { drop: 'before-effect' })
@@ -87,7 +87,7 @@ test('what began before a sign-out changes nothing afterwards', async () => {
   expect(cohosting).toMatchObject({ items: [], loaded: false, loading: false, busyId: null, rowErrors: {} })
 })
 
-test('leaving and sharing tell what has become of them, also when somebody else was faster', async () => {
+test('leaving and sharing report the right result, even if somebody else was faster', async () => {
   const { cohosting, card, scheduling, usageEvents } = await openCohosting()
   expect(cohosting.groups).toMatchObject([{ sharing: true, canStop: true, sameOrg: false }])
   expect(await cohosting.stopSharing(PRIYA_ID)).toEqual({ ok: true })
@@ -108,12 +108,12 @@ test('leaving and sharing tell what has become of them, also when somebody else 
     ['calendar_cohost_left_succeeded', { relationship, changed: true }],
     ['calendar_cohost_left_succeeded', { relationship, changed: false }],
   ])
-  // Nobody is left who could see the user's calendar.
+  // Nobody who could see the user's calendar is left.
   expect(await cohosting.reshare(PRIYA_ID)).toEqual({ ok: true, shared: false })
   expect(await cohosting.stopSharing(PRIYA_ID)).toEqual({ ok: true })
 })
 
-test('a link that the user has left is gone also when the list cannot be read afterwards', async () => {
+test('a link that the user has left disappears even if the list cannot be read afterwards', async () => {
   const { cohosting, card, backend } = await openCohosting()
   backend.faults.plan(LIST, { drop: 'before-effect' }, 2)
   expect(await cohosting.leave(card('tea'))).toEqual({ ok: true })
@@ -131,7 +131,7 @@ test('an open invitation can be answered on its card', async () => {
   expect(await cohosting.respondLegacy(card('walk'), 'accepted')).toBe(true)
   expect(card('walk')).toMatchObject({ state: 'checking', legacyInvite: null })
 
-  // The receipt is lost, and then the network.
+  // First the answer is lost, and then the network.
   backend.faults.plan(ANSWER, { drop: 'after-effect' })
   backend.faults.plan(LIST, { drop: 'before-effect' }, 2)
   await cohosting.respondLegacy(card('lunch'), 'accepted')
@@ -146,7 +146,7 @@ test('an open invitation can be answered on its card', async () => {
   expect(cohosting.cards).toHaveLength(5)
 })
 
-test('an account without co-hosts is told apart from a list that cannot be read', async () => {
+test('an account without co-hosts differs from a list that cannot be read', async () => {
   const { cohosting, backend } = await openCohosting()
   backend.faults.plan(LIST, { drop: 'before-effect' }, 2)
   await cohosting.load()
@@ -158,7 +158,7 @@ test('an account without co-hosts is told apart from a list that cannot be read'
   expect(cohosting.cards).toHaveLength(2)
 })
 
-test('a card is new until the user has seen it, also in the next window', async () => {
+test('a card is marked as new until the user has seen it, also in the next window', async () => {
   const { cohosting, card, scheduling, setUp } = await openCohosting()
   expect([cohosting.badge, card('tea').isNew]).toEqual([2, true])
   cohosting.setViewing(true)

@@ -6,7 +6,7 @@ import { useCohostLookup } from './cohost-lookup.ts'
 
 const LOOKUP: Endpoint = 'POST /api/ai-calendar/scheduling/hosts/lookup'
 
-test('typing costs one question, and an answer about an older address never shows', async () => {
+test('typing an address sends one request, and a late answer about an earlier address is never shown', async () => {
   const { backend, setUp, addColleague } = await openBookingLinks()
   const lookup = setUp(useCohostLookup)
   const shown: (string | undefined)[] = []

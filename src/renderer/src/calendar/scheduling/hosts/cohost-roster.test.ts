@@ -46,8 +46,8 @@ const rowOf = (hosts: readonly SchedulingHost[], draft: RosterDraft, key: string
   return row
 }
 
-test('each host shows what they have agreed to, and the switch can only be turned where that counts', () => {
-  // The host, then: state, status, switch, and whether it is locked.
+test("each host's row shows what they have agreed to, and its switch is locked where it has no effect", () => {
+  // The host, then the expected state, status, position of the switch, and whether it is locked.
   const cases: [SchedulingHost, string, string, boolean, boolean][] = [
     [withCohost('a'), 'shared', 'shared', true, false],
     [withCohost('a', { check_availability: false }), 'shared', 'notChecking', false, false],
@@ -80,7 +80,7 @@ test('each host shows what they have agreed to, and the switch can only be turne
   expect(buildHostRows([OWNER], removed)).toMatchObject([{ state: 'owner', canRemove: false }])
 })
 
-test('what is turned and turned back, or removed and typed in again, leaves no change', () => {
+test('switching back and forth, or removing and adding the same host, leaves no change', () => {
   const hosts = [OWNER, withCohost('ada')]
   const turned = setDraftCheck(emptyRosterDraft, hosts, 'key-ada', false)
   expect(turned.checkEdits).toEqual({ 'key-ada': false })
@@ -100,7 +100,7 @@ test('what is turned and turned back, or removed and typed in again, leaves no c
   expect(removeDraftHost(added, row)).toEqual(emptyRosterDraft)
 })
 
-test('an address is told apart by what the window knows, and then by what the server says of it', () => {
+test("an address is classified by what the window knows, and then by the server's answer", () => {
   const hosts = [OWNER, withCohost('ada'), hostNamed('email:Old@x.example')]
   const draft = addDraftHost(emptyRosterDraft, hosts, 'new@x.example')
   const kindOf = (typed: string): string => lookupHostInput(typed, hosts, draft, ['Own@x.example']).kind
@@ -117,7 +117,7 @@ test('an address is told apart by what the window knows, and then by what the se
   expect(withServerLookup({ kind: 'duplicate' }, answer).kind).toBe('duplicate')
 })
 
-test('calendars are added before others are taken away, and nothing is written for a host who leaves', () => {
+test('calendars are added before others are removed, and nothing else is saved for a host who is removed', () => {
   const hosts = [
     OWNER,
     withCohost('off', { check_availability: false }),
@@ -139,13 +139,13 @@ test('calendars are added before others are taken away, and nothing is written f
     { kind: 'remove', hostKey: 'key-leaving' },
   ])
 
-  // Who was added with their calendar, and has joined without it, leaves a switch to turn.
+  // A person who was added with their calendar but has joined without it leaves a switch to set.
   const known = { displayName: 'Off', relationship: 'external', check: true } as const
   const added = { ...emptyRosterDraft, added: [{ email: 'off@x.example', known }] }
   expect(rebaseRosterDraft(added, hosts)).toEqual({ ...emptyRosterDraft, checkEdits: { 'key-off': true } })
 })
 
-test('bookings ahead of a host are counted only when all of them can be read', () => {
+test('future bookings of a host are counted only if all of them can be read', () => {
   const now = Date.parse('2027-03-01T12:00:00Z')
   const booking = (fields: Partial<SchedulingBooking> = {}): SchedulingBooking =>
     ({

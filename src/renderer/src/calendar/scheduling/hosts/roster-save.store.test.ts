@@ -21,7 +21,9 @@ const REMOVE: Endpoint = `DELETE ${LINK}/hosts/{host}`
 const READ: Endpoint = `GET ${LINK}`
 const ERRORS = 'calendar.scheduling.cohost.errors'
 
-/** Elif and Daniel take part. The draft invites Ada, no longer checks Elif and removes Daniel, in this order. */
+/**
+ * Elif and Daniel are hosts. The draft invites Ada, stops checking Elif's calendar and removes Daniel, in this order.
+ */
 const openEditedLink = async () => {
   const world = await openBookingLinks()
   const { id } = await world.createLink({ assignmentMode: 'collective' })
@@ -55,7 +57,7 @@ const openEditedLink = async () => {
   }
 }
 
-test('changes of the hosts are saved in order, and only those that have landed are reported', async () => {
+test('changes to hosts are saved in order, and only successful ones are reported to telemetry', async () => {
   const { roster, save, countWrites, readHosts, elif, usageEvents } = await openEditedLink()
   expect(await save()).toMatchObject({ kind: 'clean', eventType: { name: 'Call' } })
   expect(countWrites()).toEqual([1, 1, 1])
@@ -72,7 +74,7 @@ test('changes of the hosts are saved in order, and only those that have landed a
   ])
 })
 
-test('after a write that fails, the draft holds exactly what the server lacks', async () => {
+test('after a failed request, the draft contains exactly what the server lacks', async () => {
   const refused: Fault = { answer: json({ status: 1, error_code: 'scheduling_conflict' }, 409) }
   const cases: [Fault, isTurned: boolean][] = [
     [refused, false],
@@ -90,7 +92,7 @@ test('after a write that fails, the draft holds exactly what the server lacks', 
   }
 })
 
-test('when the hosts cannot be read back, the draft stays, and saving again writes nothing twice', async () => {
+test('if the hosts cannot be read after saving, the draft stays, and saving again sends nothing twice', async () => {
   const { roster, save, countWrites, partsOf, readHosts, elif, daniel, backend, id } = await openEditedLink()
   const hosts = await readHosts()
   backend.faults.plan(READ, { drop: 'before-effect' }, 2)
@@ -106,7 +108,7 @@ test('when the hosts cannot be read back, the draft stays, and saving again writ
   expect([roster.isDirty, roster.sectionErrorKey]).toEqual([false, null])
 })
 
-test('a reset during a save brings back neither the draft nor its errors', async () => {
+test('a reset during saving brings back neither the draft nor its errors', async () => {
   const { roster, save, backend } = await openEditedLink()
   const { promise, resolve } = Promise.withResolvers<void>()
   backend.faults.plan(CHECK, { heldUntil: promise, drop: 'before-effect' })
@@ -119,7 +121,7 @@ test('a reset during a save brings back neither the draft nor its errors', async
   expect([roster.isDirty, roster.sectionErrorKey, roster.rowErrors.size]).toEqual([false, null, 0])
 })
 
-test('an account that has lost its co-hosts keeps the draft and says so', async () => {
+test('if the server has switched off co-hosts, the draft stays and a message says why', async () => {
   const { roster, readHosts, countWrites, backend, id } = await openEditedLink()
   const [hosts, before] = [await readHosts(), roster.draft]
   backend.store.of(cohostAccess).isEnabled = false
@@ -131,7 +133,7 @@ test('an account that has lost its co-hosts keeps the draft and says so', async 
   expect([roster.gateOff, roster.sectionErrorKey]).toEqual([true, `${ERRORS}.v2Unavailable`])
 })
 
-test('an invitation goes out again once at a time, and its link is copied while it is open', async () => {
+test('an invitation can be sent again one at a time, and its link can be copied while it is open', async () => {
   const { createLink, scheduling, setUp, backend } = await openBookingLinks()
   const { id } = await createLink({ assignmentMode: 'collective' })
   const { host_key: key } = scheduling.addHost(id, 'ada@guest.example')

@@ -28,7 +28,7 @@ const openOlderFlow = async () => {
   }
 }
 
-test('a live link that was paused for a new host comes back when the network went before the invitation', async () => {
+test('a link that was paused for a new host is published again if the network failed before the invitation', async () => {
   const { createLink, setUp, refuse, backend, api, tellNetworkState } = await openOlderFlow()
   const { id } = await createLink({ assignmentMode: 'collective' })
   const link = shallowRef(await api.getSchedulingEventType(id))
@@ -68,7 +68,7 @@ test('a live link that was paused for a new host comes back when the network wen
     'ada@guest.example',
   ])
 
-  // What the user decides about it later on holds.
+  // Whatever the user decides about the link later is kept.
   await inviteInVain()
   for (const status of ['active', 'inactive'] as const) {
     link.value = await api.updateSchedulingEventType(id, { status })
@@ -77,7 +77,7 @@ test('a live link that was paused for a new host comes back when the network wen
   expect(await readStatusAfterOutage()).toBe('inactive')
 })
 
-test('a live link is paused before somebody is invited to host it', async () => {
+test('a published link is paused before a host is invited to it', async () => {
   const { createLink, setUp, refuse, backend, usageEvents } = await openOlderFlow()
   const link = await createLink({ assignmentMode: 'collective' })
   const updates: string[] = []
@@ -127,7 +127,7 @@ test('a live link is paused before somebody is invited to host it', async () => 
   ])
 })
 
-test('a host is removed also when the answer to that was lost', async () => {
+test('a host counts as removed even if the answer was lost', async () => {
   const { createLink, setUp, backend } = await openOlderFlow()
   const link = await createLink({ assignmentMode: 'collective' })
   const editor = setUp(() =>
@@ -146,7 +146,7 @@ test('a host is removed also when the answer to that was lost', async () => {
   expect([editor.current?.hosts?.length, editor.actionError, editor.pendingRemoval]).toEqual([1, '', null])
 })
 
-test('a host whose invitation has arrived although its answer was lost is listed without a failure', async () => {
+test('a host whose invitation arrived although its answer was lost is listed without a failure', async () => {
   const { createLink, setUp, backend } = await openOlderFlow()
   const link = await createLink({ assignmentMode: 'collective', status: 'inactive' })
   const editor = setUp(() =>
@@ -159,7 +159,7 @@ test('a host whose invitation has arrived although its answer was lost is listed
   expect([editor.actionError, editor.email, editor.current?.hosts?.[1]?.status]).toEqual(['', '', 'pending'])
 })
 
-test('people can go on booking a live link when nobody could be invited to it', async () => {
+test('a published link can still be booked if inviting a host failed', async () => {
   const { createLink, setUp, refuse, api } = await openOlderFlow()
   const link = await createLink({ assignmentMode: 'collective' })
   const editor = setUp(() =>
@@ -179,7 +179,7 @@ test('people can go on booking a live link when nobody could be invited to it', 
 test.for([
   ['paused for a new host', 'inactive', ''],
   ['live again when the host is refused', 'active', 'scheduling_invite_ineligible'],
-] as const)('a link is %s, also when the editor closes meanwhile', async ([, status, refusal]) => {
+] as const)('a link is %s, even if the editor closes meanwhile', async ([, status, refusal]) => {
   const { createLink, setUp, refuse, api, backend } = await openOlderFlow()
   const { id } = await createLink({ assignmentMode: 'collective' })
   const link = await api.getSchedulingEventType(id)
@@ -199,7 +199,7 @@ test.for([
   expect(told).toEqual(refusal ? [i18n.global.t(`${ERRORS}.${refusal}`)] : [])
 })
 
-test('an invitation is answered once, and one that is over says so beside its row', async () => {
+test('an invitation can be answered once, and an expired one says so beside its row', async () => {
   const { scheduling, setUp } = await openOlderFlow()
   const owner = { name: 'Priya', address: 'priya@guest.example' }
   for (const name of ['Tea', 'Talk']) scheduling.inviteUser({ owner, name })
@@ -217,7 +217,7 @@ test('an invitation is answered once, and one that is over says so beside its ro
   expect([inbox.loading, inbox.respondingId]).toEqual([false, null])
 })
 
-test('an invitation that is accepted again after a lost receipt shows no failure', async () => {
+test('accepting an invitation again after the answer was lost shows no failure', async () => {
   const { scheduling, setUp, backend } = await openOlderFlow()
   scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
   const inbox = setUp(() => useInvites({ disabled: () => false, onBusy: () => {} }))
@@ -230,7 +230,7 @@ test('an invitation that is accepted again after a lost receipt shows no failure
   expect([inbox.invites[0]?.status, inbox.rowErrors.size]).toEqual(['accepted', 0])
 })
 
-test('an answer to an invitation that fails is told also when the pages have been closed', async () => {
+test('a failure to answer an invitation is reported even after the pages were closed', async () => {
   const { scheduling, setUp, refuse } = await openOlderFlow()
   scheduling.inviteUser({ owner: { name: 'Priya', address: 'priya@guest.example' }, name: 'Tea' })
   const pages = setUp(effectScope)

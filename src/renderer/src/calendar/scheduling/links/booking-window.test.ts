@@ -11,11 +11,11 @@ const range = (schedulingWindowStart: string, schedulingWindowEnd: string | null
   schedulingWindowEnd,
 })
 
-test('a window ends with its last day, wherever the user is', () => {
+test("the booking window ends with its last day in the user's own zone", () => {
   const isOver = (noon: string) =>
     `rules.schedulingWindowHasEnded({ schedulingWindowType: 'date_range', schedulingWindowStart: '2027-03-01',
       schedulingWindowEnd: '2027-03-14' }, new Date('${noon}'))`
-  // The clocks of Los Angeles change on the last day.
+  // In Los Angeles, the clocks change on the last day.
   const verdicts = `[${isOver('2027-03-14T12:00')}, ${isOver('2027-03-15T12:00')}]`
   for (const zone of ['America/Los_Angeles', 'Pacific/Auckland'])
     expect(runInZone(zone, RULES, verdicts), zone).toEqual([false, true])
@@ -41,7 +41,7 @@ test.each([
   expect(schedulingWindowHasEnded(stored, NOW)).toBe(hasEnded)
 })
 
-test('a stored date is a day, with or without a time behind it', () => {
+test('a stored date is a day, with or without a time after it', () => {
   const texts = ['2027-03-01', '2027-03-01T23:30:00Z', 'March 1, 2027 9:00', '2027-02-30', 'soon', '', null]
   const none = [undefined, undefined, undefined, undefined]
   expect(texts.map(parseWindowDate)).toEqual(['2027-03-01', '2027-03-01', '2027-03-01', ...none])

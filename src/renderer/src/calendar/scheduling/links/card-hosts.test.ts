@@ -19,7 +19,7 @@ const host = (name: string, email: string, status: SchedulingCohostStatus = 'joi
   }) as SchedulingHost
 const OWNER = host('Owner', 'ada@home.example')
 
-test('a card names each fault once, the worst first, and how to mend it', () => {
+test('a card lists each problem once, the most serious first, with its solution', () => {
   const hosts = [OWNER, host('Bo Berg', 'bo@x.example'), host(' ', 'cy@x.example')]
   const lines = cardReasonLines(
     [
@@ -45,7 +45,7 @@ test('a card names each fault once, the worst first, and how to mend it', () => 
   expect(cardReasonLines(undefined, hosts)).toEqual([])
 })
 
-test('a card says for whom the link waits, and of expired invitations only when nobody else is asked', () => {
+test('a card says whose answer the link waits for, and mentions expired invitations only when no others are open', () => {
   const invited = (count: number) =>
     Array.from({ length: count }, (_, n) => host('', `i${n}@x.example`, 'invited'))
   const expired = [host('', 'e1@x.example', 'expired'), host('', 'e2@x.example', 'expired')]
@@ -67,7 +67,7 @@ test('a card says for whom the link waits, and of expired invitations only when 
   expect(cardAwaitingState({ ...LINK, status: 'inactive' }, hosts, true)).toBeNull()
 })
 
-test('hosts of the same first name are told apart by their address', () => {
+test('hosts with the same first name also show their address', () => {
   const shown = cardHostChips(LINK, [
     host('Owner', 'mara@home.example'),
     host('Ada Berg', 'a.berg@x.example'),

@@ -36,14 +36,14 @@ test.each<[string, SchedulingEventTypeInput, isAdvanced: boolean]>([
   ['with questions', { customQuestions: QUESTIONS, confirmationMessage: 'See you' }, true],
   ['by several hosts', { assignmentMode: 'collective' }, false],
   ['at the hours of each host', { assignmentMode: 'collective', availabilityMode: 'per_host' }, false],
-])('a link that is saved unchanged stays as it is: %s', async (_words, fields, isAdvanced) => {
+])('a link saved without changes stays the same: %s', async (_words, fields, isAdvanced) => {
   const { api } = await openCalendarApi()
   const stored = await api.createSchedulingEventType({ ...SIMPLE, name: 'Call', slug: 'call', ...fields })
   const draft = toEventTypeDraft(stored)
   expect(eventTypeDraftError(draft)).toBeUndefined()
   expect(hasAdvancedSettings(stored)).toBe(isAdvanced)
 
-  // Whoever saves a link that exists leaves these out: they have controls of their own.
+  // An existing link is saved without these fields, which have their own controls.
   const { status: _, assignmentMode: __, availabilityMode: ___, ...changes } = fromEventTypeDraft(draft)
   await api.updateSchedulingEventType(stored.id, changes)
   const saved = await api.getSchedulingEventType(stored.id)
@@ -52,7 +52,7 @@ test.each<[string, SchedulingEventTypeInput, isAdvanced: boolean]>([
   expect(toEventTypeDraft(saved)).toEqual(draft)
 })
 
-test('a new link has the values that the server assumes, and the seed', async () => {
+test("a new link has the server's defaults and the given seed", async () => {
   const { api } = await openCalendarApi()
   const draft = toEventTypeDraft(null, { color: '#d50000', calendarId: 'gmail-ada@example.com' })
   expect(eventTypeDraftError(draft)).toBe('nameRequired')
@@ -67,7 +67,7 @@ test('a new link has the values that the server assumes, and the seed', async ()
   expect(toEventTypeDraft(saved, { color: '#111111' }).color).toBe('#d50000')
 })
 
-test('a calendar that is taken back is cleared on the server', async () => {
+test('a removed calendar is also removed on the server', async () => {
   const { api } = await openCalendarApi()
   const stored = await api.createSchedulingEventType({ name: 'Call', calendarId: 'gmail-ada@example.com' })
   const draft = { ...toEventTypeDraft(stored), calendarId: '' }
@@ -75,7 +75,7 @@ test('a calendar that is taken back is cleared on the server', async () => {
   expect((await api.getSchedulingEventType(stored.id)).calendarId).toBeNull()
 })
 
-test('a link with several hosts waits for them, unless it may be published without', () => {
+test('a link with several hosts waits for their consent, unless it can be published without it', () => {
   const draft = { ...toEventTypeDraft(), assignmentMode: 'collective' } as const
   const hosting = { assignmentMode: 'collective', availabilityMode: 'shared' }
   expect(fromEventTypeDraft(draft)).toMatchObject({ ...hosting, status: 'inactive' })
@@ -110,7 +110,7 @@ test.each<[Partial<EventTypeDraft>, string | undefined]>([
   [{ customQuestions: [{ ...question, label: ' ', options: ['S'] }] }, 'questionLabelEmpty'],
   [{ customQuestions: [{ ...question, options: [' '] }] }, 'questionOptionsEmpty'],
   [{ customQuestions: [question] }, 'questionOptionsEmpty'],
-])('%o is answered with %s', (fields, code) => {
+])('%o has the error %s', (fields, code) => {
   const draft = { ...toEventTypeDraft(), name: 'Call', ...fields }
   expect(eventTypeDraftError(draft)).toBe(code)
 })
@@ -119,12 +119,15 @@ test.each([
   ['rolling_days', 1.5, 2],
   ['rolling_days', 14, 14],
   ['indefinite', 0, 60],
-] as const)('of a window "%s" with %s days the server gets %s', (schedulingWindowType, days, sent) => {
-  const draft = { ...toEventTypeDraft(), schedulingWindowType, schedulingWindowDays: days }
-  expect(fromEventTypeDraft(draft).schedulingWindowDays).toBe(sent)
-})
+] as const)(
+  'for a window of type "%s" with %s days, the server receives %s',
+  (schedulingWindowType, days, sent) => {
+    const draft = { ...toEventTypeDraft(), schedulingWindowType, schedulingWindowDays: days }
+    expect(fromEventTypeDraft(draft).schedulingWindowDays).toBe(sent)
+  },
+)
 
-test('blank words, unused texts and numbers that are none are not saved', () => {
+test('blank texts, unused fields and invalid numbers are not saved', () => {
   const input = fromEventTypeDraft({
     ...toEventTypeDraft(),
     name: 'Call',

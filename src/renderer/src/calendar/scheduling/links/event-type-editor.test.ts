@@ -11,7 +11,7 @@ const openNewLink = () => {
   return editor
 }
 
-test('the slug follows the name until the user or the server has fixed it', () => {
+test('the slug follows the name until the user or the server has set it', () => {
   const editor = openNewLink()
   editor.draft.name = 'Coffee'
   editor.draft.name = 'Coffee break'
@@ -32,11 +32,11 @@ test.each([
   ['', ''],
   [`${'a'.repeat(59)} b`, 'a'.repeat(59)],
   ['x'.repeat(99), 'x'.repeat(60)],
-])('%j becomes %j in an address', (name, slug) => {
+])('the name %j becomes %j in the address', (name, slug) => {
   expect(slugFromName(name)).toBe(slug)
 })
 
-test('only what the user has changed makes the link dirty', () => {
+test('only changes by the user count as unsaved', () => {
   const editor = useEventTypeEditor()
   editor.draft.name = 'Call'
   editor.patchBaseline({ name: 'Call' })
@@ -56,7 +56,7 @@ test('only what the user has changed makes the link dirty', () => {
   expect(editor.isDirty).toBe(false)
 })
 
-test('a detour to a new schedule keeps the session and can come back with the schedule', () => {
+test('the draft is kept while the user creates a schedule for it, and can return with that schedule', () => {
   const editor = useEventTypeEditor()
   editor.beginDetour()
   editor.endDetour('s1')
@@ -75,7 +75,7 @@ test('a detour to a new schedule keeps the session and can come back with the sc
   }
 })
 
-test('whoever asks to drop changes gets an answer, also when the editor goes away', async () => {
+test('the question whether to discard changes is answered even if the editor disappears', async () => {
   const editor = openNewLink()
   expect(await editor.confirmDiscard()).toBe(true)
   editor.answerDiscardPrompt(true)

@@ -65,7 +65,7 @@ test.each<[string, Partial<SchedulingEventType>, string, configuration?: string,
   })
 })
 
-test('the public page counts the links that people can find there', () => {
+test('the text about the public page counts the links that people can find there', () => {
   const listed = exampleBookingLink()
   const secret = exampleBookingLink({ isSecret: true })
   const paused = exampleBookingLink({ status: 'inactive' })

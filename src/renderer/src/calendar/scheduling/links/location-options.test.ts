@@ -15,11 +15,11 @@ test.each([
   ['imap-ada@example.com', [], undefined],
   ['gmail', [], undefined],
   ['', [], undefined],
-])('the calendar %j with %j meets in %s', (calendarId, providers, app) => {
+])('the calendar %j with the apps %j uses %s by default', (calendarId, providers, app) => {
   expect(autoMeetingApp(calendarId, providers)).toBe(app)
 })
 
-test('the app of the calendar stands for both ways to choose it', () => {
+test("the calendar's default app appears once, whichever way it was chosen", () => {
   const rows = locationRows('meet', [provider('zoom', false), provider('teams', true)], false, 'video')
   const options = locationOptions(rows)
   expect(options.map(({ value, tags, aliases }) => [value, tags, aliases])).toEqual([
@@ -35,7 +35,7 @@ test('the app of the calendar stands for both ways to choose it', () => {
   ])
 })
 
-test('a phone call is no choice for several hosts, but stays where it was chosen', () => {
+test('a phone call cannot be chosen for several hosts, but stays where it was chosen before', () => {
   const places = (type: 'video' | 'phone') =>
     locationRows(undefined, [], true, type).flatMap(({ kind, id }) => (kind === 'place' ? id : []))
   expect([places('video'), places('phone')]).toEqual([

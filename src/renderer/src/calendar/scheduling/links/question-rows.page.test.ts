@@ -5,7 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import type { QuestionDraft } from './event-type-draft.ts'
 import QuestionRows from './question-rows.vue'
 
-test('what is typed after a question or an option was added is its text, and Enter adds one more option', async () => {
+test('after adding a question or an option, its text can be typed at once, and Enter adds another option', async () => {
   const questions = reactive<QuestionDraft[]>([
     { id: 'drink', label: 'What do you drink?', type: 'select', required: false, options: ['Tea'] },
   ])
@@ -24,7 +24,7 @@ test('what is typed after a question or an option was added is its text, and Ent
   ])
 })
 
-test('whoever removes a question, or the last option of one, goes on where the next is added', async () => {
+test('after removing a question or an option, the focus is on the button that adds the next one', async () => {
   const options = ['Tea', 'Coffee']
   const questions = reactive([
     { id: 'drink', label: 'What do you drink?', type: 'select' as const, required: false, options },

@@ -7,7 +7,7 @@ import { useCardProblems } from './use-card-problems.ts'
 
 const ONE_LINK: Endpoint = 'GET /api/ai-calendar/scheduling/event-types/{id}'
 
-test('many links are read anew by three requests at a time, also when the list changes meanwhile', async () => {
+test('many links are read again by three requests at a time, even if the list changes meanwhile', async () => {
   const { api, backend, scheduling } = await openBookingLinks()
   for (let n = 0; n < 201; n++)
     scheduling.createLink({ name: `Call ${n}`, status: n === 200 ? 'inactive' : 'active' })
@@ -32,7 +32,7 @@ test('many links are read anew by three requests at a time, also when the list c
   expect(answered).not.toContain(links[200]?.id)
 })
 
-test('a link that was saved meanwhile keeps its fresher copy', async () => {
+test('a link that was saved meanwhile keeps its newer version', async () => {
   const linkWith = (id: string, code: string): SchedulingEventType => {
     const link: Partial<SchedulingEventType> = { id, status: 'active', problems: [{ code }] }
     return link as SchedulingEventType
@@ -53,7 +53,7 @@ test('a link that was saved meanwhile keeps its fresher copy', async () => {
   reads.get('saved')?.resolve(linkWith('saved', 'old'))
   reads.get('failing')?.reject(new Error('No network'))
   reads.get('read')?.resolve(linkWith('read', 'new'))
-  // Its turn comes when one of the others has ended.
+  // It is read once one of the other requests has ended.
   await expect.poll(() => reads.has('last')).toBe(true)
   reads.get('last')?.resolve(linkWith('last', 'new'))
   await expect.poll(shown).toEqual(['fresher', 'listed', 'new', 'new'])

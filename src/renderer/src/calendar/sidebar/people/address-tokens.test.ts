@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addableEmailsIn, queueEmails, splitTokenTail, suggestionRealName } from './address-tokens.ts'
 
-test('out of what is typed come good addresses only, each once', () => {
+test('typed text yields only valid addresses, each once', () => {
   const { tokens, tail } = splitTokenTail(
     'Ada <Ada@x.test>，Sales <team>; ada@X.test,ben@, "Boss <a@y.test>" <cy@x.test>\nwrite to ode@x.test؛ mi',
   )
@@ -13,7 +13,7 @@ test('out of what is typed come good addresses only, each once', () => {
   ])
 })
 
-test('people whom no comma parts are all found', () =>
+test('several people are found even without commas between them', () =>
   expect(addableEmailsIn(['ann@x.test bob@x.test', 'Cy <cy@x.test>，dee@x.test'])).toEqual([
     'ann@x.test',
     'bob@x.test',
@@ -26,6 +26,6 @@ test.each([
   [{ displayName: 'Ada Lovelace', derivedName: true }, null],
   [{ displayName: 'ada.lovelace' }, null],
   [{ displayName: 'ada.lovelace@x.test' }, null],
-])('the suggestion %j names %s', (suggestion, name) =>
+])('the suggestion %j has the name %s', (suggestion, name) =>
   expect(suggestionRealName({ email: 'ada.lovelace@x.test', ...suggestion })).toBe(name),
 )

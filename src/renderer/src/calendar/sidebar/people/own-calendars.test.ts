@@ -3,7 +3,7 @@ import { buildPinnedRows, mergeSuggestions } from '#renderer/compose/recipients/
 import type { Account } from '#shared/types/account.ts'
 import { ownAddresses } from './own-calendars.ts'
 
-test('nobody is offered to themselves as a colleague, also where their mail arrives at another address', () => {
+test('the user is never suggested as a colleague, even under another of their addresses', () => {
   const mailbox = { id: 'outlook-u1@x.test', email: 'u1@x.test', displayEmail: 'bo@x.test', name: 'Bo Ek' }
   const knownAccounts = [mailbox as Account]
   const rows = buildPinnedRows('bo', [], knownAccounts)

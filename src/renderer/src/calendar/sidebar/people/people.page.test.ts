@@ -15,7 +15,7 @@ const COUNTRIES = [
   { countryCode: 'CI', name: 'Ivory Coast' },
   { countryCode: 'XZ', name: 'Atlantis' },
 ]
-/** By the first letter of the address. */
+/** Why a colleague's calendar cannot be read, by the first letter of their address. */
 const REFUSALS: Readonly<Record<string, string>> = {
   n: 'colleague_not_found',
   r: 'colleague_calendar_forbidden',
@@ -78,7 +78,7 @@ const paste = (text: string) => {
   return !field.element().dispatchEvent(event)
 }
 
-test('people are typed, picked and pasted, and all are added at once', async () => {
+test('people can be typed, picked and pasted, and are all added at once', async () => {
   const { calendar, eventsNamed } = await showPeople()
   await openDialog()
   await userEvent.keyboard('Ada <Ada@x.test>, ADA@x.test;nobody')
@@ -124,7 +124,7 @@ test('people are typed, picked and pasted, and all are added at once', async () 
   await expect.element(page.getByRole('button', { name: 'Add other people’s calendars' })).toHaveFocus()
 })
 
-test('a long list gives one chip for each person, and a long text is no burden', async () => {
+test('a long list creates one chip for each person, and a long text does not block the window', async () => {
   await showPeople()
   await openDialog()
   const addresses = Array.from({ length: 5000 }, (_, index) => `Person${index % 4000}@x.test`)
@@ -133,14 +133,14 @@ test('a long list gives one chip for each person, and a long text is no burden',
   expect(paste('x'.repeat(2 ** 20))).toBe(false)
 })
 
-test('somebody is looked at first, and then kept or dropped', async () => {
+test("a person's calendar is previewed first, and can then be saved or removed", async () => {
   const { calendar, eventsNamed } = await showPeople()
   calendar.addColleague('ben@x.test')
   calendar.toggleColleague('ben@x.test')
   const people = page.getByRole('region', { name: 'People' })
   const previews = page.getByRole('region', { name: 'Look up a person' })
   await search.click()
-  // A whole address is meant as it stands, whoever is highlighted.
+  // A complete address is taken as it is, whichever suggestion is highlighted.
   await userEvent.keyboard('eli')
   await expect.element(page.getByRole('option', { name: /Elif/ })).toBeVisible()
   await userEvent.keyboard('@x.test{Enter}')
@@ -172,7 +172,7 @@ test('somebody is looked at first, and then kept or dropped', async () => {
   await expect.element(search).toHaveValue('')
 })
 
-test('a country is added, recoloured, hidden and removed by keyboard', async () => {
+test("a country's holidays can be added, recoloured, hidden and removed by keyboard", async () => {
   const { calendar, eventsNamed } = await showPeople()
   const add = page.getByRole('button', { name: 'Add the holidays of a country' })
   add.element().focus()

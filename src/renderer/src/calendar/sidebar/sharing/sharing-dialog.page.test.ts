@@ -91,7 +91,7 @@ const choicesOf = (list: ReturnType<typeof roleOf>) =>
     .filter(({ hidden }) => !hidden)
     .map(({ textContent }) => textContent?.trim())
 
-test('what is refused goes back and says why, and meanwhile nothing else is sent', async () => {
+test('a refused change is undone with a reason, and only one change runs at a time', async () => {
   const { props, loads, writes, server, usage } = await openDialog({ permissions: [entry({})] })
   await expect.element(roleOf('Ben')).toHaveDisplayValue('All details')
   await expect.element(address).toHaveFocus()
@@ -138,7 +138,7 @@ test('what is refused goes back and says why, and meanwhile nothing else is sent
   ])
 })
 
-test('an address is taken out of what is pasted with it, but never one of several', async () => {
+test('a single address is extracted from pasted text, but not one of several', async () => {
   const { writes } = await openDialog({})
   for (const pasted of ['Nina <Nina@example.com>', 'ann@x.test ben@x.test']) {
     await address.fill(pasted)
@@ -147,7 +147,7 @@ test('an address is taken out of what is pasted with it, but never one of severa
   await expect.poll(() => writes).toEqual(['nina@example.com read', 'ann@x.test ben@x.test read'])
 })
 
-test('an answer that comes after the dialog was opened anew leaves it alone, and is told beside it', async () => {
+test('a late answer does not change a reopened dialog, and a notice reports it', async () => {
   const { props, loads, writes, server } = await openDialog({ permissions: [entry({})] })
   const held = Promise.withResolvers<IpcResult<true>>()
   server.answer = () => held.promise
@@ -167,7 +167,7 @@ test('an answer that comes after the dialog was opened anew leaves it alone, and
   await expect.element(address).toHaveValue('second@example.com')
 })
 
-test('each provider offers its own roles, and an organisation cannot be removed', async () => {
+test('each provider offers its own roles, and the entry for the organisation cannot be removed', async () => {
   const everybody = entry({ id: 'all', isOrgDefault: true, role: 'none', isInsideOrganization: false })
   await openDialog({ permissions: [everybody, entry({ allowedRoles: ['write', 'read'] })] })
   const organisation = roleOf('Everybody in your organization')
@@ -184,7 +184,7 @@ test('each provider offers its own roles, and an organisation cannot be removed'
   expect(page.getByText('Other organization').elements()).toEqual([])
 })
 
-test('Google knows no titles without details, also where an entry says so', async () => {
+test('Google does not offer "titles only", even if an entry allows it', async () => {
   const odd = entry({ isOrgDefault: true, role: 'limitedRead', allowedRoles: ['limitedRead'] })
   await openDialog({ platform: 'google', permissions: [odd] })
   await expect.element(roleOf('Ben')).toHaveDisplayValue('Titles and places')
@@ -192,14 +192,14 @@ test('Google knows no titles without details, also where an entry says so', asyn
     expect(choicesOf(list)).toEqual(['Busy times only', 'All details', 'Can edit events'])
 })
 
-test('a list that the user may not change can only be read', async () => {
+test('a list that the user may not change is read-only', async () => {
   await openDialog({ editable: false, permissions: [entry({ isInsideOrganization: false })] })
   await expect.element(page.getByText('All details')).toBeVisible()
   await expect.element(page.getByText('Other organization')).toBeVisible()
   for (const role of ['combobox', 'textbox'] as const) expect(page.getByRole(role).elements()).toEqual([])
 })
 
-test('an account without permission is connected again', async () => {
+test('an account without permission can be reconnected', async () => {
   const { startConnect, server, push } = await openDialog(refusal('missing_scope'))
   await page.getByRole('button', { name: 'Connect again' }).dblClick()
   expect(startConnect).toHaveBeenCalledExactlyOnceWith({
@@ -214,20 +214,20 @@ test('an account without permission is connected again', async () => {
   const notice = page.getByText('mara@example.com could not be connected. Try again.')
   await expect.element(notice).toBeVisible()
 
-  // The user comes back from the browser.
+  // The user returns from the browser.
   server.list = listed({ permissions: [entry({})] })
   push('mail', 'onAccountsChanged', undefined)
   await expect.element(roleOf('Ben')).toBeVisible()
 })
 
-test('what could not be read without a network, or seemed to fail, shows as it is once the servers answer', async () => {
+test('what could not be loaded or seemed to fail without a network shows its real state once the servers answer', async () => {
   const { server, push } = await openDialog(refusal('sharing_fetch_failed'))
   await expect.element(page.getByText('That did not work. Try again later.')).toBeVisible()
   server.list = listed({ permissions: [entry({})] })
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   await expect.element(roleOf('Ben')).toBeVisible()
 
-  // This has arrived, and only its answer was lost.
+  // The change has arrived, and only its answer was lost.
   server.answer = async () => refusal('ENETWORK')
   await address.fill('nina@example.com')
   await shareButton.click()

@@ -41,7 +41,7 @@ const openFlow = async () => {
   }
 }
 
-test('a feed is subscribed at the address that was looked up, whatever the field holds later', async () => {
+test('a feed is subscribed with the address that was looked up, even if the field has changed since', async () => {
   const { main, flow, told, type, discover, usage } = await openFlow()
   flow.open()
   await discover('  ')
@@ -91,7 +91,7 @@ test('a feed is subscribed at the address that was looked up, whatever the field
   ])
 })
 
-test('a server gets the login as typed, and a wrong one keeps all that was typed', async () => {
+test('the server receives the typed login, and a wrong login keeps the typed text', async () => {
   const { main, flow, told, type, discover } = await openFlow()
   flow.open()
   await discover(`mira@${CLUB?.emailDomain}`)
@@ -142,7 +142,7 @@ test.each([
   expect(flow.form.value).toMatchObject({ address: '', errorKey: '' })
 })
 
-test('where there are no subscriptions, nobody is told to try again', async () => {
+test('where subscriptions are not available, the message does not suggest to try again', async () => {
   const { main, flow, discover } = await openFlow()
   const refusal = { success: false, error: { message: 'Subscriptions are not available', status: 404 } }
   main.intercept('discoverSource', () => refusal)
@@ -151,7 +151,7 @@ test('where there are no subscriptions, nobody is told to try again', async () =
   expect(flow.form.value.errorKey).toBe('calendar.subscriptions.dialog.errorUnavailable')
 })
 
-test('the address of a private feed stays out of the log, also when the server quotes it', async () => {
+test('the address of a private feed is never logged, even if the server quotes it', async () => {
   const { main, flow, discover } = await openFlow()
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   onTestFinished(() => warn.mockRestore())
@@ -164,7 +164,7 @@ test('the address of a private feed stays out of the log, also when the server q
   expect(warn.mock.calls.join()).not.toContain('private-3f9a')
 })
 
-test('what an earlier opening has looked up changes nothing in a later one', async () => {
+test('a look-up from an earlier opening of the dialog does not change a later one', async () => {
   const { main, flow, discover, usage } = await openFlow()
   flow.open()
   const held = main.holdNext('discoverSource')
@@ -184,7 +184,7 @@ test('what an earlier opening has looked up changes nothing in a later one', asy
   expect(flow.target.value.host).toBe(SAMPLE_FEED.host)
 })
 
-test('a subscription that succeeds after the dialog was opened anew leaves alone what is written there', async () => {
+test('a late success does not close a dialog that was opened again', async () => {
   const { main, flow, told, type, discover } = await openFlow()
   flow.open()
   await discover(FEED_ADDRESS)
@@ -200,7 +200,7 @@ test('a subscription that succeeds after the dialog was opened anew leaves alone
   expect(flow.form.value.address).toBe('https://other.example')
 })
 
-test('a subscription that fails after the dialog was opened anew is told by its name, and not in there', async () => {
+test("a late failure is reported in a notice with the calendar's name, not in the reopened dialog", async () => {
   const { main, flow, type, discover } = await openFlow()
   flow.open()
   await discover(`mara@${CLUB?.emailDomain}`)
@@ -217,7 +217,7 @@ test('a subscription that fails after the dialog was opened anew is told by its 
   expect(useAppToast().toasts.value).toMatchObject([{ tone: 'error', subtext: isolate(name) }])
 })
 
-test('a provider is looked up at once, unless something else still is', async () => {
+test('choosing a provider looks it up at once, unless another look-up is running', async () => {
   const { main, flow, discover } = await openFlow()
   flow.open()
   await expect.poll(() => flow.providers.value).toHaveLength(SAMPLE_CALENDAR_SERVERS.length)
@@ -238,7 +238,7 @@ test('a provider is looked up at once, unless something else still is', async ()
   expect(main.callsOf('listSourceProviders')).toHaveLength(1)
 })
 
-test('a subscription is reconnected with what is new: a password, a user name, the address of a feed', async () => {
+test('reconnecting sends only what is new: a password, a user name, or the address of a feed', async () => {
   const { main, calendar, flow, told, type, reopen } = await openFlow()
   const connect = (source: Pick<SourceConnectParams, 'kind' | 'url'>) =>
     calendar.connectCalendarSource({
