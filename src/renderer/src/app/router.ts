@@ -6,7 +6,7 @@ import {
   type Router,
   type RouterHistory,
 } from 'vue-router'
-import { keepStoredUser } from '#renderer/calendar/stored-values.ts'
+import { updateStoredUser } from '#renderer/calendar/stored-values.ts'
 import { callMainPlain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
 import { loadPart } from '#renderer/core/load-part.ts'
 import { readAccountPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -35,7 +35,7 @@ export const createAppRouter = (history: RouterHistory = createWebHashHistory())
     return { name: 'login', query: { next: fullPath, ...reasonQuery(reason) } }
   })
   router.beforeEach(async (to, from) => {
-    if (to.meta.requiresAuth && from.name === 'login') keepStoredUser(await readUserId())
+    if (to.meta.requiresAuth && from.name === 'login') updateStoredUser(await readUserId())
   })
   router.afterEach((to, from) => {
     // The window has asked at its start, perhaps for nobody or for somebody else.

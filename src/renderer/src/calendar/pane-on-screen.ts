@@ -5,7 +5,7 @@ import { useCalendar } from './store/use-calendar.ts'
  * Loads the events when a pane is mounted, and again when the user returns to it: it stays mounted while another mode
  * is on screen.
  */
-export const followScreen = (isOnScreen: () => boolean): void => {
+export const loadEventsOnScreen = (isOnScreen: () => boolean): void => {
   const calendar = useCalendar()
   onMounted(() => {
     calendar.setCalendarPaneActive(isOnScreen())

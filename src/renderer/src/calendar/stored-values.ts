@@ -60,9 +60,9 @@ const forgetStoredUser = (): void => {
 
 /**
  * Forgets the user's values when they signed out themselves. After a session that the server ended, mostly the same
- * user signs in again; `keepStoredUser` then decides.
+ * user signs in again; `updateStoredUser` then decides.
  */
-export const endStoredUser = (reason: LogoutReason): void => {
+export const forgetUserAfterLogout = (reason: LogoutReason): void => {
   if (reason === 'user_initiated') forgetStoredUser()
 }
 
@@ -71,7 +71,7 @@ export const endStoredUser = (reason: LogoutReason): void => {
  * sign-out before, since a session also ends while the application is closed. Where no keychain keeps the session, the
  * same user signs in at every start.
  */
-export const keepStoredUser = (userId: string | null): void => {
+export const updateStoredUser = (userId: string | null): void => {
   if (userId && readStoredValue(STORED_NAMES.userId) === userId) return
   forgetStoredUser()
   storeValue(STORED_NAMES.userId, userId)

@@ -9,7 +9,7 @@ import type { CardState } from './card-state.ts'
 import { calendarDescriptionEditorHtml } from './description-html.ts'
 import { normalizeAttendeeEmail } from './guests.ts'
 import type { ReviewField, ReviewValues } from './review-change.ts'
-import { isFilledIn, readValue } from './review-fields.ts'
+import { readValue, showsProposedValue } from './review-fields.ts'
 import type { Card } from './rules/card-mode.ts'
 import { splitLocation } from './rules/location-field.ts'
 import { asksScope } from './rules/scopes.ts'
@@ -27,7 +27,7 @@ export const readUserValue = <Field extends ReviewField>(
   field: Field,
 ): ReviewValues[Field] => {
   const change = state.review?.changes.find(candidate => candidate.field === field)
-  return change && isFilledIn(state, change)
+  return change && showsProposedValue(state, change)
     ? (change.before as ReviewValues[Field])
     : readValue(state, field)
 }

@@ -12,7 +12,7 @@ import { trackCard } from './card-telemetry.ts'
 import { isEditForm } from './confirm-request.ts'
 import { normalizeAttendeeEmail, splitGuests } from './guests.ts'
 import type { ReviewChange, ReviewField } from './review-change.ts'
-import { isChangedByUser, isFilledIn, isSameValue, readValue, writeValue } from './review-fields.ts'
+import { isChangedByUser, isSameValue, readValue, showsProposedValue, writeValue } from './review-fields.ts'
 import { type Card, calendarPlatformOf, platformOf } from './rules/card-mode.ts'
 import { showsMeetingSwitch } from './rules/confirm-rules.ts'
 import { readSeriesMeeting } from './rules/event-details.ts'
@@ -122,7 +122,7 @@ const fillIn = (card: Card, draft: CalendarDraft, proposals: readonly Proposal[]
     const isOfUser = (field === 'onlineMeeting' && wasMeetingSwitched) || isChangedByUser(state, field)
     const change = { field, before, after, selected: false, preserveMeeting: wasMeetingSwitched }
     state.review = { draft, changes: [...state.review.changes, change] }
-    if (!isOfUser && !dropsGuest(change)) takeOver(state, field)
+    if (!isOfUser && !dropsGuest(change)) applyProposal(state, field)
   }
   const { changes } = state.review
   const applied = changes.filter(({ selected }) => selected).length
@@ -146,7 +146,7 @@ const dropsGuest = ({ field, before, after }: ReviewChange): boolean => {
 }
 
 /** Applies a proposal to the form, even one that was held back. */
-export const takeOver = (state: CardState, field: ReviewField): void => {
+export const applyProposal = (state: CardState, field: ReviewField): void => {
   const { review } = state
   if (!review) return
   const changes = review.changes.map(change =>
@@ -160,7 +160,7 @@ export const takeOver = (state: CardState, field: ReviewField): void => {
 /** Removes the proposals from the form. Fields that the user has changed since stay as they are. */
 const dismissReview = (state: CardState): void => {
   for (const change of (state.review?.changes ?? []).toReversed())
-    if (isFilledIn(state, change)) writeValue(state, change, change.before)
+    if (showsProposedValue(state, change)) writeValue(state, change, change.before)
   Object.assign(state, { review: null, reviewErrorText: '', pendingDraft: null })
 }
 

@@ -113,14 +113,14 @@ export const areTimesChanged = ({ edited, baseline }: CardState): boolean =>
  * occurrences would shift by an hour where the two change their clocks on different days. The form's zone applies when
  * the user has changed the zone, changed all-day, or chosen days that would be other days in the series' own zone.
  */
-const getsClockOfForm = (state: CardState): boolean => {
+const usesTimeZoneOfForm = (state: CardState): boolean => {
   const { action, edited, baseline } = state
   if (edited.timeZone !== baseline.timeZone || edited.allDay !== baseline.allDay) return true
   if (!action || !edited.recurrence || !isRecurrenceChanged(state)) return false
-  return !action.recurring || hasDaysOfForm(edited.recurrence, state)
+  return !action.recurring || usesDaysOfForm(edited.recurrence, state)
 }
 
-const hasDaysOfForm = ({ frequency, index, weekdays }: RecurrenceRule, state: CardState): boolean => {
+const usesDaysOfForm = ({ frequency, index, weekdays }: RecurrenceRule, state: CardState): boolean => {
   const { action, edited, baseline } = state
   const before = baseline.recurrence
   const isOfMonth = frequency === 'monthly' || frequency === 'yearly'
@@ -146,9 +146,9 @@ const shownDate = ({ action, edited }: CardState): SeriesDate => ({
 })
 
 /** Whether to send the times. A start without its end and zone would be read as another time. */
-export const doTimesTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
+export const sendsTimes = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   if (verb === 'create') return true
-  if (isEditForm(state)) return areTimesChanged(state) || getsClockOfForm(state)
+  if (isEditForm(state)) return areTimesChanged(state) || usesTimeZoneOfForm(state)
   const isStated = action.startTime !== null || action.endTime !== null
   return verb === 'modify' && isStated && state.edited.startLocal !== ''
 }
@@ -161,7 +161,7 @@ const descriptionFields = (
   state: CardState,
   rules: ConfirmRules,
 ): Pick<QorcalConfirmPayload, 'description' | 'descriptionContentType'> => {
-  if (!doesDescriptionTravel(state, rules)) return { description: null }
+  if (!sendsDescription(state, rules)) return { description: null }
   const { description } = state.edited
   const { action, descriptionFormat } = rules.action
   const contentType = descriptionFormat === 'text' ? 'text' : 'html'
@@ -171,7 +171,7 @@ const descriptionFields = (
   }
 }
 
-const doesDescriptionTravel = (state: CardState, { verb, action }: ConfirmRules): boolean => {
+const sendsDescription = (state: CardState, { verb, action }: ConfirmRules): boolean => {
   const { edited, baseline } = state
   if (verb === 'create') return edited.description !== ''
   if (isEditForm(state)) return edited.description !== baseline.description
@@ -191,7 +191,7 @@ const locationField = (state: CardState, { action, location }: ConfirmRules): st
 }
 
 const timeFields = (state: CardState, rules: ConfirmRules) => {
-  if (!doTimesTravel(state, rules)) return { startTime: null, endTime: null, timezone: null }
+  if (!sendsTimes(state, rules)) return { startTime: null, endTime: null, timezone: null }
   const { startLocal, endLocal, allDay, timeZone } = state.edited
   const timezone = timeZone || systemTimeZone()
   if (!allDay) return inSeriesZone(state, rules, [`${startLocal}:00`, `${endLocal}:00`], timezone)
@@ -211,7 +211,7 @@ const inSeriesZone = (
 ) => {
   // When the new times are instants, Outlook keeps the zone of the series.
   const zone = platform === 'outlook' ? 'UTC' : seriesTimeZone
-  if (scope === 'single' || !zone || getsClockOfForm(state))
+  if (scope === 'single' || !zone || usesTimeZoneOfForm(state))
     return { startTime: times[0], endTime: times[1], timezone }
   const [startTime, endTime] = times.map(time => {
     const instant = calendarTimeInstant(time, timezone)
@@ -267,7 +267,7 @@ const changedFields = (state: CardState): Partial<QorcalConfirmPayload> => {
 
 const changedRecurrence = (state: CardState): EditedEvent['recurrence'] => {
   const { recurrence } = state.edited
-  return recurrence && !getsClockOfForm(state) ? toSeriesDays(recurrence, shownDate(state)) : recurrence
+  return recurrence && !usesTimeZoneOfForm(state) ? toSeriesDays(recurrence, shownDate(state)) : recurrence
 }
 
 const outOfOfficeFields = (

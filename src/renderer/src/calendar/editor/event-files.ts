@@ -55,7 +55,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
 
   const say = (message: string, hasFailed = false): void => void Object.assign(state, { message, hasFailed })
 
-  const takeEvent = (changed: CalendarEvent): void => {
+  const applyEvent = (changed: CalendarEvent): void => {
     state.files = changed.attachments ?? []
     onChanged(changed)
   }
@@ -88,7 +88,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
     }
     const { event: changed, refreshRequired } = answer.data
     state.mustRefresh = refreshRequired
-    if (changed) takeEvent(changed)
+    if (changed) applyEvent(changed)
     say(t(refreshRequired ? 'calendar.popover.attachmentRefreshRequired' : successKey))
     return true
   }
@@ -137,7 +137,7 @@ export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) =>
         say(t('calendar.popover.attachmentRefreshRequired'), true)
         return
       }
-      takeEvent(answer.data)
+      applyEvent(answer.data)
       state.mustRefresh = false
       say('')
     },

@@ -3,7 +3,7 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { type CardState, createCardState } from './card-state.ts'
 import { trackNewestVersion } from './host/newest-version.ts'
-import { bringEditsBack, keepEdits } from './kept-edits.ts'
+import { keepEdits, restoreEdits } from './kept-edits.ts'
 import type { Card } from './rules/card-mode.ts'
 import { seedCard } from './rules/seeding.ts'
 import { calendarEventToQorcal } from './seeds.ts'
@@ -20,13 +20,13 @@ test('a chosen recurrence is kept in the newest version, although lists do not c
   const mine = openCard({ ...row, recurrenceRule })
   mine.edited.recurrence = { ...recurrenceRule, interval: 2 }
   const renamed = { ...row, title: 'Theirs' }
-  const { event } = trackNewestVersion(row).takeReading({
+  const { event } = trackNewestVersion(row).processReading({
     row: renamed,
     detail: { ...renamed, recurrenceRule },
     isFromProvider: true,
     isAfterSave: false,
   })
   const newest = openCard(event)
-  bringEditsBack(newest, keepEdits(mine))
+  restoreEdits(newest, keepEdits(mine))
   expect(newest.edited).toMatchObject({ summary: 'Theirs', recurrence: { interval: 2 } })
 })

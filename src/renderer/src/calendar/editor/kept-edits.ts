@@ -7,13 +7,13 @@ import { hasSameDescription } from './host/event-fingerprints.ts'
 import type { ReviewField, ReviewValues } from './review-change.ts'
 import {
   isChangedByUser,
-  isFilledIn,
   isProposable,
   isSameValue,
   REVIEW_FIELDS,
   readBaseline,
   readValue,
   setValue,
+  showsProposedValue,
 } from './review-fields.ts'
 
 /** The scope comes first, because it decides what the switch for the meeting means. */
@@ -27,30 +27,30 @@ export type KeptEdits = Readonly<{
 
 export const keepEdits = (from: CardState): KeptEdits => {
   const ofAssistant = new Set(
-    from.review?.changes.filter(change => isFilledIn(from, change)).map(({ field }) => field),
+    from.review?.changes.filter(change => showsProposedValue(from, change)).map(({ field }) => field),
   )
   const fields = FIELDS.filter(field => isChangedByUser(from, field) && !ofAssistant.has(field))
   return { from, fields }
 }
 
-export const bringEditsBack = (state: CardState, { from, fields }: KeptEdits): void => {
+export const restoreEdits = (state: CardState, { from, fields }: KeptEdits): void => {
   if (from.phase === 'done') return
-  const take = <Name extends ReviewField>(field: Name): void => {
+  const restoreField = <Name extends ReviewField>(field: Name): void => {
     const mine: ReviewValues[Name] = readValue(from, field)
     if (isUnchangedElsewhere(from, state, field)) setValue(state, field, mine)
   }
   for (const field of fields)
     if (field === 'attendees') setValue(state, field, joinGuests(from, state))
-    else take(field)
+    else restoreField(field)
 
   const [before, now] = [from.baseline, state.baseline]
-  const takeOwn = <Name extends keyof EditedEvent>(name: Name): void => {
+  const restoreOwnValue = <Name extends keyof EditedEvent>(name: Name): void => {
     const mine: EditedEvent[Name] = from.edited[name]
     const isMine = !isSameValue(mine, before[name])
     if (isMine && isSameValue(before[name], now[name])) state.edited[name] = mine
   }
   const names = Object.keys(from.edited) as (keyof EditedEvent)[]
-  for (const name of names) if (!isProposable(name)) takeOwn(name)
+  for (const name of names) if (!isProposable(name)) restoreOwnValue(name)
   const { reminder, guestPermissions, areGuestPermissionsTouched } = from
   if (reminder.isTouched) Object.assign(state.reminder, { choice: reminder.choice, isTouched: true })
   if (areGuestPermissionsTouched && isSameValue(before.guestPermissions, now.guestPermissions))

@@ -107,5 +107,5 @@ export const writeValue = <Field extends ReviewField>(
 }
 
 /** Whether the proposed value is still in the form. */
-export const isFilledIn = (state: CardState, change: ReviewChange): boolean =>
+export const showsProposedValue = (state: CardState, change: ReviewChange): boolean =>
   change.selected && isSameValue(readValue(state, change.field), change.after)

@@ -38,7 +38,7 @@ export const calendarEventToQorcal = (
     calendarId: event.calendarId ?? null,
     account: (source !== 'caldav' && event.sourceEmailAccountId) || event.accountId || null,
     response: myResponseStatus && myResponseStatus !== 'needsAction' ? myResponseStatus : null,
-    onlineMeeting: hostsProviderMeeting(event),
+    onlineMeeting: hasProviderMeeting(event),
     recurring: event.recurring,
     recurringEventId: event.recurringEventId ?? null,
     seriesTimeZone: seriesTimeZoneOf(event),
@@ -81,7 +81,7 @@ export const seriesTimeZoneOf = ({
   (recurring && source !== 'outlook' && normalizeTimeZoneId(timeZone)) || undefined
 
 /** Whether the event has a meeting of its provider, not just a link that was pasted into its text. */
-export const hostsProviderMeeting = ({ meetingInfo }: Pick<CalendarEvent, 'meetingInfo'>): boolean =>
+export const hasProviderMeeting = ({ meetingInfo }: Pick<CalendarEvent, 'meetingInfo'>): boolean =>
   meetingInfo?.meetingInfoSource === 'structured'
 
 const scopedActionOf = (

@@ -16,7 +16,7 @@ export const useWheelZoom = (
   const isZooming = refAutoReset(false, ZOOM_GESTURE_IDLE_MS)
   let bank = EMPTY_ZOOM_ACCUMULATOR
 
-  const takeWheel = (event: WheelEvent, cancel = () => {}): void => {
+  const handleWheel = (event: WheelEvent, cancel = () => {}): void => {
     if (!event.ctrlKey && !event.metaKey) return
     isZooming.value = true
     if (isBlocked()) return
@@ -30,14 +30,14 @@ export const useWheelZoom = (
     area,
     'wheel',
     event => {
-      if (!isZooming.value) takeWheel(event)
+      if (!isZooming.value) handleWheel(event)
     },
     { passive: true },
   )
   useEventListener(
     computed(() => (isZooming.value ? area.value : null)),
     'wheel',
-    event => takeWheel(event, () => event.preventDefault()),
+    event => handleWheel(event, () => event.preventDefault()),
     { passive: false },
   )
 }

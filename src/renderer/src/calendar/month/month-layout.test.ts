@@ -4,8 +4,8 @@ import {
   buildMonthBandLayout,
   buildMonthGrid,
   capMonthWeek,
+  countFittingLanes,
   HEADER_H,
-  lanesThatFit,
   type MonthWeekLayout,
   monthAccentFor,
 } from './month-layout.ts'
@@ -86,7 +86,7 @@ test('on every day, the visible and the hidden bands add up to all events', () =
 
 test('a week has room for one to eight lanes', () => {
   const heights = [0, 300, HEADER_H + 6 * 107, HEADER_H + 6 * 108, 5000]
-  expect(heights.map(lanesThatFit)).toEqual([1, 1, 2, 3, 8])
+  expect(heights.map(countFittingLanes)).toEqual([1, 1, 2, 3, 8])
 })
 
 test.each([

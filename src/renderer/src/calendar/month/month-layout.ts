@@ -91,7 +91,7 @@ export const buildMonthBandLayout = (
         continuesAfter: last > lastDay,
       }))
       .sort(compareBands)
-    return { weekIndex, ...giveLanes(bands), overflowByColumn: Array<number>(DAYS_IN_WEEK).fill(0) }
+    return { weekIndex, ...assignLanes(bands), overflowByColumn: Array<number>(DAYS_IN_WEEK).fill(0) }
   })
 }
 
@@ -107,7 +107,7 @@ const compareBands = (one: UnplacedBand, other: UnplacedBand): number =>
   compareTitles(one.ev, other.ev)
 
 /** Puts each band into the first lane that is free on all its days. */
-const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands' | 'laneCount'> => {
+const assignLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands' | 'laneCount'> => {
   const lastColumns: number[] = []
   const placed = bands.map(band => {
     const free = lastColumns.findIndex(last => last < band.startCol)
@@ -119,7 +119,7 @@ const giveLanes = (bands: readonly UnplacedBand[]): Pick<MonthWeekLayout, 'bands
 }
 
 /** How many lanes fit into each week when the month has this height. */
-export const lanesThatFit = (monthHeight: number): number => {
+export const countFittingLanes = (monthHeight: number): number => {
   const weekHeight = Math.max(0, (monthHeight - HEADER_H) / MONTH_GRID_WEEKS)
   return clamp(Math.floor((weekHeight - DATE_ROW_H - MORE_ROW_H) / BAND_H), 1, MAX_LANES)
 }

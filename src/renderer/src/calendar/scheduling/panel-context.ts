@@ -233,10 +233,10 @@ export const createPanelContext = ({ refreshLists }: Readonly<{ refreshLists: ()
     readEventType,
     failureText,
     /** Returns the answer's data. A failure ends the calling action. */
-    demand: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
+    requestOrFail: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
       askMain(call, error => localizedFailure(error, t(failedKey), '[Scheduling]', failedKey)),
-    /** Like `demand`, for requests about a link: the code of a refusal selects the message. */
-    demandLink: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
+    /** Like `requestOrFail`, for requests about a link: the code of a refusal selects the message. */
+    requestLinkOrFail: <Data>(call: MainCall<IpcResult<Data>>, failedKey: string): Promise<Data> =>
       askMain(call, error => failureText(error, failedKey)),
     fail(key: string, code?: string): never {
       throw new ActionFailure(t(key), code)

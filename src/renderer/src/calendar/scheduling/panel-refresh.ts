@@ -37,7 +37,7 @@ export const panelRefresh = ({
   let typesVersion = 0
   let latestBookingsRequest = 0
   let appliedBookingsRequest = 0
-  let owed: Refresh | null = null
+  let postponedRefresh: Refresh | null = null
   /** The error comes from a refresh, not from an action of the user. */
   let isLoadFailure = false
   watch(
@@ -48,8 +48,8 @@ export const panelRefresh = ({
     { flush: 'sync' },
   )
 
-  const owe = ({ quiet = false }: Refresh): void => {
-    owed = { quiet: quiet && owed?.quiet !== false }
+  const postponeRefresh = ({ quiet = false }: Refresh): void => {
+    postponedRefresh = { quiet: quiet && postponedRefresh?.quiet !== false }
   }
 
   const applyBookings = (request: number, answer: IpcResult<readonly SchedulingBooking[]>): void => {
@@ -75,8 +75,8 @@ export const panelRefresh = ({
   }
 
   const refresh = async (options: Refresh = {}): Promise<void> => {
-    if (state.hostMutationBusy) return owe(options)
-    owed = null
+    if (state.hostMutationBusy) return postponeRefresh(options)
+    postponedRefresh = null
     const isSameUser = user.fence()
     const refreshNumber = ++latestRefresh
     const typesAsked = ++typesVersion
@@ -95,7 +95,7 @@ export const panelRefresh = ({
       state.eventTypes = eventTypes.data.map(keepKnownHosts)
       state.typesLoaded = true
       problems.probe(eventTypes.data)
-    } else if (eventTypes.success) owe(options)
+    } else if (eventTypes.success) postponeRefresh(options)
     if (schedules.success) applySchedules(schedules.data)
     applyBookings(bookingsRequest, bookings)
     if (linkInfo.success) state.linkInfo = linkInfo.data
@@ -107,7 +107,7 @@ export const panelRefresh = ({
       isLoadFailure = state.error !== ''
     }
     state.loading = false
-    await refreshIfOwed()
+    await refreshIfPostponed()
   }
 
   /** Names the lists that failed, if others have been loaded. */
@@ -122,12 +122,13 @@ export const panelRefresh = ({
     return [...names, ...new Set(failures.map(({ reason }) => reason))].join(' · ')
   }
 
-  const refreshIfOwed = async (): Promise<void> => {
-    if (owed && !state.hostMutationBusy) await refresh({ ...owed, keepsRefusal: true })
+  const refreshIfPostponed = async (): Promise<void> => {
+    if (postponedRefresh && !state.hostMutationBusy)
+      await refresh({ ...postponedRefresh, keepsRefusal: true })
   }
   watch(
     () => state.hostMutationBusy,
-    isBusy => !isBusy && void refreshIfOwed(),
+    isBusy => !isBusy && void refreshIfPostponed(),
   )
 
   /** Applies the server's newest version of a link. */

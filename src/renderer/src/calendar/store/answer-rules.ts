@@ -11,7 +11,7 @@ type Answers = Readonly<Pick<PendingChanges, 'answers' | 'seriesAnswers'>>
  * The user's answer that still waits to appear in the lists. An answer to the event itself wins, unless a later one to
  * its series has also changed this event.
  */
-export const pendingAnswerOf = (
+export const findPendingAnswer = (
   row: CalendarEvent,
   pending: Answers,
   now: number,
@@ -34,7 +34,7 @@ const unexpired = <Answer extends PendingAnswer>(
  * The pending answers that remain after the server has sent these rows. `asked` holds the answers given before the
  * request, which the server can already know.
  */
-export const answersLeft = (
+export const selectOpenAnswers = (
   pending: Answers,
   asked: Answers,
   rows: readonly CalendarEvent[],
@@ -47,7 +47,7 @@ export const answersLeft = (
     const occurrences = new Map(rowsBySeries.get(key)?.map(row => [row.id, row]))
     return [...moved].every(id => {
       const row = occurrences.get(id)
-      return row !== undefined && pendingAnswerOf(row, pending, now) === row.myResponseStatus
+      return row !== undefined && findPendingAnswer(row, pending, now) === row.myResponseStatus
     })
   }
   const seriesAnswers = new Map(

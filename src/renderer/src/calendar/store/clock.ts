@@ -14,7 +14,7 @@ const minuteOf = (timeMs: number): number => Math.floor(timeMs / MINUTE_MS)
  * Keeps `window.now` up to date. One timer serves everything in the calendar that shows the time, so that all of it
  * moves on together.
  */
-export const runClock = (window: Pick<WindowState, 'now'>): void => {
+export const startClock = (window: Pick<WindowState, 'now'>): void => {
   const { start } = useTimeoutFn(
     () => {
       const now = Date.now()

@@ -12,7 +12,7 @@ import type {
 } from '#shared/types/calendar-event.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { isConflict } from '../editor/confirm-errors.ts'
-import { hasSameDescription, saysTheSame } from '../editor/host/event-fingerprints.ts'
+import { hasSameDescription, haveSameContent } from '../editor/host/event-fingerprints.ts'
 import type { confirmedEvents } from './confirmed-events.ts'
 import type { CalendarContext } from './context.ts'
 import type { eventWindow } from './event-window.ts'
@@ -47,15 +47,15 @@ export const eventWrites = ({
     const next = own.successors.get(versionKey(event))
     return next ? newestOwnVersion(next) : event
   }
-  const noteOwnChange = (
+  const recordOwnChange = (
     event: CalendarEvent,
     changed: CalendarEvent | null | undefined,
     asked: Asked = {},
   ): void => {
-    if (!event.etag || !changed?.etag || !isSameDate(event, changed, asked)) return
+    if (!event.etag || !changed?.etag || !isSameOccurrence(event, changed, asked)) return
     const before = newestOwnVersion(event)
     // Somebody else has changed the event too, and that change would be overwritten unseen.
-    if (!asked.etag && !(saysTheSame(changed, before) && hasSameDescription(changed, before))) return
+    if (!asked.etag && !(haveSameContent(changed, before) && hasSameDescription(changed, before))) return
     const successors = new Map(own.successors).set(versionKey(before), changed)
     // A server can return to an earlier `etag`. The newest version must have no successor.
     successors.delete(versionKey(changed))
@@ -80,7 +80,7 @@ export const eventWrites = ({
   // long.
   listenToMain(main => main.app?.registerQuitDraftFlush(() => Promise.allSettled(running.values())))
 
-  const readAnew = async (
+  const readAgain = async (
     event: CalendarEvent,
     request: Pick<GetEventParams, 'refreshProvider' | 'calendarId'> = {},
   ): Promise<CalendarEvent | null> => {
@@ -102,7 +102,7 @@ export const eventWrites = ({
       if (!isSameUser()) return SIGNED_OUT
       const now = newestOwnVersion(event)
       const answer = await send(now)
-      if (answer.success && isSameUser()) noteOwnChange(now, answer.data.event, asked)
+      if (answer.success && isSameUser()) recordOwnChange(now, answer.data.event, asked)
       return answer
     })
   }
@@ -133,9 +133,9 @@ export const eventWrites = ({
         const answer = await send(change.etag && newestEtag)
         if (!change.etag || !isConflict(answer)) return answer
         // Without `refreshProvider`, the server's copy can be as old as the list.
-        const now = await readAnew({ ...event, id: eventId }, { refreshProvider: true, calendarId })
+        const now = await readAgain({ ...event, id: eventId }, { refreshProvider: true, calendarId })
         // Only a guest's answer is new since the event was listed, so the user has seen everything that matters.
-        return now?.etag && isSameUser() && saysTheSame(now, event) ? send(now.etag) : answer
+        return now?.etag && isSameUser() && haveSameContent(now, event) ? send(now.etag) : answer
       })
       const reachesOthers = (change.editScope ?? 'single') !== 'single'
       const series = seriesKeyOf(event)
@@ -159,11 +159,11 @@ export const eventWrites = ({
         const now = newestOwnVersion(event)
         const sent = isSameUser() ? await send(now) : SIGNED_OUT
         tellAnswer(sent)
-        const read = sent.success ? await readAnew({ ...event, id: now.id }) : null
+        const read = sent.success ? await readAgain({ ...event, id: now.id }) : null
         if (!isSameUser()) return null
         // The server's copy can be older than the user's last change, and would undo it on screen.
         const news = read && newestOwnVersion(read) === read ? read : null
-        noteOwnChange(now, news)
+        recordOwnChange(now, news)
         if (news) actions.mergeMutationEvent(news)
         // Events in the calendar of an IMAP mailbox appear only in the list, as does a change that arrived although
         // its answer was lost.
@@ -181,7 +181,7 @@ const versionKey = (event: CalendarEvent): string => `${calendarEventKey(event)}
  * Whether the answer is about the changed occurrence. The server can answer a change of a series with another
  * occurrence or with the series itself.
  */
-const isSameDate = (
+const isSameOccurrence = (
   event: CalendarEvent,
   changed: CalendarEvent,
   { startTime, timezone }: Asked,

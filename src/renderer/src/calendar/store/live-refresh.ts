@@ -68,7 +68,7 @@ export const liveRefresh = (
     internal.sourcePolledAt = new Map()
   }
 
-  const takeConnection = async (status: CalendarConnectionStatus): Promise<void> => {
+  const handleConnectionUpdate = async (status: CalendarConnectionStatus): Promise<void> => {
     const isSameUser = user.fence()
     actions.applyConnectionStatus(status)
     if (!status.anyConnected) return
@@ -82,7 +82,7 @@ export const liveRefresh = (
   const loadQuietly = (): Promise<void> => actions.fetchEvents({ quiet: true })
   const loadInvitations = useThrottleFn(repeatWhileAsked(loadQuietly), PAUSE_BETWEEN_INVITATIONS_MS, true)
 
-  const takeEventsChange = ({ action, platform, eventId, icalUid }: CalendarEventsChange): void => {
+  const handleEventsChange = ({ action, platform, eventId, icalUid }: CalendarEventsChange): void => {
     log.info(`[useCalendar] events_changed action:${action} → refresh`)
     state.eventChanges++
     // An update can change a whole series; what the provider confirmed earlier for one of its occurrences would hide
@@ -103,7 +103,7 @@ export const liveRefresh = (
     if (action === 'create') void actions.showNewOnDevice()
   }
 
-  const takeAccountsChange = async (): Promise<void> => {
+  const handleAccountsChange = async (): Promise<void> => {
     const isSameUser = user.fence()
     log.info('[useCalendar] mail_accounts_changed → refresh roster + events')
     void actions.fetchConnection()
@@ -116,9 +116,9 @@ export const liveRefresh = (
     internal.isStarted = true
     actions.readRosterChoices()
     actions.readSavedColleagues()
-    user.listen(main => main.calendar?.onConnectionUpdated(status => void takeConnection(status)))
-    user.listen(main => main.calendar?.onEventsChanged(takeEventsChange))
-    user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void takeAccountsChange()))
+    user.listen(main => main.calendar?.onConnectionUpdated(status => void handleConnectionUpdate(status)))
+    user.listen(main => main.calendar?.onEventsChanged(handleEventsChange))
+    user.listen(() => calendarHostApi.mail.onAccountsChanged(() => void handleAccountsChange()))
   }
 
   /** Called by each screen of the calendar when it opens. Resolves when the events are loaded. */

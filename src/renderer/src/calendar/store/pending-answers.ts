@@ -2,7 +2,7 @@
 
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { AttendeeResponse, CalendarEvent } from '#shared/types/calendar-event.ts'
-import { pendingAnswerOf } from './answer-rules.ts'
+import { findPendingAnswer } from './answer-rules.ts'
 import type { CalendarContext } from './context.ts'
 import type { pendingChanges } from './pending-changes.ts'
 import { seriesKeyOf } from './series-key.ts'
@@ -100,13 +100,13 @@ export const pendingAnswers = (store: CalendarContext<typeof pendingChanges>) =>
       )
       const event = row ?? identity
       if (!event) return
-      const answerBefore = row && (pendingAnswerOf(row, pending, Date.now()) ?? row.myResponseStatus)
+      const answerBefore = row && (findPendingAnswer(row, pending, Date.now()) ?? row.myResponseStatus)
       if (series) answerSeries(next, event, answerBefore, series)
       else answerEvent(next, event)
       actions.showPendingChanges()
     },
 
     pendingResponseStatus: (row: CalendarEvent): AttendeeResponse | undefined =>
-      pendingAnswerOf(row, pending, Date.now()),
+      findPendingAnswer(row, pending, Date.now()),
   }
 }

@@ -3,13 +3,13 @@
 import { keepUnchanged } from '#renderer/core/keep-unchanged.ts'
 import { calendarEventKey } from '#shared/calendar/event-identity.ts'
 import type { CalendarEvent, CalendarSource } from '#shared/types/calendar-event.ts'
-import { answersLeft, pendingAnswerOf } from './answer-rules.ts'
+import { findPendingAnswer, selectOpenAnswers } from './answer-rules.ts'
 import { calendarPainter } from './calendar-painter.ts'
 import { mergeConfirmedEvent, showsConfirmedEvent } from './confirmed-event-rules.ts'
 import type { CalendarContext } from './context.ts'
 import { findLoadedEvent } from './loaded-event.ts'
 import { patchRow } from './patch-row.ts'
-import { withPendingColour } from './pending-colour.ts'
+import { applyPendingColour } from './pending-colour.ts'
 import { seriesKeyOf } from './series-key.ts'
 import type { AskedAt, ConfirmedEvent, PendingReminder } from './state.ts'
 
@@ -31,9 +31,9 @@ export const pendingChanges = (store: CalendarContext) => {
     return serverRow => {
       const key = calendarEventKey(serverRow)
       const confirmed = pending.confirmedEvents.get(key)
-      const row = paint(withPendingColour(confirmed ? confirm(serverRow, confirmed) : serverRow, pending))
+      const row = paint(applyPendingColour(confirmed ? confirm(serverRow, confirmed) : serverRow, pending))
       const times = pending.times.get(key)
-      const status = pendingAnswerOf(row, pending, now)
+      const status = findPendingAnswer(row, pending, now)
       return patchRow(row, {
         ...(times && { startTime: times.startTime, endTime: times.endTime }),
         ...pending.reminders.get(key),
@@ -76,7 +76,7 @@ export const pendingChanges = (store: CalendarContext) => {
       const confirmed = left.get(key)
       if (!confirmed) continue
       const isOld = askedAt - confirmed.storedAt > LISTS_CATCH_UP_MS
-      const answer = pendingAnswerOf(row, pending, Date.now())
+      const answer = findPendingAnswer(row, pending, Date.now())
       // The confirmed event was read before the server had the user's answer, which this row has.
       const isAnswered = answer !== undefined && answer === row.myResponseStatus
       const lacksAnswer = isAnswered && answer !== confirmed.event.myResponseStatus
@@ -109,7 +109,7 @@ export const pendingChanges = (store: CalendarContext) => {
       pending.deletions = new Map(
         [...pending.deletions].filter(([, { at }]) => asked.time - at <= LISTS_CATCH_UP_MS),
       )
-      Object.assign(pending, answersLeft(pending, asked.pending, rows, Date.now()))
+      Object.assign(pending, selectOpenAnswers(pending, asked.pending, rows, Date.now()))
     },
 
     /** Shows a reminder that the server has accepted. Without a source, it is the account's default. */

@@ -7,7 +7,7 @@ import type { PendingChanges } from './state.ts'
 
 type PendingColours = Readonly<Pick<PendingChanges, 'eventColours' | 'seriesColours'>>
 
-export const withPendingColour = (row: CalendarEvent, pending: PendingColours): CalendarEvent => {
+export const applyPendingColour = (row: CalendarEvent, pending: PendingColours): CalendarEvent => {
   const ofSeries = pending.seriesColours.get(seriesKeyOf(row) ?? '')
   const colour =
     pending.eventColours.get(row.id) ??
@@ -18,4 +18,4 @@ export const withPendingColour = (row: CalendarEvent, pending: PendingColours): 
 }
 
 export const colourIdOf = (row: CalendarEvent, pending: PendingColours): string =>
-  withPendingColour(row, pending).providerEventColorId ?? ''
+  applyPendingColour(row, pending).providerEventColorId ?? ''

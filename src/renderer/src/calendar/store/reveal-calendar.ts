@@ -3,7 +3,7 @@ import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import type { CalendarContext } from './context.ts'
 import type { roster } from './roster.ts'
 import type { sources } from './sources.ts'
-import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
+import { belongsToSomebodyElse, belongsToSubscription, isCalendarShown } from './visible-events.ts'
 
 export const revealCalendar = ({ state, actions }: CalendarContext<typeof roster | typeof sources>) => ({
   /**
@@ -16,11 +16,11 @@ export const revealCalendar = ({ state, actions }: CalendarContext<typeof roster
       entry =>
         entry.accountId === accountId && (isInMainCalendar ? entry.isPrimary : entry.id === calendarId),
     )
-    if (state.disabledAccountIds.has(accountId) && !(calendar && isOfSomebodyElse(calendar)))
+    if (state.disabledAccountIds.has(accountId) && !(calendar && belongsToSomebodyElse(calendar)))
       actions.setAccountEnabled(accountId, true)
     if (!calendar || isCalendarShown(calendar, state.calendarVisibility)) return
     // If the server refuses, the calendar stays hidden, and its row in the sidebar says so.
-    if (isOfSubscription(calendar))
+    if (belongsToSubscription(calendar))
       void actions.setCalendarSourceEnabled(accountId, calendar.id, true).catch(() => undefined)
     else actions.toggleCalendar(calendar)
   },

@@ -4,7 +4,7 @@ import { computed } from 'vue'
 import type { CalendarEntry } from '#shared/types/calendar-accounts.ts'
 import type { CalendarContext } from './context.ts'
 import type { roster } from './roster.ts'
-import { isCalendarShown, isOfSomebodyElse, isOfSubscription } from './visible-events.ts'
+import { belongsToSomebodyElse, belongsToSubscription, isCalendarShown } from './visible-events.ts'
 
 /** For a calendar of a subscription, `accountId` is the id of the subscription. */
 export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary' | 'platform' | 'name'>
@@ -12,8 +12,8 @@ export type SearchCalendar = Pick<CalendarEntry, 'accountId' | 'id' | 'isPrimary
 export const searchCalendars = ({ state, actions }: CalendarContext<typeof roster>) => {
   const isSwitchedOn = (calendar: CalendarEntry): boolean =>
     actions.enabledAccountIds.value.has(calendar.accountId) ||
-    isOfSomebodyElse(calendar) ||
-    isOfSubscription(calendar)
+    belongsToSomebodyElse(calendar) ||
+    belongsToSubscription(calendar)
 
   return {
     /** The visible calendars, in the order of the list. */

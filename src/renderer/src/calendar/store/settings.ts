@@ -48,7 +48,7 @@ const choice = <Value>(name: string, first: Value, others: readonly Value[]): St
   read: stored => [first, ...others].find(value => value === stored),
 })
 
-const switchedOff = (name: string): Stored<boolean> => ({ name, first: false, read: stored => stored === 1 })
+const offByDefault = (name: string): Stored<boolean> => ({ name, first: false, read: stored => stored === 1 })
 
 const zone = (name: string): Stored<string> => ({
   name,
@@ -95,13 +95,13 @@ const STORED: Readonly<{ [Name in keyof CalendarSettings]: Stored<CalendarSettin
   viewMode: choice<CalendarViewMode>('viewMode', 'week', ['month', 'agenda']),
   daysShown: choice<DaysShown>('daysShown', 7, [1, 3]),
   weekStart,
-  hideWeekends: switchedOff('hideWeekends'),
+  hideWeekends: offByDefault('hideWeekends'),
   referenceTz: zone(CHOSEN_ZONE),
   acknowledgedSystemTz: zone('acknowledgedTimezone'),
   pinnedTimezones: pinnedZones,
   timezoneLayout: choice<TimezoneLayout>('timezoneLayout', 'planner', ['gutter']),
   workHours,
-  collapseOffHours: switchedOff('collapseOffHours'),
+  collapseOffHours: offByDefault('collapseOffHours'),
   hoursVisible: choice('hoursVisible', DEFAULT_HOURS_VISIBLE, HOURS_VISIBLE_CHOICES),
 }
 

@@ -2,11 +2,11 @@
 // holidays. The user's state empties itself.
 
 import { listenToMain } from '#renderer/core/bridge.ts'
-import { endStoredUser } from '../stored-values.ts'
+import { forgetUserAfterLogout } from '../stored-values.ts'
 import type { CalendarContext } from './context.ts'
 
-export const endWithUser = ({ user, window }: Omit<CalendarContext, 'actions'>): void => {
-  listenToMain(main => main.auth?.onLoggedOut(({ reason }) => endStoredUser(reason)))
+export const clearOnSignOut = ({ user, window }: Omit<CalendarContext, 'actions'>): void => {
+  listenToMain(main => main.auth?.onLoggedOut(({ reason }) => forgetUserAfterLogout(reason)))
   user.onSignOut(() => {
     window.holidayOverlays = window.holidayOverlays.map(overlay => ({
       ...overlay,

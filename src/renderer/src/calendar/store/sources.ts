@@ -69,7 +69,7 @@ export const sources = ({
     fallback: string,
   ): Promise<CalendarSubscription> => {
     const isSameUser = user.fence()
-    const source = await demand(request, fallback)
+    const source = await requestOrFail(request, fallback)
     if (isSameUser())
       setSources(state.calendarSources.map(other => (other.sourceId === source.sourceId ? source : other)))
     await reloadEvents(isSameUser, [actions.refreshProviderCalendars])
@@ -82,7 +82,7 @@ export const sources = ({
     /** All actions but the poll throw an `Error` for the user, with the server's own message if there is one. */
     async connectCalendarSource(request: SourceConnectParams): Promise<CalendarSubscription> {
       const isSameUser = user.fence()
-      const source = await demand(
+      const source = await requestOrFail(
         main => main.calendar?.connectSource(request),
         'Could not subscribe to that calendar',
       )
@@ -98,7 +98,7 @@ export const sources = ({
       const isSameUser = user.fence()
       setBusy(sourceId, 'refreshing')
       try {
-        await demand(main => main.calendar?.refreshSource(sourceId), 'Could not refresh that calendar')
+        await requestOrFail(main => main.calendar?.refreshSource(sourceId), 'Could not refresh that calendar')
         await reloadEvents(isSameUser, [refreshCalendarSources])
       } catch (error) {
         // The server may just have found out that the password is no longer valid.
@@ -113,7 +113,7 @@ export const sources = ({
       const isSameUser = user.fence()
       setBusy(sourceId, 'deleting')
       try {
-        await demand(main => main.calendar?.deleteSource(sourceId), 'Could not remove that calendar')
+        await requestOrFail(main => main.calendar?.deleteSource(sourceId), 'Could not remove that calendar')
         if (isSameUser()) setSources(state.calendarSources.filter(source => source.sourceId !== sourceId))
         await reloadEvents(isSameUser, [actions.refreshCalendarAccounts, actions.refreshProviderCalendars])
       } finally {
@@ -148,7 +148,7 @@ export const sources = ({
     },
 
     listCalendarSourceProviders: (): Promise<readonly CalendarSourceProvider[]> =>
-      demand(main => main.calendar?.listSourceProviders(), 'Could not list the calendar providers'),
+      requestOrFail(main => main.calendar?.listSourceProviders(), 'Could not list the calendar providers'),
 
     /**
      * Asks for new events of subscribed CalDAV servers while the calendar is in view. Feeds change rarely; the server
@@ -191,7 +191,7 @@ export const sources = ({
   }
 }
 
-const demand = async <Data>(request: MainCall<IpcResult<Data>>, fallback: string): Promise<Data> => {
+const requestOrFail = async <Data>(request: MainCall<IpcResult<Data>>, fallback: string): Promise<Data> => {
   const answer = await callMain(request)
   if (!answer.success) throw new Error(ipcErrorMessage(answer.error, fallback))
   return answer.data

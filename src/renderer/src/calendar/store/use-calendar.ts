@@ -7,7 +7,7 @@ import { joinActions } from '#renderer/core/join-actions.ts'
 import { accountHealth } from './account-health.ts'
 import { agendaPaging } from './agenda-paging.ts'
 import { calendarColours } from './calendar-colours.ts'
-import { runClock } from './clock.ts'
+import { startClock } from './clock.ts'
 import { colleagues } from './colleagues.ts'
 import { confirmedEvents } from './confirmed-events.ts'
 import { connection } from './connection.ts'
@@ -29,7 +29,7 @@ import { revealCalendar } from './reveal-calendar.ts'
 import { roster } from './roster.ts'
 import { searchCalendars } from './search-calendars.ts'
 import { sharing } from './sharing.ts'
-import { endWithUser } from './sign-out.ts'
+import { clearOnSignOut } from './sign-out.ts'
 import { sources } from './sources.ts'
 import { timeZones } from './time-zones.ts'
 import { visibleWindow } from './visible-window.ts'
@@ -77,8 +77,8 @@ export const useCalendar = defineStore('calendar', () => {
     timeZones,
     workingDay,
   ])
-  endWithUser(store)
-  runClock(store.window)
+  clearOnSignOut(store)
+  startClock(store.window)
   watchView({ ...store, actions })
 
   return { ...toRefs(store.state), ...toRefs(store.settings), ...toRefs(store.window), ...actions }

@@ -18,14 +18,14 @@ export const isCalendarShown = (calendar: CalendarEntry, choices: Choices): bool
   const choice = choices.get(calendarPrefKey(calendar.accountId, calendar.id))
   // For a subscription the server keeps the choice. One that an earlier version left on the device could never be
   // undone.
-  return choice === undefined || isOfSubscription(calendar) ? isShownAtFirst(calendar) : choice
+  return choice === undefined || belongsToSubscription(calendar) ? isShownByDefault(calendar) : choice
 }
 
 /**
  * Whether a calendar shows without a choice of the user. A colleague's calendar stays hidden even if the provider
  * shows it.
  */
-const isShownAtFirst = ({ isPrimary, isSelected, isActuallyOwned, platform }: CalendarEntry): boolean =>
+const isShownByDefault = ({ isPrimary, isSelected, isActuallyOwned, platform }: CalendarEntry): boolean =>
   isPrimary || (isSelected === true && (isActuallyOwned === true || isSubscribedCalendarSource(platform)))
 
 /**
@@ -40,7 +40,7 @@ export const selectFetchCalendars = (
   const shown = roster.filter(
     calendar =>
       isCalendarShown(calendar, choices) &&
-      (isOfSomebodyElse(calendar) || !disabledAccountIds.has(calendar.accountId)),
+      (belongsToSomebodyElse(calendar) || !disabledAccountIds.has(calendar.accountId)),
   )
   if (shown.length === 0 || roster.some(({ id }) => isPrimaryCalendarAlias(id))) return {}
   return {
@@ -50,7 +50,7 @@ export const selectFetchCalendars = (
 }
 
 /** Whether a calendar belongs to a subscription. The calendar of an IMAP mailbox belongs to its account instead. */
-export const isOfSubscription = ({
+export const belongsToSubscription = ({
   platform,
   accountId,
 }: Pick<CalendarEntry, 'platform' | 'accountId'>): boolean =>
@@ -60,7 +60,8 @@ export const isOfSubscription = ({
  * Whether a calendar belongs to somebody else. It then shows even while the account through which it is read is
  * switched off.
  */
-export const isOfSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean => isActuallyOwned === false
+export const belongsToSomebodyElse = ({ isActuallyOwned }: CalendarEntry): boolean =>
+  isActuallyOwned === false
 
 export type EventFilter = Readonly<{
   roster: readonly CalendarEntry[]
@@ -83,7 +84,7 @@ export const selectVisibleEvents = (
   ])
   const overlays = new Set(
     roster
-      .filter(calendar => isOfSomebodyElse(calendar) && isCalendarShown(calendar, choices))
+      .filter(calendar => belongsToSomebodyElse(calendar) && isCalendarShown(calendar, choices))
       .map(({ accountId, id }) => calendarPrefKey(accountId, id)),
   )
   const primaryIds = new Map(
@@ -93,7 +94,7 @@ export const selectVisibleEvents = (
   const isAccountShown = ({ source, accountId = '', calendarId }: CalendarEvent): boolean =>
     !enabledAccountIds ||
     enabledAccountIds.has(accountId) ||
-    isOfSubscription({ platform: source, accountId }) ||
+    belongsToSubscription({ platform: source, accountId }) ||
     (Boolean(accountId && calendarId) && overlays.has(calendarPrefKey(accountId, calendarId ?? '')))
 
   const isInMainCalendar = ({ accountId = '', calendarId = '' }: CalendarEvent): boolean =>

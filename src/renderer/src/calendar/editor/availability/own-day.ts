@@ -10,7 +10,11 @@ import type { FreeBusyBlock } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
 import { spanOfDays } from '../../days.ts'
 import { useCalendar } from '../../store/use-calendar.ts'
-import { isOfSomebodyElse, isOfSubscription, selectFetchCalendars } from '../../store/visible-events.ts'
+import {
+  belongsToSomebodyElse,
+  belongsToSubscription,
+  selectFetchCalendars,
+} from '../../store/visible-events.ts'
 import { blocksToDayBlocks, type DayBlock } from './availability.ts'
 
 type Day = Readonly<{ date: string; zone: string }>
@@ -18,7 +22,7 @@ type Day = Readonly<{ date: string; zone: string }>
 /**
  * Null until the day has been read. `eventId` is the event that is being edited, which does not make the user busy.
  */
-export const useOwnDay = (day: () => Day, eventId: () => string | undefined) => {
+export const useOwnBusyTimes = (day: () => Day, eventId: () => string | undefined) => {
   const calendar = useCalendar()
   const read = shallowRef<(Day & Readonly<{ events: readonly CalendarEvent[] }>) | null>(null)
 
@@ -45,10 +49,10 @@ export const useOwnDay = (day: () => Day, eventId: () => string | undefined) => 
   )
 
   const isOwn = ({ source, accountId = '', calendarId = '', accountEmail }: CalendarEvent): boolean => {
-    if (isOfSubscription({ platform: source, accountId })) return false
+    if (belongsToSubscription({ platform: source, accountId })) return false
     if (!calendarId || isPrimaryCalendarAlias(calendarId) || sameEmail(calendarId, accountEmail)) return true
     const entry = calendar.calendarEntryFor(accountId, calendarId)
-    return entry !== undefined && !isOfSomebodyElse(entry)
+    return entry !== undefined && !belongsToSomebodyElse(entry)
   }
 
   return computed((): readonly DayBlock[] | null => {

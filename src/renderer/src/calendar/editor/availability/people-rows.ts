@@ -35,7 +35,7 @@ export const dayOfPerson = (email: string, { date, zone, answer, booked }: Day):
  * Adds the busy times from the user's own calendars. With these, the user's times are known even if the server cannot
  * read them.
  */
-export const withOwnBlocks = (user: PersonDay, blocks: readonly DayBlock[]): PersonDay =>
+export const addOwnBlocks = (user: PersonDay, blocks: readonly DayBlock[]): PersonDay =>
   blocks.length === 0 ? user : { ...user, status: 'known', blocks: [...user.blocks, ...blocks] }
 
 /** Removes the meeting itself from the busy times. Another event at the same time has its own block, which stays. */

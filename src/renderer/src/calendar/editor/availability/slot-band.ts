@@ -54,15 +54,15 @@ export const clampStartToWindow = (startMin: number, durationMinutes: number, sh
   Math.max(shown.startMin, Math.min(startMin, shown.endMin - durationMinutes))
 
 /** Distance from the left end of the visible part, in percent. */
-export const shareOf = (minute: number, shown: MinuteSpan): number =>
+export const percentInWindow = (minute: number, shown: MinuteSpan): number =>
   clamp(((minute - shown.startMin) / (shown.endMin - shown.startMin)) * 100, 0, 100)
 
 export const placeInWindow = (
   { startMin, endMin }: MinuteSpan,
   shown: MinuteSpan,
 ): Readonly<{ left: string; width: string }> => {
-  const left = shareOf(startMin, shown)
-  return { left: `${left}%`, width: `${shareOf(endMin, shown) - left}%` }
+  const left = percentInWindow(startMin, shown)
+  return { left: `${left}%`, width: `${percentInWindow(endMin, shown) - left}%` }
 }
 
 type Extent = Readonly<Pick<DOMRect, 'left' | 'right' | 'width'>>

@@ -6,7 +6,7 @@ import type { AvailabilityVerdict, SlotStatus } from './availability.ts'
 const MAX_NAMES = 2
 
 /** With `people`, the sentence gives the number of free people instead of names. */
-export const sayVerdict = (
+export const describeVerdict = (
   { kind, names, unknownCount: count }: AvailabilityVerdict,
   {
     start,

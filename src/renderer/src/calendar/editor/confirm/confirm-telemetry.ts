@@ -9,7 +9,7 @@ import { choiceToReminder } from '../confirm-request.ts'
 import { type Card, isCreate, platformOf } from '../rules/card-mode.ts'
 import { recipientsOf } from '../rules/guest-rules.ts'
 import { scopeOf } from '../rules/scopes.ts'
-import { levelOf, showsReminder } from './reminder-save.ts'
+import { reminderLevelOf, showsReminder } from './reminder-save.ts'
 
 const modeOf = (card: Card): 'create' | 'edit' => (isCreate(card) ? 'create' : 'edit')
 
@@ -21,7 +21,7 @@ const reminderSet = (card: Card): void => {
     mode: reminder.mode,
     minutesBefore: reminder.mode === 'custom' ? reminder.minutesBefore : undefined,
     changed: isTouched,
-    scope: isCreate(card) ? undefined : levelOf(card),
+    scope: isCreate(card) ? undefined : reminderLevelOf(card),
   })
 }
 

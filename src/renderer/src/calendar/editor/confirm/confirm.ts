@@ -18,7 +18,7 @@ import { confirmRulesOf } from '../rules/confirm-rules.ts'
 import { isTargetAvailable } from '../rules/create-targets.ts'
 import { lacksNamedEvent, needsAgentScopeDetail } from '../rules/event-details.ts'
 import { hasUnreachableGuest, recipientsOf } from '../rules/guest-rules.ts'
-import { sendForNewest } from '../rules/newest-version.ts'
+import { retryWithNewestVersion } from '../rules/newest-version.ts'
 import { isOutOfOffice } from '../rules/out-of-office.ts'
 import { recurrenceProblem } from '../rules/recurrence-rules.ts'
 import { asksScope, chosenScope, offeredScopes, scopeOf } from '../rules/scopes.ts'
@@ -161,7 +161,7 @@ const requestInOrder = (
   request: QorcalConfirmPayload,
 ): Promise<IpcResult<CalendarConfirmResult>> => {
   const confirm = (asked: QorcalConfirmPayload) =>
-    sendForNewest(card, asked, newest => callMain(main => main.nativeAgent?.calendarConfirm(newest)))
+    retryWithNewestVersion(card, asked, newest => callMain(main => main.nativeAgent?.calendarConfirm(newest)))
   const row = findRow(card, request)
   if (!row) return confirm(request)
   const send = (now: CalendarEvent) => confirm({ ...request, eventId: now.id, etag: now.etag })

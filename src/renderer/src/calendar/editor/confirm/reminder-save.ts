@@ -16,7 +16,8 @@ export const showsReminder = (card: Card): boolean =>
   !isOutOfOffice(card)
 
 /** Whether the reminder applies to the whole series or to this event alone. */
-export const levelOf = (card: Card): 'series' | 'event' => (scopeOf(card) === 'all' ? 'series' : 'event')
+export const reminderLevelOf = (card: Card): 'series' | 'event' =>
+  scopeOf(card) === 'all' ? 'series' : 'event'
 
 export const isReminderChanged = (card: Card): boolean => {
   const { isTouched, choice, saved } = card.state.reminder
@@ -28,7 +29,7 @@ export const isReminderChanged = (card: Card): boolean => {
     level: reminderSource,
   }
   if (choice !== stored.choice) return true
-  return choice !== 'default' && stored.level !== undefined && stored.level !== levelOf(card)
+  return choice !== 'default' && stored.level !== undefined && stored.level !== reminderLevelOf(card)
 }
 
 /** Returns whether the reminder was saved. */
@@ -36,7 +37,7 @@ export const sendReminderOnly = async (card: Card): Promise<boolean> => {
   const { state, calendar } = card
   const { eventId, calendarId } = actionOf(card) ?? {}
   if (!eventId) return false
-  const [platform, level] = [platformOf(card), levelOf(card)]
+  const [platform, level] = [platformOf(card), reminderLevelOf(card)]
   const accountEmail = state.account?.email ?? state.action?.accountEmail
   const { choice } = state.reminder
   const reminder = choiceToReminder(choice)

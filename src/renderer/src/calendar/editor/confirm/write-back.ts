@@ -5,7 +5,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import type { CalendarDraft, QorcalAgentPort } from '#renderer/core/ports/calendar-agent-port.ts'
 import { type QorcalAction, serializeQorcal } from '#shared/agent/calendar-action-file.ts'
-import { doTimesTravel } from '../confirm-request.ts'
+import { sendsTimes } from '../confirm-request.ts'
 import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
 import { type Card, isCreate, platformOf, targetCalDavCalendar } from '../rules/card-mode.ts'
 import { confirmRulesOf } from '../rules/confirm-rules.ts'
@@ -43,7 +43,7 @@ const describeOutcome = (card: Card): string => {
       ...edited,
       location: effectiveLocation(state),
       optionalAttendees: splitGuests(edited.attendees).filter(isOptional).join(', '),
-      timeZone: doTimesTravel(state, rules) ? edited.timeZone : '',
+      timeZone: sendsTimes(state, rules) ? edited.timeZone : '',
       onlineMeeting: edited.addOnlineMeeting,
     },
     actionAsDone(card, action),

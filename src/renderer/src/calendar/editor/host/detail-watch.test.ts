@@ -39,7 +39,7 @@ const openWatch = async (
     isCardBusy: () => world.isBusy,
     holdsEdits: () => world.hasEdits,
     show: ({ event, skipDetailEnrichment }) => world.shown.push([event.title, skipDetailEnrichment]),
-    takeEtag: etag => world.etags.push(etag),
+    setEtag: etag => world.etags.push(etag),
   })
   onTestFinished(watch.stop)
   await nextTurn()
@@ -221,7 +221,7 @@ test("the card's own change of attachments is not shown as a newer version, but 
   world.answer = () => older.promise
   await read()
   change(own)
-  watch.noteFileChange(own)
+  watch.recordFileChange(own)
   older.resolve(found(EVENT))
   await nextTurn()
   expect([watch.state.event, world.shown]).toEqual([own, []])

@@ -24,7 +24,7 @@ type Surroundings = Readonly<{
   /** Starts the card again with this version. */
   show(version: EventVersion): void
   /** The card continues with this version, whose content is the same: only a guest has answered. */
-  takeEtag(etag: string): void
+  setEtag(etag: string): void
 }>
 
 export type DetailWatch = ReturnType<typeof watchDetail>
@@ -83,21 +83,21 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
       }),
     )
     if (isStopped || mustReadAgain) return
-    if (!answer.success) return takeFailure(answer.error, refreshAttachments)
+    if (!answer.success) return handleReadFailure(answer.error, refreshAttachments)
     // Events in the calendar of an IMAP mailbox cannot be read singly, only in the list.
     if (!answer.data) return
     failures = 0
     Object.assign(state, { isUnavailable: false, event: answer.data })
     const reading = { row, detail: answer.data, isFromProvider: refreshProvider, isAfterSave }
-    const { isChanged, hasSameContent, ...version } = versions.takeReading(reading)
+    const { isChanged, hasSameContent, ...version } = versions.processReading(reading)
     const { etag } = version.event
     const isAtWork = around.isCardBusy() || around.holdsEdits()
     // Otherwise the server would refuse the user's changes.
-    if (isChanged && hasSameContent && etag && isAtWork && !state.held && !isAfterSave) around.takeEtag(etag)
+    if (isChanged && hasSameContent && etag && isAtWork && !state.held && !isAfterSave) around.setEtag(etag)
     else if (isChanged || state.held) offer({ ...version, isAfterSave })
   }
 
-  const takeFailure = ({ status, code }: IpcError, refreshAttachments: boolean): void => {
+  const handleReadFailure = ({ status, code }: IpcError, refreshAttachments: boolean): void => {
     if (status === 404 && refreshAttachments) {
       // The event may still exist: the server also answers 404 when it cannot fetch the attachments.
       canRefreshAttachments = false
@@ -139,8 +139,8 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
      * To be called when the card has changed the event's files and received this version. An answer that is still on
      * its way may be older.
      */
-    noteFileChange(changed: CalendarEvent): void {
-      versions.noteFileChange(changed)
+    recordFileChange(changed: CalendarEvent): void {
+      versions.recordFileChange(changed)
       void read()
     },
     showHeld,

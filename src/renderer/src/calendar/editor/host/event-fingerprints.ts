@@ -34,7 +34,7 @@ export const contentFingerprint = ({ etag: _, attachments: __, ...event }: Calen
  * Whether both versions have the same content, apart from the description. The `etag` is ignored, since it changes
  * with every guest's answer.
  */
-export const saysTheSame = (one: CalendarEvent, other: CalendarEvent): boolean => {
+export const haveSameContent = (one: CalendarEvent, other: CalendarEvent): boolean => {
   const [first, second] = [one, other].map(({ etag: _, description: __, ...event }) => listFingerprint(event))
   return first === second
 }

@@ -7,8 +7,8 @@ import {
   contentFingerprint,
   detailFingerprint,
   hasSameDescription,
+  haveSameContent,
   listFingerprint,
-  saysTheSame,
 } from './event-fingerprints.ts'
 
 export type EventVersion = Readonly<{
@@ -54,11 +54,11 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
     needsProvider: (row: CalendarEvent | undefined): boolean =>
       row !== undefined && listFingerprint(row) !== refreshedRow,
 
-    noteFileChange({ etag }: CalendarEvent): void {
+    recordFileChange({ etag }: CalendarEvent): void {
       ownEtag = etag
     },
 
-    takeReading({
+    processReading({
       row,
       detail,
       isFromProvider,
@@ -81,7 +81,7 @@ export const trackNewestVersion = (opened: CalendarEvent) => {
       // At first, the card shows the event from a list.
       const hasSameContent = contentBefore
         ? contentNow === contentBefore
-        : saysTheSame(event, opened) && hasSameDescription(event, opened)
+        : haveSameContent(event, opened) && hasSameDescription(event, opened)
       const isOwnVersion = ownEtag !== undefined && event.etag === ownEtag && hasSameContent
       const isChanged = shownBefore
         ? shownNow !== shownBefore
@@ -115,7 +115,7 @@ const mergeDetail = (row: CalendarEvent, detail: CalendarEvent, hasSameText: boo
       recurrenceRule: row.recurrenceRule ?? detail.recurrenceRule,
     }),
     // A guest may have answered since the list was read, and only the single event has the new `etag`.
-    ...(hasSameText && saysTheSame(row, detail) && { etag: detail.etag ?? row.etag }),
+    ...(hasSameText && haveSameContent(row, detail) && { etag: detail.etag ?? row.etag }),
     attachments,
   })
 }

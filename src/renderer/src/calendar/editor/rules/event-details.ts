@@ -25,7 +25,7 @@ import { isEditForm } from '../confirm-request.ts'
 import { normalizeAttendeeEmail, splitGuests } from '../guests.ts'
 import { hasSameDescription } from '../host/event-fingerprints.ts'
 import { toShownDays } from '../recurrence/series-days.ts'
-import { hostsProviderMeeting } from '../seeds.ts'
+import { hasProviderMeeting } from '../seeds.ts'
 import { actionOf, type Card, isCreate, platformOf } from './card-mode.ts'
 import { refreshCreationTargets } from './create-targets.ts'
 import { useSavedPermissions } from './guest-rules.ts'
@@ -36,7 +36,7 @@ const SECOND_TRY_MS = 1000
 const log = getLogger('QorcalCard')
 
 /** Must be called in the setup of a component. */
-export const readBackground = async (card: Card): Promise<void> => {
+export const loadCardDetails = async (card: Card): Promise<void> => {
   const { state, calendar } = card
   const platform = platformOf(card)
   if (isEditForm(state) && state.action?.reminder)
@@ -225,7 +225,7 @@ export const readSeriesMeeting = async (card: Card, reading: SeriesReading = {})
     ...(action.calendarId && { calendarId: action.calendarId }),
   })
   state.isSeriesMeetingLoading = false
-  if (series) state.seriesMeeting = hostsProviderMeeting(series)
+  if (series) state.seriesMeeting = hasProviderMeeting(series)
 }
 
 const readReminderDefault = async (card: Card): Promise<void> => {
@@ -268,7 +268,7 @@ const readNamedEvent = async (card: Card, accountLookup: Promise<void>): Promise
     completeTimes(card, event)
     completeTexts(card, event)
     completeDeletion(card, event)
-    takeNewestVersion(card, event)
+    adoptNewestVersion(card, event)
   } else if (lacksNamedEvent(card)) {
     state.errorText = explainMissingEvent(answer)
   }
@@ -290,7 +290,7 @@ const completeDeletion = ({ state }: Card, event: CalendarEvent): void => {
  * Applies a proposal to the newest version of the event. A proposal can wait for days, and each guest's answer creates
  * a new version. Guests who were invited since are added to the proposal's list, so that saving does not remove them.
  */
-const takeNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
+const adoptNewestVersion = ({ state }: Card, event: CalendarEvent): void => {
   const { action, edited, baseline, etag } = state
   if (!event.etag || event.etag === etag) return
   state.etag = event.etag

@@ -7,7 +7,7 @@ import type { CardState, EditedEvent } from '../card-state.ts'
 const SEPARATOR = ', '
 
 /** Joins the lines of a location. The text field would drop the line breaks, and join the words around them. */
-export const inOneLine = (location: string): string => {
+export const joinLines = (location: string): string => {
   const lines = location.split(/[\r\n]+/)
   if (lines.length === 1) return location
   return lines
@@ -18,14 +18,14 @@ export const inOneLine = (location: string): string => {
 
 export const splitLocation = (whole: string): Pick<EditedEvent, 'location' | 'meetingLink'> => {
   const link = detectMeetingUrl(whole)
-  if (!link) return { location: inOneLine(whole), meetingLink: '' }
+  if (!link) return { location: joinLines(whole), meetingLink: '' }
   const before = whole.slice(0, link.index).trim().replace(/[,;]$/, '').trim()
   const after = whole
     .slice(link.index + link.length)
     .trim()
     .replace(/^[,;]/, '')
     .trim()
-  return { location: [before, after].map(inOneLine).filter(Boolean).join(SEPARATOR), meetingLink: link.url }
+  return { location: [before, after].map(joinLines).filter(Boolean).join(SEPARATOR), meetingLink: link.url }
 }
 
 /** The location to save. If the user has not changed it, it stays exactly as it was. */

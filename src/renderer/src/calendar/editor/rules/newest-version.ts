@@ -16,7 +16,7 @@ import { readEvent } from './event-details.ts'
 type VersionedRequest = Readonly<{ eventId?: string | null | undefined; etag?: string | null | undefined }>
 
 /** Calls `send` again with the newest `etag` if the first request was refused for an outdated one. */
-export const sendForNewest = async <Data, Sent extends VersionedRequest>(
+export const retryWithNewestVersion = async <Data, Sent extends VersionedRequest>(
   card: Card,
   request: Sent,
   send: (request: Sent) => Promise<IpcResult<Data>>,
@@ -27,11 +27,11 @@ export const sendForNewest = async <Data, Sent extends VersionedRequest>(
   if (!eventId || !etag || !isConflict(answer)) return answer
   const { calendarId } = card.state.action ?? {}
   const now = await readEvent(card, { eventId, refreshProvider: true, ...(calendarId && { calendarId }) })
-  const isNewer = now?.etag && now.etag !== etag && saysWhatWasSeen(card, now)
+  const isNewer = now?.etag && now.etag !== etag && matchesSeenContent(card, now)
   return isNewer && isSameUser() ? send({ ...request, etag: now.etag }) : answer
 }
 
-const saysWhatWasSeen = ({ state }: Card, now: CalendarEvent): boolean => {
+const matchesSeenContent = ({ state }: Card, now: CalendarEvent): boolean => {
   const { action, namedEvent } = state
   // The newest version may have another recurrence rule, which lists of events do not contain.
   if (!action || isRecurrenceChanged(state)) return false

@@ -50,7 +50,7 @@ export const isOutOfOffice = (card: Card): boolean => {
 export const canDecline = (card: Card): boolean => capabilityOfTarget(card) === 'full'
 
 /** Whether the title is the default one for an absence, not typed by the user. */
-export const hasTitleOfItsType = ({ eventType, summary }: EditedEvent): boolean =>
+export const hasDefaultTitle = ({ eventType, summary }: EditedEvent): boolean =>
   eventType === 'out_of_office' && summary === defaultTitle()
 
 export const selectEventType = (card: Card, eventType: 'default' | 'out_of_office'): void => {

@@ -21,7 +21,7 @@ import { emptyQorcalEventForCreate } from '../seeds.ts'
 import { qorcalWallClockInput } from '../time-input.ts'
 import { addMinutes, endAfterStart, laterOf, minutesBetween } from '../time-range.ts'
 import { type Card, isCreate } from './card-mode.ts'
-import { inOneLine, splitLocation } from './location-field.ts'
+import { joinLines, splitLocation } from './location-field.ts'
 
 const ANSWERS = ['accepted', 'tentative', 'declined'] as const satisfies readonly InvitationAnswer[]
 
@@ -160,7 +160,7 @@ const seededFields = (card: Card, action: QorcalAction, timeZone: string): Parti
     summary: action.summary,
     attendees: action.attendees.join(', '),
     ...timesOf(card, action, timeZone),
-    ...(hasMeeting ? { location: inOneLine(wholeLocation), meetingLink: '' } : splitLocation(wholeLocation)),
+    ...(hasMeeting ? { location: joinLines(wholeLocation), meetingLink: '' } : splitLocation(wholeLocation)),
     description:
       descriptionFormat === 'text'
         ? (description ?? '')

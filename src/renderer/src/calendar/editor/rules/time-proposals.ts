@@ -8,7 +8,7 @@ import { omitUndefined } from '#shared/read-fields.ts'
 import { trackCard } from '../card-telemetry.ts'
 import { calendarEventToQorcal } from '../seeds.ts'
 import { actionOf, type Card, isModify, platformOf } from './card-mode.ts'
-import { sendForNewest } from './newest-version.ts'
+import { retryWithNewestVersion } from './newest-version.ts'
 
 const keyOf = (card: Card, { email, proposedStart, proposedEnd }: AttendeeProposal): string =>
   [actionOf(card)?.eventId, email, proposedStart, proposedEnd].join('::')
@@ -39,7 +39,7 @@ export const acceptProposal = async (card: Card, proposal: AttendeeProposal): Pr
     endTime: new Date(endMs).toISOString(),
     timezone: 'UTC',
   })
-  const answer = await sendForNewest(card, change, newest =>
+  const answer = await retryWithNewestVersion(card, change, newest =>
     callMain(main => main.calendar?.updateEvent(newest)),
   )
   state.acceptingProposal = null

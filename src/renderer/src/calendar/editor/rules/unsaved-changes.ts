@@ -5,7 +5,7 @@ import { buildConfirmPayload, isEditForm } from '../confirm-request.ts'
 import { calendarEditIntent, hasCalendarChanges } from '../edit-intent.ts'
 import type { Card } from './card-mode.ts'
 import { confirmRulesOf } from './confirm-rules.ts'
-import { hasTitleOfItsType } from './out-of-office.ts'
+import { hasDefaultTitle } from './out-of-office.ts'
 import { untouchedState } from './seeding.ts'
 
 /** The request that a confirmation would send. Null when nothing has changed. */
@@ -50,7 +50,7 @@ export const hasWritten = (card: Card, hasHalfTypedGuest: boolean): boolean => {
     (hasHalfTypedGuest ||
       state.cancelNote.trim() !== '' ||
       fields.some(field => state.edited[field] !== untouched[field]) ||
-      (state.edited.summary !== untouched.summary && !hasTitleOfItsType(state.edited)))
+      (state.edited.summary !== untouched.summary && !hasDefaultTitle(state.edited)))
   )
 }
 

@@ -9,7 +9,7 @@ type Click = Readonly<{ eventKey: string; at: number }>
 /**
  * `at` is the time when the user clicked. A busy page handles the second click late, but the two still count as quick.
  */
-export const pairClicks = () => {
+export const detectDoubleClicks = () => {
   let opening: Click | null = null
   let closing: Click | null = null
   const isFirstOfTwo = (click: Click | null, { eventKey, at }: Click): boolean =>

@@ -112,7 +112,7 @@ test('a click opens an event, a double click edits it, and a later second click 
 test('the details of a meeting stay open when a new list shows it from another mailbox', async () => {
   const copy = { ...INVITATION, accountId: 'gmail-b' }
   const { calendar, server } = await openWeek(INVITATION, copy)
-  const readAnew = async (...events: readonly CalendarEvent[]) => {
+  const readAgain = async (...events: readonly CalendarEvent[]) => {
     server.events = events
     await calendar.fetchEvents({ quiet: true })
     await nextTick()
@@ -120,10 +120,10 @@ test('the details of a meeting stay open when a new list shows it from another m
   }
   await clickOn('Invitation')
   await expect.poll(eventLayer).toBe('card')
-  expect(await readAnew(copy, INVITATION)).toBe('card')
-  expect(await readAnew(copy)).toBe('card')
+  expect(await readAgain(copy, INVITATION)).toBe('card')
+  expect(await readAgain(copy)).toBe('card')
   await expect.element(chip('Invitation')).toHaveAttribute('aria-expanded', 'true')
-  await readAnew(copy, { ...INVITATION, myResponseStatus: 'declined' })
+  await readAgain(copy, { ...INVITATION, myResponseStatus: 'declined' })
   await expect.poll(eventLayer).toBe('nothing')
 })
 

@@ -19,7 +19,7 @@ import { useCalendar } from '../../store/use-calendar.ts'
 import { resolveEventPermissions } from '../event-permissions.ts'
 import { buildEventReplyComposeSeed, type EventReplyMode } from '../event-reply.ts'
 import { useCalendarForwardInPlace } from '../forward-in-place.ts'
-import { pairClicks } from './double-click.ts'
+import { detectDoubleClicks } from './double-click.ts'
 
 type Shown = Readonly<{
   /** The event as it was when the details opened. */
@@ -43,7 +43,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
   const intents = useShellIntents()
   const forwardInPlace = useCalendarForwardInPlace()
   const createTarget = useCreateTarget()
-  const clicks = pairClicks()
+  const clicks = detectDoubleClicks()
 
   /** Both components are set while `EventLayers` is mounted. */
   const details: ShallowRef<Readonly<{ expand(): void }> | null> = shallowRef(null)
@@ -130,7 +130,7 @@ export const useEventActions = (area: () => Element | null | undefined) => {
     openAction(event, 'modify')
     calendarTelemetry.eventEditOpened(event.source, source)
   }
-  /** Handles the browser's own double click, which also arrives when `pairClicks` has already recognised one. */
+  /** Handles the browser's own double click, which also arrives when `detectDoubleClicks` has already recognised one. */
   const onEventDoubleClick = (event: CalendarEvent): void => {
     if (!card.value?.isOpen) editOrExpand(event, 'chip_dblclick')
   }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type DateOverrideDraft, toWeeklyDraft } from './availability-draft.ts'
 import { addOverride, copyDayToAll, removeOverrideWindow, removeWindow } from './hours-edits.ts'
-import { disconnectedMailboxes, withMailbox } from './mailbox-choice.ts'
+import { disconnectedMailboxes, updateMailboxChoice } from './mailbox-choice.ts'
 
 test('a weekday without hours is switched off, a single date stays available, and copied hours are independent', () => {
   const week = toWeeklyDraft()
@@ -34,9 +34,9 @@ test('each added date is the next free one, and is unavailable at first', () => 
 
 test('mailboxes keep their order, and a disconnected one stays until it is unticked', () => {
   const connected = ['gmail-a', 'gmail-b', 'outlook-c']
-  expect(withMailbox(null, connected, 'gmail-b', false)).toEqual(['gmail-a', 'outlook-c'])
+  expect(updateMailboxChoice(null, connected, 'gmail-b', false)).toEqual(['gmail-a', 'outlook-c'])
   const choice = ['imap-old', ' GMAIL-B']
   expect(disconnectedMailboxes(choice, connected)).toEqual(['imap-old'])
-  expect(withMailbox(choice, connected, 'gmail-a', true)).toEqual(['gmail-a', 'gmail-b', 'imap-old'])
-  expect(withMailbox(choice, connected, 'imap-old', false)).toEqual([' GMAIL-B'])
+  expect(updateMailboxChoice(choice, connected, 'gmail-a', true)).toEqual(['gmail-a', 'gmail-b', 'imap-old'])
+  expect(updateMailboxChoice(choice, connected, 'imap-old', false)).toEqual([' GMAIL-B'])
 })

@@ -13,7 +13,7 @@ export const isChecked = (choice: MailboxChoice, id: string): boolean =>
  * Adds or removes a mailbox. Connected ones come first in their own order, then those that have been disconnected
  * since.
  */
-export const withMailbox = (
+export const updateMailboxChoice = (
   choice: MailboxChoice,
   connected: readonly string[],
   id: string,

@@ -11,12 +11,7 @@ import type { CohostingCard } from '../cohosting/cohosting-cards.ts'
 import type { PanelContext } from '../panel-context.ts'
 import type { panelNavigation } from '../panel-navigation.ts'
 import type { panelRefresh } from '../panel-refresh.ts'
-import {
-  countsSameMailboxes,
-  hoursForServer,
-  newScheduleDraft,
-  type ScheduleDraft,
-} from './schedule-draft.ts'
+import { areSameMailboxes, hoursForServer, newScheduleDraft, type ScheduleDraft } from './schedule-draft.ts'
 
 const KEYS = 'calendar.scheduling'
 const SAVE_FAILED = `${KEYS}.saveScheduleFailed`
@@ -72,10 +67,10 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
   }
 
   const create = (input: SchedulingScheduleInput): Promise<SchedulingSchedule> =>
-    panel.demand(main => main.calendar?.createSchedulingSchedule(input), SAVE_FAILED)
+    panel.requestOrFail(main => main.calendar?.createSchedulingSchedule(input), SAVE_FAILED)
 
   const update = (id: string, input: SchedulingScheduleInput): Promise<SchedulingSchedule> =>
-    panel.demand(main => main.calendar?.updateSchedulingSchedule(id, input), SAVE_FAILED)
+    panel.requestOrFail(main => main.calendar?.updateSchedulingSchedule(id, input), SAVE_FAILED)
 
   const findListed = (): SchedulingSchedule | undefined =>
     state.schedules.find(({ id, name }) => name === unanswered?.name && !unanswered.knownIds.has(id))
@@ -105,7 +100,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
     before: readonly string[] | null,
     { busyAccountIds } = hours.draft.value,
   ): Pick<SchedulingScheduleInput, 'busyAccountIds'> => {
-    if (countsSameMailboxes(before, busyAccountIds)) return {}
+    if (areSameMailboxes(before, busyAccountIds)) return {}
     return { busyAccountIds: busyAccountIds && [...busyAccountIds] }
   }
 
@@ -168,7 +163,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
   }
 
   /** Saves the edited hours as a new schedule, because theirs was deleted elsewhere. */
-  const saveAnew = async (gone: SchedulingSchedule): Promise<void> => {
+  const saveAsNew = async (gone: SchedulingSchedule): Promise<void> => {
     await panel.run('savingSchedule', async () => {
       const others = state.schedules.filter(({ id }) => id !== gone.id)
       const { draft } = hours
@@ -218,7 +213,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       const { failure } = await panel.run('savingSchedule', async () => {
         const newest = await readNewest(schedule)
         const sent = unansweredHours.get(schedule.id) ?? []
-        const draft = hours.draftOn(newest, sent)
+        const draft = hours.mergeWithNewest(newest, sent)
         const { name, weekly, overrides } = draft
         const changes = {
           name: name.trim() || newest.name,
@@ -235,7 +230,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
         })
         await showSaved(saved)
       })
-      if (failure === 'scheduling_not_found') await saveAnew(schedule)
+      if (failure === 'scheduling_not_found') await saveAsNew(schedule)
     },
 
     async makeScheduleDefault(): Promise<void> {
@@ -261,7 +256,7 @@ export const scheduleActions = (panel: PanelContext<typeof panelRefresh | typeof
       }
       const { failure } = await panel.run('savingSchedule', async () => {
         const { id } = schedule
-        await panel.demand(
+        await panel.requestOrFail(
           main => main.calendar?.deleteSchedulingSchedule(id),
           `${KEYS}.deleteScheduleFailed`,
         )

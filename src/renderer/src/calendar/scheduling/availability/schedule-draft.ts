@@ -48,10 +48,8 @@ export const hoursForServer = ({ timezone, weekly, overrides }: ScheduleDraft) =
   }) satisfies SchedulingScheduleInput
 
 /** Compares the sets of mailboxes, whatever their order. */
-export const countsSameMailboxes = (
-  one: readonly string[] | null,
-  other: readonly string[] | null,
-): boolean => mailboxSet(one) === mailboxSet(other)
+export const areSameMailboxes = (one: readonly string[] | null, other: readonly string[] | null): boolean =>
+  mailboxSet(one) === mailboxSet(other)
 
 const mailboxSet = (ids: readonly string[] | null): string =>
   JSON.stringify(ids && [...new Set(ids.map(id => id.trim().toLowerCase()))].sort())
@@ -101,7 +99,7 @@ export const useScheduleDraft = () => {
      * The draft, combined with changes made elsewhere since the schedule was shown. `sent` holds drafts whose saving
      * was not answered: the server may have them, so returning to the old hours counts as a change too.
      */
-    draftOn: (newest: SchedulingSchedule, sent: readonly ScheduleDraft[]): ScheduleDraft =>
+    mergeWithNewest: (newest: SchedulingSchedule, sent: readonly ScheduleDraft[]): ScheduleDraft =>
       withChangesFromElsewhere(draft.value, [JSON.parse(clean.value), ...sent], toScheduleDraft(newest)),
     copy: (): ScheduleDraft => JSON.parse(JSON.stringify(draft.value)),
     show,

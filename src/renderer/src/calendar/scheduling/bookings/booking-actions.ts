@@ -9,7 +9,7 @@ export const bookingActions = ({
   state,
   run,
   forgetFailureOnce,
-  demand,
+  requestOrFail,
   log,
   actions,
 }: PanelContext<typeof panelRefresh>) => ({
@@ -19,7 +19,7 @@ export const bookingActions = ({
     state.cancellingId = id
     const reason = state.cancelReason.trim()
     const { failure } = await run(null, async tell => {
-      const { calendarSyncFailed } = await demand(
+      const { calendarSyncFailed } = await requestOrFail(
         main => main.calendar?.cancelSchedulingBooking(id, reason || undefined),
         `${KEYS}.cancelBookingFailed`,
       )

@@ -47,7 +47,7 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
     return null
   }
 
-  const mend = async (
+  const solveProblem = async (
     { id, calendarId }: SchedulingEventType,
     { action }: CardReasonLine,
     provider: 'google' | 'outlook' | undefined,
@@ -85,7 +85,7 @@ export const cardActions = (panel: PanelContext<typeof panelRefresh>) => {
       state.cardActionErrors = otherErrors
       state.cardAction = { eventTypeId: eventType.id, lineId: line.id }
       const { kind } = line.action
-      const failure = await mend(eventType, line, provider)
+      const failure = await solveProblem(eventType, line, provider)
       state.cardAction = null
       if (failure) {
         panel.log.warn(`Card action failed action:${kind} reason:${failure}`)

@@ -122,7 +122,7 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
 
   const create = async (input: SchedulingEventTypeInput, hasOwnSlug: boolean): Promise<Saved> => {
     unanswered = { name: input.name, knownIds: new Set(state.eventTypes.map(({ id }) => id)) }
-    const link = await panel.demandLink(
+    const link = await panel.requestLinkOrFail(
       main => main.calendar?.createSchedulingEventType(input),
       `${KEYS}.createFailed`,
     )

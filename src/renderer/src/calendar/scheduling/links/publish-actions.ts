@@ -53,7 +53,10 @@ export const publishActions = (panel: PanelContext<typeof panelRefresh | typeof 
     async confirmDeleteType(id: string): Promise<void> {
       if (state.savingType || state.hostMutationBusy) return
       const { failure } = await panel.run('savingType', async () => {
-        await panel.demandLink(main => main.calendar?.deleteSchedulingEventType(id), `${KEYS}.deleteFailed`)
+        await panel.requestLinkOrFail(
+          main => main.calendar?.deleteSchedulingEventType(id),
+          `${KEYS}.deleteFailed`,
+        )
         track('calendar_booking_event_type_deleted')
         state.pendingTypeDelete = null
         state.eventTypes = state.eventTypes.filter(other => other.id !== id)

@@ -7,16 +7,19 @@ import { collectiveGateErrors } from './link-states.ts'
 
 const KEYS = 'calendar.scheduling'
 
-export const storedLinks = ({ demandLink, fail, actions }: PanelContext<typeof panelRefresh>) => ({
+export const storedLinks = ({ requestLinkOrFail, fail, actions }: PanelContext<typeof panelRefresh>) => ({
   async read(id: string): Promise<SchedulingEventType> {
-    const stored = await demandLink(main => main.calendar?.getSchedulingEventType(id), `${KEYS}.loadFailed`)
+    const stored = await requestLinkOrFail(
+      main => main.calendar?.getSchedulingEventType(id),
+      `${KEYS}.loadFailed`,
+    )
     if (stored.id !== id) fail(`${KEYS}.hostErrors.scheduling_invalid_response`)
     actions.applyHostUpdate(stored)
     return stored
   },
 
   async update(id: string, changes: SchedulingEventTypeInput): Promise<SchedulingEventType> {
-    const saved = await demandLink(
+    const saved = await requestLinkOrFail(
       main => main.calendar?.updateSchedulingEventType(id, changes),
       `${KEYS}.createFailed`,
     )

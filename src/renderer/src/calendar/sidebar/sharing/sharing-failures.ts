@@ -19,5 +19,5 @@ export const sharingFailureKey = (code: string, platform: SharingPlatform): stri
     : 'calendar.sharing.errGeneric'
 }
 
-export const isMendedByReconnect = (code: string, platform: SharingPlatform): boolean =>
+export const isSolvedByReconnect = (code: string, platform: SharingPlatform): boolean =>
   isGmailMissing(code, platform) || RECONNECT_CODES.includes(code)
