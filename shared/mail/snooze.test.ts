@@ -63,7 +63,7 @@ test('until the server has answered, nothing new is snoozed and nothing snoozed 
   expect(await isSnoozeEnabled()).toBe(false)
   expect(isSnoozeEnabledSync()).toBe(true)
   expect(lines.slice(0, 2)).toEqual([
-    '[SnoozeGate] eligibility check failed — treating snooze as off for now',
+    expect.stringContaining('eligibility check failed — treating snooze as off for now Error: offline'),
     '[SnoozeGate] snooze heal skipped reason:gate_unresolved',
   ])
 
