@@ -1,4 +1,4 @@
-// Ends whatever an opening has built, from any state: first what produces work, last the database under it.
+// Closes the mailbox, whatever an opening has built so far: first what produces work, last the database under it.
 
 import { resetAuthFailureState } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { _resetFolderIdGateState } from '#main/mail-api/gates/folder-id-gate.ts'
@@ -11,7 +11,7 @@ import { _clearSilentRefreshSlots } from './reading/silent-refresh.ts'
 import { resetUnreadState } from './unread/unread-state.ts'
 
 export type CloseOptions = Readonly<{
-  /** False leaves those who wait for the stored accounts to the opening that follows. */
+  /** When false, those who wait for the stored accounts go on waiting for the opening that follows. */
   releaseHydration?: boolean
 }>
 
@@ -33,13 +33,14 @@ export const closeMailbox = async (
   _resetFolderIdGateState()
 }
 
-/** The first half of closing. The database stays open. */
+/** Ends everything but the database, which stays open. */
 export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> => {
   endSession(mailbox)
   mailbox.storage?.setOnEmailsWritten(undefined)
   stopObservingNetwork()
   mailbox.scheduler?.stop()
-  // At once: whatever waited for another one to end would go on asking the server, soon with the next user's session.
+  // All three stop at the same time: one that waited for another to end would go on asking the server, soon with the
+  // next user's session.
   await Promise.all([
     mailbox.bodyPrefetchWorker?.stop(),
     mailbox.longPollService?.stop(),
@@ -58,7 +59,7 @@ export const stopMailboxWork = async (mailbox: MailboxContext): Promise<void> =>
   mailbox.cache = null
 }
 
-/** Synchronous: no other operation sees half of it. */
+/** Forgets what belongs to this opening. Synchronous, so no other operation sees half of it. */
 const endSession = (mailbox: MailboxContext): void => {
   for (const gate of mailbox.snoozedProbeGates.values()) gate.reset()
   Object.assign(mailbox, createSessionState())

@@ -4,7 +4,10 @@ import { LIST_ROUTE } from '#tests/support/mailbox/open-sync.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { kickoffAggregateSync } from './lists/all-accounts.ts'
 
-/** The backend holds a request for the inbox of such a mailbox until something is new, 25 s at most. */
+/**
+ * Opens an IMAP account that the backend watches: it holds a request for the inbox until something is new, 25 s at
+ * most.
+ */
 const openWatchedInbox = async () => {
   const world = await openMailbox({ messagesPerMailbox: 5, longPollOptions: { enabled: false } })
   const { mail, service, clock, backend } = world

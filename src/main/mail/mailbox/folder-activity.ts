@@ -1,4 +1,4 @@
-// The pulls that the user causes: by entering a folder, by asking for a refresh, by scrolling.
+// Pulls folders because of what the user does: entering a folder, asking for a refresh, scrolling.
 
 import { clearFolderIdRejection } from '#main/mail-api/gates/folder-id-gate.ts'
 import type { AccountFolder, ViewportCounts } from '#shared/types/mail-lists.ts'
@@ -22,7 +22,7 @@ const CURSORS = [
   { get: 'getFlaggedFolderCursor', save: 'saveFlaggedFolderCursor', logPrefix: 'flagged ' },
 ] as const
 
-/** The scheduler refreshes it at once, and then for as long as it is shown. */
+/** Tells the scheduler which folder is shown. It refreshes that at once, and then for as long as it is shown. */
 export const setActiveFolder = (mailbox: MailboxContext, accountId: string, folderId: string): void => {
   if (!mailbox.scheduler) return
   const ownerAccountId = _foreignFolderOwner(mailbox, accountId, folderId)
@@ -34,7 +34,10 @@ export const setActiveFolder = (mailbox: MailboxContext, accountId: string, fold
   mailbox.scheduler.setActiveFolder(accountId, targetId)
 }
 
-/** Tries also a folder that the server has refused. Fails with the pull's reason, so that the list can show it. */
+/**
+ * Refreshes a folder for the user, also one that the server has refused. Fails with the pull's reason, so that the list
+ * can show it.
+ */
 export const updateFolderManual = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -47,7 +50,7 @@ export const updateFolderManual = async (
   if (!result.ok) throw new Error(result.reason || 'updateFolder failed')
 }
 
-/** The user does not wait until something new has come, as the backend does for some inboxes. */
+/** Pulls a folder at once, without waiting until something new has come, as the backend does for some inboxes. */
 export const refreshNow = (
   { api }: MailboxContext,
   syncManager: SyncManager,
@@ -77,7 +80,7 @@ export const reconcileViewport = async (
   return { serverCount, patched, deleted, errors }
 }
 
-/** For drafts that the assistant has written on the server. Never fails. */
+/** Reads the drafts that the assistant has written on the server. Never fails. */
 export const refreshDraftsFolders = async (mailbox: MailboxContext): Promise<void> => {
   const { syncManager, log } = mailbox
   if (!syncManager) return
@@ -94,7 +97,10 @@ export const refreshDraftsFolders = async (mailbox: MailboxContext): Promise<voi
   }
 }
 
-/** "No more mail" may have become untrue since the last visit. A folder that was never synced has no cursor to mend. */
+/**
+ * Lets the lists of a folder ask for more again: "no more mail" may have become untrue since the last visit. A folder
+ * that was never synced has no cursor to mend.
+ */
 const _rearmHasMoreOnFolderEnter = async (
   mailbox: MailboxContext,
   accountId: string,

@@ -1,5 +1,5 @@
-// A list request must name a folder that its account owns, by the provider's own id. Any other id would fail on the
-// server at every tick of the scheduler.
+// Turns folder ids into those of the provider. A list request must name a folder that its account owns, by the
+// provider's own id: any other would fail on the server at every tick of the scheduler.
 
 import { liftForRefreshedTree } from '#main/mail-api/gates/folder-id-gate.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
@@ -13,7 +13,7 @@ import { findFolderIdByKey } from './folder-lookups.ts'
 import { captureSessionLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 
-/** Null for an Outlook folder that is unknown, and for a folder of another account. */
+/** Returns the provider's id. Null for an Outlook folder that is unknown, and for a folder of another account. */
 export const _resolveCanonicalFolderId = (
   mailbox: MailboxContext,
   accountId: string,
@@ -40,7 +40,7 @@ export const _foreignFolderOwner = (
   folderId: string,
 ): string | null => findFolderOwnerAccountId(listKnownAccounts(mailbox), accountId, folderId)
 
-/** Once for each pair while the mailbox is open. */
+/** Reports a folder of another account, once for each pair while the mailbox is open. */
 export const _reportForeignFolderId = (
   mailbox: MailboxContext,
   accountId: string,
@@ -61,7 +61,7 @@ export const _reportForeignFolderId = (
   trackRejection(mailbox, accountId, 'foreign_folder_id', 'client')
 }
 
-/** The server has refused the id for good, and the gate holds further requests for it back. */
+/** Called when the server has refused the id for good. The gate then holds further requests for it back. */
 export const _onSyncFolderIdRejected = (
   mailbox: MailboxContext,
   accountId: string,
@@ -103,7 +103,7 @@ const retryIfStillListed = async (
   if (isLifted) await mailbox.syncManager?.updateFolder(accountId, folderId, { force: true })
 }
 
-/** Aims the scheduler at the inbox when this is the folder that it keeps refreshing. */
+/** Aims the scheduler at the inbox when it keeps refreshing the given folder. */
 const _dropActiveFolderId = (mailbox: MailboxContext, accountId: string, folderId: string): void => {
   const active = mailbox.scheduler?.getActiveFolder()
   if (active?.accountId !== accountId || active.folderId.toLowerCase() !== folderId.toLowerCase()) return
@@ -117,7 +117,7 @@ const _dropActiveFolderId = (mailbox: MailboxContext, accountId: string, folderI
   mailbox.scheduler?.setActiveFolder(accountId, inboxId)
 }
 
-/** Null when the account has none, or when the unusable id is that of the inbox itself. */
+/** Returns null when the account has no inbox, or when the unusable id is that of the inbox itself. */
 export const findInboxToFallBackOn = (
   mailbox: MailboxContext,
   accountId: string,
@@ -137,7 +137,7 @@ const trackRejection = (
   if (platform) MailTelemetry.syncFolderIdRejected({ platform, code, source })
 }
 
-/** The sync manager knows the top-level folders only. */
+/** Looks the folder up in the sync manager, which knows the top-level folders only. */
 const resolveOutlookGuidFromSnapshot = (
   { syncManager }: MailboxContext,
   accountId: string,

@@ -7,14 +7,17 @@ import type { Folder } from '#shared/types/account.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 
-/** Null while the account's folders are unknown. */
+/** Returns null while the account's folders are unknown. */
 export const findFolderIdByKey = (
   mailbox: MailboxContext,
   accountId: string,
   key: FolderKey,
 ): string | null => findFolderByKey(mailbox.accounts.get(accountId), key)?.id ?? null
 
-/** The folders behind an all-accounts list. Accounts that need attention take part, so their cached mail stays visible. */
+/**
+ * Lists the folders behind an all-accounts list. Accounts that need attention take part, so their cached mail stays
+ * visible.
+ */
 export const _aggregatePairs = (mailbox: MailboxContext, key: FolderKey): readonly AccountFolder[] =>
   [...mailbox.accounts.keys()].flatMap(accountId => {
     const folderId = findFolderIdByKey(mailbox, accountId, key)
@@ -34,7 +37,7 @@ export const _resolveInboxFolderId = (mailbox: MailboxContext, accountId: string
 export const _resolveDraftsFolderId = (mailbox: MailboxContext, accountId: string): string =>
   _resolveWellKnownFolderId(mailbox, accountId, 'drafts', 'DRAFT')
 
-/** The badges of these two folders come from the cache, so they take no unread correction. */
+/** Whether the folder's badge is counted in the cache. Such a count takes no unread correction. */
 export const isCountedFromCache = (mailbox: MailboxContext, accountId: string, folderId: string): boolean =>
   folderId === _resolveInboxFolderId(mailbox, accountId) ||
   folderId === _resolveDraftsFolderId(mailbox, accountId)
@@ -45,7 +48,10 @@ export const _resolveSentItemsFolderId = (mailbox: MailboxContext, accountId: st
 export const _resolveOutboxFolderId = (mailbox: MailboxContext, accountId: string): string | null =>
   _findFolderIdByWellKnownName(mailbox, accountId, 'outbox')
 
-/** Only Outlook has one. It is never synced: it shows the account's sends that are on their way. */
+/**
+ * Whether this is an Outbox, which only Outlook has. It is never synced: it shows the account's sends that are on their
+ * way.
+ */
 export const _isOutboxFolder = (
   mailbox: MailboxContext,
   accountId: string,
@@ -64,7 +70,7 @@ export const _findFolderIdByWellKnownName = (
     folder => folder.wellKnownName?.toLowerCase() === lowerCaseName,
   )?.id ?? null
 
-/** In lower case. */
+/** Returns the name in lower case. */
 export const _wellKnownNameForFolderId = (
   mailbox: MailboxContext,
   accountId: string,

@@ -4,7 +4,7 @@ import type { MailboxContext } from './mailbox-context.ts'
 
 export type MailboxLease = () => boolean
 
-/** Ends at the next close for good, also when the same user's mailbox opens again. */
+/** The lease ends at the next close for good, also when the same user's mailbox opens again. */
 export const captureSessionLease = (mailbox: MailboxContext): MailboxLease => {
   const { userId, mailboxHintSessionGeneration } = mailbox
   return () =>

@@ -12,7 +12,7 @@ import { walkDirSize } from './local-cache.ts'
 type Stores = ReturnType<Awaited<ReturnType<typeof openMailbox>>['stores']>
 
 const QUIET = { messagesPerMailbox: 20, longPollOptions: { enabled: false } }
-/** Not registered, so nothing of it is dispatched. */
+/** An account that is not registered, so nothing of it is sent. */
 const accountId = 'imap-ada@post.example'
 const row = { accountId, platform: 'imap', date: '2026-03-01T10:00:00.000Z', subject: 'Plans' }
 

@@ -1,4 +1,5 @@
-// The user's folder on this device as a whole: clearing it, its size, and what it tells of earlier runs.
+// Handles the user's folder on this device as a whole: clears it, measures it, and tells whether it knows of earlier
+// accounts.
 
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -13,8 +14,8 @@ import { putSentCopiesAside } from './sent-copies-aside.ts'
 const DATABASE_FILES = ['offline-mail.db', 'offline-mail.db-wal', 'offline-mail.db-shm']
 
 /**
- * The user stays signed in. Fails and deletes nothing while the folder holds work that no server has yet, or while the
- * mail could not be fetched again.
+ * Deletes the cached mail and fetches it again, while the user stays signed in. Fails and deletes nothing while the
+ * folder holds work that no server has yet, or while the mail could not be fetched again.
  */
 export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> => {
   const { userId, storage, log } = mailbox
@@ -27,7 +28,7 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
     throw new Error('The local cache could not be filled again: accounts_unavailable')
   }
 
-  // The windows ask the server for it only once for each user.
+  // The windows ask the server for this setting only once for each user.
   const { unifiedCategoriesEnabled } = mailbox
   const removal = closeAndRemove(mailbox, storage, userId)
   await Promise.allSettled([removal])
@@ -36,25 +37,28 @@ export const clearLocalCache = async (mailbox: MailboxContext): Promise<void> =>
     log.info('clearLocalCache done', { userId })
   } catch (error) {
     log.error('clearLocalCache reopen_failed', { userId }, error)
-    // Without mail until the next start, unless the user wants another try.
+    // The mailbox stays closed until the next start, unless the user asks for another try.
     mailbox.onDatabaseLost?.(userId)
     throw error
   } finally {
-    // Also after a failure: the next try takes it from here.
+    // Restored also after a failure, because the next try takes the setting from here.
     mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
-    // Last: the windows answer it by listing the accounts, which needs the new mailbox.
+    // Sent last: the windows answer it by listing the accounts, which needs the new mailbox.
     mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   }
   await removal
 }
 
-/** As last measured, -1 before that. Each call starts the measurement that the next one answers. */
+/**
+ * Returns the size as last measured, -1 before that. Each call starts the measurement whose result the next call
+ * returns.
+ */
 export const getDbSizeBytes = (mailbox: MailboxContext): number => {
   void _kickDbSizeRefresh(mailbox)
   return mailbox.dbSizeBytesCached
 }
 
-/** Tells somebody whose mailbox has gone away from somebody who never connected one. False on any doubt. */
+/** Whether the user has ever connected an account that is gone now. False on any doubt. */
 export const hadAnyAccount = async ({ userId, storage, config, log }: MailboxContext): Promise<boolean> => {
   if (!storage || (userId !== null && config.didRemoveLastMailboxInApp(userId))) return false
   return storage.hasAccounts().catch(error => {
@@ -63,7 +67,7 @@ export const hadAnyAccount = async ({ userId, storage, config, log }: MailboxCon
   })
 }
 
-/** The bytes of all regular files below a folder. What cannot be read counts as nothing. */
+/** Adds up all regular files below a folder. What cannot be read counts as nothing. */
 export const walkDirSize = async (folder: string): Promise<number> => {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   let bytes = 0
@@ -82,7 +86,7 @@ const refuseUnsentWork = async (storage: SqliteStorageProxy, log: MailboxContext
   throw new Error(`The local cache holds what no server has yet: ${kind}`)
 }
 
-/** Always closes. */
+/** Closes the mailbox and deletes its folder. Closes it also when something fails. */
 const closeAndRemove = async (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,
@@ -90,7 +94,7 @@ const closeAndRemove = async (
 ): Promise<void> => {
   try {
     await stopMailboxWork(mailbox)
-    // Once more: the user may have written something while the services stopped.
+    // Checked once more, because the user may have written something while the services stopped.
     await refuseUnsentWork(storage, mailbox.log)
     await putSentCopiesAside(mailbox, userId, await storage.listLocalSentCopies())
   } finally {
@@ -117,7 +121,7 @@ const _kickDbSizeRefresh = async (mailbox: MailboxContext): Promise<void> => {
     mailbox.dbSizeBytesCached = found.reduce((sum, size) => sum + size)
 }
 
-/** The folder that holds the open user's database. */
+/** Returns the folder that holds the open user's database. */
 export const getCacheDir = (mailbox: MailboxContext): string | null =>
   mailbox.userId === null ? null : getCacheFolder(mailbox, mailbox.userId)
 

@@ -13,7 +13,10 @@ import { watchSockets } from '#tests/support/watch-sockets.ts'
 
 const POLL_ROUTE = 'GET /api/vu-zodar/poll/mail'
 const SMALL = { messagesPerMailbox: 20 }
-/** The HTTP client keeps an idle connection for a few seconds; the server holds a forgotten stream for 25. */
+/**
+ * How long a connection may stay open after a sign-out. The HTTP client keeps an idle one for a few seconds; the server
+ * would hold a forgotten stream for 25.
+ */
 const IDLE_SOCKET_LIMIT_MS = 15_000
 
 test('after 20 changes of user with pulls in flight nothing runs, and the second user has nothing of the first', async () => {
@@ -93,7 +96,7 @@ test('closing does not wait for the pull of a wake, and forgets the blocks of th
 
   const startMs = performance.now()
   await service.close()
-  // The pull would end after 30 s.
+  // Without the abort, the pull would end only after 30 s.
   expect(performance.now() - startMs).toBeLessThan(20_000)
   expect(isAccountAuthBlocked(gmail.accountId)).toBe(false)
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
@@ -213,7 +216,7 @@ test('the first clean-up comes five minutes after the opening, and tells the win
   await waitFor('one push for each account', () => countForWholeAccounts() === mail.all.length)
 })
 
-test('a cleared cache makes no mailbox unknown, so the windows that show its mail stay open', async () => {
+test('a cleared cache makes no account unknown, so the windows that show its mail stay open', async () => {
   const { service, mailbox, mail, pushed } = await openMailbox({
     ...SMALL,
     longPollOptions: { enabled: false },
@@ -234,7 +237,9 @@ test('a cleared cache makes no mailbox unknown, so the windows that show its mai
   ])
 })
 
-/** Answers where the timers that the mail services have started since, and that still run, come from. */
+/**
+ * Tracks the timers of the mail services. Returns a function that tells which code has started those that still run.
+ */
 const trackTimers = () => {
   const started = new Map<NodeJS.Timeout & { _destroyed?: boolean }, string>()
   for (const name of ['setTimeout', 'setInterval'] as const) {

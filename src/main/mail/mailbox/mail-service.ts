@@ -66,7 +66,7 @@ export type MailService = ReturnType<typeof createMailService>
 export const createMailService = ({ emailApi, ...options }: MailServiceOptions) => {
   const unreadCorrections = new FolderUnreadCorrections({
     isExcludedFolder: (accountId, folderId) => isCountedFromCache(context, accountId, folderId),
-    // No snapshot and no cache event stands behind the counts that have moved.
+    // Tells the windows itself, because no snapshot and no cache event stands behind the counts that have changed.
     onFused: () =>
       options.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(context) }),
   })
@@ -109,7 +109,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
 
   const sessionRestore = Promise.withResolvers<void>()
   let expectedOpening: Promise<unknown> = Promise.resolve()
-  /** The end of the latest opening, closing or clearing. Never rejects. */
+  /** Settles at the end of the latest opening, closing or clearing. Never rejects. */
   let lastTurn: Promise<unknown> = Promise.resolve()
   const inTurn = (work: () => Promise<void>): Promise<void> => {
     const turn = lastTurn.then(work)
@@ -132,7 +132,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
     context.opsService?.getQueueSummary() ?? { pending: 0, dead: 0 }
 
   return {
-    /** For those who use an operation directly. */
+    /** For callers that use an operation directly. */
     context,
     controlPlane: createMailControlPlane(context),
 
@@ -171,7 +171,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       return context.userId
     },
 
-    /** Every opening builds a new one. */
+    /** The sync manager. Every opening builds a new one. */
     get syncManager(): SyncManager | null {
       return context.syncManager
     },
@@ -180,7 +180,7 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       return context.cache
     },
 
-    /** False while it still opens, and from the moment it begins to close. */
+    /** False while the mailbox still opens, and from the moment it begins to close. */
     isOpen: (): boolean => context.userId !== null && context.scheduler !== null,
 
     openForUser: (userId: string): Promise<void> => inTurn(() => openMailbox(context, userId)),
@@ -193,52 +193,61 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       }),
     clearLocalCache: (): Promise<void> => inTurn(() => clearLocalCache(context)),
 
-    /** Whether the start of the application has found a session or not. */
+    /** Called at the start of the application when it has looked for a session, whether it has found one or not. */
     markSessionRestoreComplete: (): void => sessionRestore.resolve(),
     waitForHydration,
 
-    /** Somebody has signed in. `begun` settles when `openForUser` has been called, or will not be. */
+    /**
+     * Announces an opening, because somebody has signed in. `begun` settles when `openForUser` has been called, or will
+     * not be.
+     */
     expectOpening(begun: Promise<void>): void {
       expectedOpening = Promise.allSettled([begun])
     },
     waitForOpening,
 
-    /** Called for each new sync manager, before anything can reach it. */
+    /** Sets what is called for each new sync manager, before anything can reach it. */
     setOnSyncManagerReady(hook: () => void): void {
       context.onSyncManagerReady = hook
     },
 
-    /** Told the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier listener. */
+    /** Sets who hears the old and the new ids after each confirmed move of IMAP mail. Replaces the earlier listener. */
     setOnImapMessagesMoved(listener: (moves: readonly ImapMessageMove[]) => void): void {
       context.onImapMessagesMoved = listener
     },
 
-    /** Told the to-do that was done with a change of its mail, and when, once a server has refused the change. */
+    /**
+     * Sets who hears that a server has refused a change by which a to-do was done, with the to-do and the time of the
+     * change.
+     */
     setOnTodoChangeRefused(listener: (todoId: string, changedAtMs: number) => void): void {
       context.onTodoChangeRefused = listener
     },
 
-    /** Decides when the user is told of refused changes. Without one, that is at once, whether a window listens or not. */
+    /**
+     * Sets who decides when the user is told of refused changes. Without a holder, that is at once, whether a window
+     * listens or not.
+     */
     setNoticeHolder(holder: (tell: () => void) => void): void {
       context.holdNotice = holder
     },
 
     getAccountCount: (): number => context.accounts.size,
 
-    /** Takes the link of a bind, which may have started the application. */
+    /** Ends a bind with the link that the browser has opened. That link may have started the application. */
     async completeBindFlow(answer: BindAnswer): Promise<BindOutcome> {
       await waitForOpening()
       return completeBindFlow(context, answer)
     },
 
-    /** Told the outcomes that the status poll brings in place of a link. */
+    /** Sets who hears the outcomes that the status poll brings in place of a link. */
     setOauthBindSettle(handler: (outcome: BindOutcome) => void): void {
       adding.oauthBindSettle = handler
     },
 
     pokeBindStatusPoll: (): void => adding.bindPoller.poke(),
 
-    /** Answers whether the attempt still ran. Without an id it ends whichever runs. */
+    /** Ends an attempt, or without an id whichever runs. Returns whether it still ran. */
     settleAddAccountAttempt(attemptId: number | undefined): boolean {
       adding.returnedAttempts.add(attemptId ?? null)
       return adding.attempt.settle({ attemptId }) !== null
@@ -255,20 +264,20 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       return () => void notificationEvents.off('notificationDeliveries', listener)
     },
 
-    /** The settings have changed, or what the server makes of some mail. */
+    /** Calls the listener when the settings have changed, or the server's verdict on some mail. */
     onNotificationStateChanged(listener: () => void): () => void {
       const { notificationEvents } = context
       notificationEvents.on('notificationStateChanged', listener)
       return () => void notificationEvents.off('notificationStateChanged', listener)
     },
 
-    /** Waits for the stored accounts. */
+    /** Counts what the icon's badge shows, once the stored accounts are known. */
     async countNotificationBadge(): Promise<number> {
       await waitForHydration()
       return countNotificationBadge(context)
     },
 
-    /** After a sleep of the computer. */
+    /** Called when the computer wakes from sleep. */
     catchUpWithServers(): void {
       context.api.failDraftSaves()
       catchUpWithServers(context)
@@ -278,26 +287,29 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
       context.scheduler?.setMode(mode)
     },
 
-    /** A network that is in doubt counts as there. */
+    /** True also while the network is in doubt. */
     isOnline: (): boolean => !context.opsService?.isOffline(),
 
     opsQueueSummary,
     getOpsQueueDepth: (): number => opsQueueSummary().pending,
 
-    /** Sends what the user could still undo, and answers how much that was. Never fails. */
+    /** Sends what the user could still undo, and returns how many changes that were. Never fails. */
     async flushHeldOps(): Promise<number> {
       await lastTurn
       return (await context.opsService?.flushHeldOps()) ?? 0
     },
 
-    /** While the session still holds: a closed mailbox hears no answer, and what it has uploaded would come back as a copy. */
+    /**
+     * Must be called while the session still holds: a closed mailbox hears no answer, and what it has uploaded would
+     * come back as a copy.
+     */
     async finishForSignOut(mayLeaveUnsentMail: () => Promise<boolean>): Promise<boolean> {
       await lastTurn
       await context.storeDrafts?.('sign_out')
       return (await context.opsService?.finishForSignOut(mayLeaveUnsentMail)) ?? true
     },
 
-    /** Afterwards a copy of the database file alone is complete. */
+    /** Writes all changes into the database file, so that a copy of that file alone is complete. */
     async checkpointActiveCache(): Promise<void> {
       await context.storage?.checkpoint()
     },

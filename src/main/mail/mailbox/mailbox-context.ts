@@ -48,28 +48,28 @@ export type MailboxSurroundings = Readonly<{
   sendToRenderers: SendToAllWindows
   config: UserConfigStore
   signatureCache: SignatureCacheStore
-  /** Bound to the user by the application. */
+  /** The application opens this cache for the user. */
   attachmentCache: AttachmentDiskCache
-  /** Asked at each opening: the environment can change between two sign-ins. */
+  /** Called at each opening, because the environment can change between two sign-ins. */
   getDatabaseOptions: () => DbWorkerClientOptions
   addingSurroundings: AddingSurroundings
   bootProbe: NetworkProbe
   onBootTransportStall: (stallMs: number) => void
   isSendByDraftRevisionEnabled: () => boolean
-  /** For a developer's invitation that no server has seen: its answers stay on this device. */
+  /** True for a developer's invitation that no server has seen: the answers to it stay on this device. */
   fakesInvitationAnswers?: boolean
-  /** Tells the user that a message has bounced. `folderId` is the Drafts folder, where it lies again. */
+  /** Tells the user that a message has bounced. `folderId` is the Drafts folder, where the message lies again. */
   notifySendFailed?: (
     notice: Readonly<Record<'subject' | 'emailId' | 'accountId' | 'folderId', string>>,
   ) => void
-  /** Has every window store what is being typed. Never rejects. */
+  /** Makes every window store what is being typed. Never rejects. */
   storeDrafts?: (reason: 'account_removal' | 'sign_out') => Promise<unknown>
-  /** This user's mail cannot be read or changed until the mailbox is opened anew. */
+  /** Called when this user's mail cannot be read or changed until the mailbox is opened anew. */
   onDatabaseLost?: (userId: string) => void
   /** Puts the service's tag in front of each line. */
   log: Log
   now: () => number
-  /** Only goes forward, also when the system's clock is set back. */
+  /** A clock that only goes forward, also when the system's clock is set back. */
   elapsedMs: () => number
   schedulerTimers?: SchedulerTimers
   silentRefreshClock?: Clock
@@ -84,7 +84,7 @@ type CountRun = { readonly inFlight: Promise<number | null>; followUp?: Promise<
 
 export type CreatedFolder = Readonly<{ folder: Folder; parentFolderId: string | null; createdAt: number }>
 
-/** Built by each opening. All are null while no mailbox is open, and some while one opens or closes. */
+/** The services that each opening builds. All are null while no mailbox is open, and some while one opens or closes. */
 type Collaborators = {
   dbWorker: DbWorkerClient | null
   storage: SqliteStorageProxy | null
@@ -101,73 +101,78 @@ type Collaborators = {
   bodyPrefetchWorker: BodyPrefetchWorker | null
 }
 
-/** What closing puts back to its first value. Times are epoch milliseconds. */
+/** The state that closing puts back to its first value. Times are epoch milliseconds. */
 export const createSessionState = () => ({
   /** Null while no mailbox is open. Work that has waited drops its result when this has changed. */
   userId: null as string | null,
 
-  /** When the mailbox was opened, the network was last back, or the computer awake. */
+  /** When the mailbox was opened, the network last came back, or the computer last woke. */
   returnedAt: 0,
 
-  /** 0 before the first success. */
+  /** When the accounts were last listed; 0 before the first success. */
   lastAccountsRefreshAt: 0,
   accountsRefreshFailureStreak: 0,
   accountsRefreshBackoffUntil: 0,
   accountsRefreshInFlight: null as Promise<readonly Account[]> | null,
-  /** By account: the holders of a lease that keeps it through a refresh. */
+  /** Maps an account to the holders of a lease that keeps it through a refresh. */
   accountsRefreshPreserveLeases: new Map<string, Set<symbol>>(),
-  /** A mailbox was just bound, so the next refresh may lift its block. */
+  /** True when an account was just bound, so the next refresh may lift its block. */
   disconnectRecheckPending: false,
-  /** Of the server's last list; null before the first. */
+  /** The accounts in the server's last list; null before the first. */
   serverListedAccountIds: null as ReadonlySet<string> | null,
-  /** Whose sign-in the server's last list called lost. */
+  /** The accounts whose sign-in the server's last list called lost. */
   serverSignedOutAccountIds: new Set() as ReadonlySet<string>,
-  /** By account. */
+  /** Maps an IMAP account to the time at which the server last signed in to it, as this session has seen. */
   imapValidatedAtSeen: new Map<string, string>(),
-  /** By account: how often it was asked for again since it has had no folders. */
+  /** Counts for each account how often it was asked for again since it has had no folders. */
   emptyFolderRefetchAttempts: new Map<string, number>(),
-  /** These two by `removalKeyOf`. */
+  /** This map and the next are keyed by `removalKeyOf`. */
   accountRemovalFlights: new Map<string, Promise<void>>(),
   unconfirmedAccountRemovals: new Map<string, Exclude<RemovalConfirmState, 'absent'>>(),
-  /** Account and folder pairs that were reported as foreign. */
+  /** Pairs of account and folder that were reported as foreign. */
   foreignFolderPairsSeen: new Set<string>(),
-  /** By account: made on this device, and in no list of the server yet. */
+  /** Maps an account to the folders that were created on this device, and are in no list of the server yet. */
   recentlyCreatedFolders: new Map<string, CreatedFolder[]>(),
 
-  /** As the server has last answered. */
+  /** The setting as the server has last told it. */
   unifiedCategoriesEnabled: false,
 
-  /** By kind of count and account. */
+  /** Keyed by the kind of count and the account. */
   countRuns: new Map<string, CountRun>(),
 
-  /** These two by account. */
+  /** This map and the next are keyed by account. */
   snoozedProbeGates: new Map<string, CoalescedRefresh<SnoozedPage>>(),
   overdueSnoozesAskedAt: new Map<string, number>(),
-  /** By account: when its snoozes are next compared with the server's, by `elapsedMs`. */
+  /**
+   * Maps an account to the time at which its snoozes are next compared with the server's, on the clock of `elapsedMs`.
+   */
   nextSnoozeRepairAt: new Map<string, number>(),
-  /** By conversation. */
+  /** Keyed by conversation. */
   absentSnoozesAsked: new Map<string, Readonly<{ atMs: number; waitMs: number }>>(),
-  /** The accounts whose snoozes are being compared with the server's. */
+  /** Accounts whose snoozes are being compared with the server's. */
   snoozeReconcileInFlight: new Set<string>(),
-  /** The accounts whose feed is being read for what is snoozed. */
+  /** Accounts whose change feed is being read for snoozed conversations. */
   firstSnoozeReadsInFlight: new Set<string>(),
 
-  /** By message: the user's latest answer to its invitation, and when it was stored, in epoch milliseconds. */
+  /**
+   * Maps a message to the user's latest answer to its invitation, and the time at which it was stored, in epoch
+   * milliseconds.
+   */
   invitationAnswers: new Map<string, Readonly<{ at: number; calendarInvitation: CalendarInvitation }>>(),
 
-  /** By action id: scheduled sends that may be cancelled, while their text is in no draft yet. */
+  /** Maps an action to a scheduled send that may have been cancelled, while its text is in no draft yet. */
   unsettledCancels: new Map<string, Readonly<{ accountId: string; listed: ScheduledEmail }>>(),
 
-  /** The first snapshot of notifications has arrived. */
+  /** True once the first snapshot of notifications has arrived. */
   notificationStreamInitialized: false,
   /** Settles when the latest write of the notification settings has ended. Never rejects. */
   lastNotificationWrite: Promise.resolve() as Promise<unknown>,
 
-  /** Runs the changes of the user's signatures. */
+  /** Runs the changes of the user's signatures one after another. */
   inSignatureTurn: oneAtATime(),
   signatureChangeCount: 0,
 
-  /** -1 until it is measured. */
+  /** Size of the database files; -1 until it is measured. */
   dbSizeBytesCached: -1,
 })
 
@@ -180,23 +185,23 @@ export type MailboxContext = MailboxSurroundings &
     readonly silentRefreshes: SilentRefreshes
     readonly accountsClock: Clock
     readonly emptyFolderRefetchTimer: SingleTimer
-    /** Handed in by the service: both stand on the accounts refresh, which the recovery is a step of. */
+    /** The service hands both in, because they stand on the accounts refresh, of which the recovery is a step. */
     readonly emptyFolderRecovery: Readonly<{
       refetchAccounts(): void
       enterFolder(accountId: string, folderId: string): void
     }>
     readonly notificationState: NotificationSyncState
     readonly notificationEvents: EventEmitter<NotificationEvents>
-    /** Tells a read of the notification settings that a write has overtaken it. */
+    /** Rises with each write, so that a read of the notification settings notices when one has overtaken it. */
     notificationSettingsWriteRevision: number
     hints: MailboxHintState
     /** Shared by the sync manager and the queue; new at each opening. */
     rateLimitGate: RateLimitGate
-    /** The registry, in display order. */
+    /** All known accounts, in display order. */
     accounts: Map<string, Account>
-    /** Aborted when closing begins, and while no mailbox is open. Ends the waits that would hold closing up. */
+    /** Aborted when closing begins, and while no mailbox is open. Ends the waits that would hold up the closing. */
     closing: AbortController
-    /** Settled once the registry holds the stored accounts; null while no mailbox is open. */
+    /** Resolved once the stored accounts are known; null while no mailbox is open. */
     hydration: PromiseWithResolvers<void> | null
     startupCleanupTimer: NodeJS.Timeout | undefined
     onSyncManagerReady: (() => void) | null
@@ -205,16 +210,16 @@ export type MailboxContext = MailboxSurroundings &
     /** Runs `tell` once somebody can hear it. */
     holdNotice: (tell: () => void) => void
 
-    /** Every close raises these three, so two openings never share a value. */
+    /** Every close raises these three numbers, so two openings never share a value. */
     mailboxHintSessionGeneration: number
     accountsRefreshGeneration: number
     unreadCountRefreshGeneration: number
 
-    /** The stream's health as the scheduler last heard it. */
+    /** Health of the change stream, as the scheduler last heard it. */
     lastLongPollHealthy: boolean
-    /** The last sweep that pulled every inbox. */
+    /** When a sweep last pulled every inbox. */
     lastStreamCoveredSweepAt: number
-    /** The accounts that the current sweep leaves to the stream. */
+    /** Accounts that the current sweep leaves to the change stream. */
     tickHeldAccountIds: ReadonlySet<string>
 
     /** Cancelled sends that are drafts again. The server answers a repeated cancel like the first. */

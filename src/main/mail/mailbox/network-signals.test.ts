@@ -21,7 +21,7 @@ test.each([
   expect(monitor.state()).toBe(state)
 })
 
-/** The IMAP server can be cut off, while everything else goes on. */
+/** Opens an IMAP account whose server can be cut off, while everything else goes on. */
 const openImapBehindLine = async (options: Parameters<typeof createImapMailbox>[0] = {}) => {
   const world = await createImapMailbox({ messagesPerMailbox: 20, ...options })
   const { account, accountId, backend } = world
@@ -74,7 +74,7 @@ test('when the network is back, new mail comes at once, however long the back-of
   await backend.requests.waitFor(ACCOUNTS_ROUTE, accountLists + 1)
 })
 
-test('when the network is back, no mailbox waits for another one whose server still holds the last request', async () => {
+test('when the network is back, no account waits for another one whose server still holds the last request', async () => {
   const world = await openImapBehindLine({ longPollOptions: { enabled: false } })
   const { accountId, backend, clock, mail, pushed, query, service, stores } = world
   const held = mail.of('imap')
@@ -112,7 +112,7 @@ test('a network that comes up just after the start ends the back-offs too', asyn
   await backend.requests.waitFor(stream, asked + 1)
 })
 
-test('a mailbox whose server has moved brings its new mail as soon as it is connected there', async () => {
+test('an account whose server has moved brings its new mail as soon as it is connected there', async () => {
   const world = await openImapBehindLine({ longPollOptions: { enabled: false } })
   const { account, accountId, line, mailbox, query, service, smtp } = world
   const { syncManager } = world.stores()

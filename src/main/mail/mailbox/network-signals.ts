@@ -1,4 +1,4 @@
-// The scheduler and the queue learn the state of the network from the outcome of every request.
+// Tells the scheduler and the queue the state of the network, which follows from the outcome of every request.
 
 import { type NetworkSignal, setVURaziNetObserver } from '#main/foundation/http/observers.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -18,7 +18,7 @@ export const observeNetwork = (mailbox: MailboxContext): void =>
 
 export const stopObservingNetwork = (): void => setVURaziNetObserver(null)
 
-/** Answers a listener of the queue's network state. */
+/** Creates a listener of the queue's network state that catches up when the network is back. */
 export const createReturnWatch = (mailbox: MailboxContext): ((state: NetworkState) => void) => {
   let before: NetworkState = 'unknown'
   return state => {
@@ -29,8 +29,8 @@ export const createReturnWatch = (mailbox: MailboxContext): ((state: NetworkStat
 }
 
 /**
- * Answers a listener of each sync. An IMAP server can be out of reach while the system and the backend see a network: in a
- * train, or where the backend runs on this computer.
+ * Creates a listener of each sync that notices when a mail server can be reached again. An IMAP server can be out of
+ * reach while the system and the backend see a network: in a train, or where the backend runs on this computer.
  */
 export const createServerWatch = (
   mailbox: MailboxContext,
@@ -44,7 +44,10 @@ export const createServerWatch = (
   }
 }
 
-/** After the network was away, or the computer asleep: nobody should wait for mail until the last back-off has ended. */
+/**
+ * Ends all back-offs after the network was away or the computer asleep: nobody should wait for mail until the last of
+ * them has ended.
+ */
 export const catchUpWithServers = (mailbox: MailboxContext): void => {
   const { api, syncManager, opsService, longPollService, scheduler } = mailbox
   if (!scheduler) return
@@ -60,14 +63,20 @@ export const catchUpWithServers = (mailbox: MailboxContext): void => {
     void refreshAccountsFromServer(mailbox, { force: true, reason: 'network-back' })
 }
 
-/** The queue has heard of a failed request from the HTTP client, which cannot tell how a stream ends. */
+/**
+ * Passes on how a request of the change stream has ended. The queue hears of failed ones from the HTTP client, which
+ * cannot tell how a stream ends.
+ */
 export const reportPollResult = ({ scheduler, opsService }: MailboxContext, result: PollResult): void => {
   scheduler?.reportNetworkSignal(result)
   if (result.kind === 'ok' || result.kind === 'read_failed')
     opsService?.reportNetSignal({ kind: result.kind })
 }
 
-/** An outage of the mail provider proves that the backend answers, so it must not slow the queue down. */
+/**
+ * Tells the queue the outcome of a request. An outage of the mail provider proves that the backend answers, so it must
+ * not slow the queue down.
+ */
 export const _reportOpsNetworkSignal = (
   queue: Pick<OpsService, 'reportNetSignal'> | null,
   { kind, status, providerAttributed, responseComplete, isRecord }: NetworkSignal,

@@ -58,13 +58,13 @@ import { _listAccountInboxKeysForTick, _reconcileLongPollHealth } from './stream
 import { _wireSyncManagerEvents } from './sync-events.ts'
 import { _emitAccountEmails, _emitEmailRemoved } from './window-events.ts'
 
-/** The clean-up's own interval is a day, which few runs of the application last. */
+/** When the first clean-up runs. Its own interval is a day, which few runs of the application last. */
 const STARTUP_CLEANUP_DELAY_MS = 5 * 60_000
 
 const REFUSAL_WINDOW_MS = 10 * 60_000
 const LISTS_AFTER_REFUSALS = 5
 
-/** Closes another user's mailbox first. After a failure nothing is left open. */
+/** Opens the mailbox, and closes that of another user first. After a failure nothing is left open. */
 export const openMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
   if (mailbox.userId === userId) return
   if (mailbox.userId !== null) await closeMailbox(mailbox, { releaseHydration: false })
@@ -77,17 +77,17 @@ export const openMailbox = async (mailbox: MailboxContext, userId: string): Prom
   mailbox.log.info('opened', { userId, accounts: mailbox.accounts.size })
 }
 
-/** After the database was lost, or could not be opened. The user is still signed in. */
+/** Opens the mailbox again after the database was lost, or could not be opened. The user is still signed in. */
 export const reopenMailbox = async (mailbox: MailboxContext, userId: string): Promise<void> => {
-  // The windows ask the server for it only once for each user.
+  // The windows ask the server for this setting only once for each user.
   const { unifiedCategoriesEnabled } = mailbox
   if (mailbox.userId !== null) await closeMailbox(mailbox)
   try {
     await openMailbox(mailbox, userId)
   } finally {
-    // Also after a failure: the next try takes it from here.
+    // Restored also after a failure, because the next try takes the setting from here.
     mailbox.unifiedCategoriesEnabled = unifiedCategoriesEnabled
-    // Last: the windows answer it by listing the accounts, which needs the new mailbox.
+    // Sent last: the windows answer it by listing the accounts, which needs the new mailbox.
     mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
   }
 }
@@ -107,13 +107,13 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   await _hydrateAccountsFromStorage(mailbox)
   hydration.resolve()
 
-  // Its listeners come before the stream and the scheduler: new mail is announced only once.
+  // Its listeners must be there before the stream and the scheduler start, because new mail is announced only once.
   const syncManager = await startSyncManager(mailbox, storage)
   await promotePendingDraftsOnStartup(mailbox).catch(error =>
     mailbox.log.warn('promotePendingDraftsOnStartup failed', { reason: error }),
   )
   await startQueue(mailbox, opQueueStorage, syncManager)
-  void recallImapArrivals(mailbox, opQueueStorage, syncManager)
+  void loadImapArrivals(mailbox, opQueueStorage, syncManager)
   startRepair(mailbox, { storage, segmentStore, syncManager })
   const scheduler = createScheduler(mailbox)
   mailbox.scheduler = scheduler
@@ -122,7 +122,8 @@ const buildMailbox = async (mailbox: MailboxContext, userId: string): Promise<vo
   mailbox.longPollService = createLongPoll(mailbox, storage)
   observeNetwork(mailbox)
 
-  // Without a network no list comes from the server, and the queue would have no workers.
+  // Registers the stored accounts. Without a network no list comes from the server, and the queue would have no
+  // workers.
   registerAccounts(mailbox, [...mailbox.accounts.values()])
   scheduler.start()
   startBodyPrefetch(mailbox, storage)
@@ -156,7 +157,7 @@ const openDatabase = async (mailbox: MailboxContext, userId: string) => {
   }
   Object.assign(mailbox, { dbWorker }, stores)
   dbWorker.onReopened(() => {
-    void passSnoozeGateOn(mailbox, stores.storage)
+    void sendSnoozeSetting(mailbox, stores.storage)
     return mailbox.opsService?.recoverAfterRestart()
   })
   const { signal } = mailbox.closing
@@ -164,12 +165,15 @@ const openDatabase = async (mailbox: MailboxContext, userId: string) => {
     if (!signal.aborted) mailbox.onDatabaseLost?.(userId)
   })
   await stores.storage.open(userId)
-  void passSnoozeGateOn(mailbox, stores.storage)
+  void sendSnoozeSetting(mailbox, stores.storage)
   return stores
 }
 
-/** The answer may take a request. Until it is there, a new thread takes snooze as on. */
-const passSnoozeGateOn = async ({ log }: MailboxContext, storage: SqliteStorageProxy): Promise<void> => {
+/**
+ * Tells the database whether the user has snooze. The answer may take a request; until it is there, a new thread takes
+ * snooze as on.
+ */
+const sendSnoozeSetting = async ({ log }: MailboxContext, storage: SqliteStorageProxy): Promise<void> => {
   await warmSnoozeGate()
   if (!storage.isOpen) return
   await storage
@@ -196,7 +200,7 @@ const startSyncManager = async (
   mailbox.syncManager = syncManager
   syncManager.installHook('beforeDeletion', (...message) => keepUnsavedText(mailbox, ...message))
   syncManager.installHook('onEmailRemovedNotify', async (emailId, accountId, draft) => {
-    // Gmail gives a draft another message at each save, and can tell so before it answers that save.
+    // Gmail gives a draft another message at each save, and can report that before it answers the save.
     await mailbox.opsService?.untilDraftRests(emailId)
     if (presentEmailId(mailbox, emailId) !== emailId) return
     if (!draft || !(await followDraftSavedElsewhere(mailbox, draft)))
@@ -223,7 +227,7 @@ const startQueue = (
   const { api, rateLimitGate, bootProbe, onBootTransportStall, isSendByDraftRevisionEnabled } = mailbox
   const queue = createOpsService()
   mailbox.opsService = queue
-  // A dispatch can outlast the stop of its queue, and another user may be signed in by then.
+  // A request can outlast the stop of its queue, and another user may be signed in by then.
   const push: MailboxContext['sendToRenderers'] = (namespace, name, payload) => {
     if (mailbox.opsService === queue) mailbox.sendToRenderers(namespace, name, payload)
   }
@@ -237,7 +241,7 @@ const startQueue = (
     bootProbe,
     onBootTransportStall(stallMs) {
       onBootTransportStall(stallMs)
-      // Nothing has called the network lost while it was still coming up, so the watch below hears of no return.
+      // The network did not count as lost while it was still coming up, so the watch below hears of no return.
       if (mailbox.opsService === queue && !queue.isOffline()) catchUpWithServers(mailbox)
     },
     isSendByDraftRevisionEnabled,
@@ -252,15 +256,16 @@ const startQueue = (
     },
     onQueueChanged: summary => push('mail', 'onOpsQueueChanged', summary),
     onDrainSummary(summary) {
-      // The queue starts before the window, and nothing else tells the user that a change was refused.
+      // The notice waits for a window: the queue starts earlier, and nothing else tells the user that a change was
+      // refused.
       mailbox.holdNotice(() => push('mail', 'onOpsDrainErrors', summary))
       if (mailbox.opsService === queue && hasRefusedImapMove(summary))
         void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-vanished' })
     },
     onDrainSuccess(success) {
-      // Behind the failure that it may withdraw.
+      // Held as well, so that a success comes after the failure that it may withdraw.
       mailbox.holdNotice(() => push('mail', 'onOpsDrainSuccess', success))
-      if (mailbox.opsService === queue && hasMadeImapFolder(mailbox, success))
+      if (mailbox.opsService === queue && hasCreatedImapFolder(mailbox, success))
         void refreshAccountsFromServer(mailbox, { force: true, reason: 'folder-made' })
     },
     onDraftSyncState: state => push('mail', 'onDraftSyncState', state),
@@ -277,10 +282,10 @@ const startQueue = (
 }
 
 /**
- * Another device may have moved on what the user had moved here before this start. There can be thousands of them, so the
- * opening does not wait.
+ * Notes the IMAP mail that the user had moved before this start, because another device may have moved it on. There can
+ * be thousands of messages, so the opening does not wait.
  */
-const recallImapArrivals = async (
+const loadImapArrivals = async (
   { log }: MailboxContext,
   opQueueStorage: OpQueueStorageProxy,
   { context }: SyncManager,
@@ -294,8 +299,9 @@ const recallImapArrivals = async (
 }
 
 /**
- * The changes of a refused mailbox wait for a list of the accounts. After a single refusal it is often well, and nobody
- * is asked to sign in. What is refused again and again waits for the regular lists.
+ * Creates a listener that lists the accounts after a refusal, because the changes of a refused account wait for such a
+ * list. After a single refusal the account is often well, and nobody is asked to sign in. An account that is refused
+ * again and again waits for the regular lists.
  */
 const createRefusalWatch = (mailbox: MailboxContext): (() => void) => {
   let listedAt: readonly number[] = []
@@ -309,12 +315,18 @@ const createRefusalWatch = (mailbox: MailboxContext): (() => void) => {
   })
 }
 
-/** Perhaps because another device has renamed or deleted the folder. It would go on offering itself. */
+/**
+ * Whether a move into an IMAP folder was refused. Another device may have renamed or deleted that folder, and the UI
+ * would go on offering it.
+ */
 const hasRefusedImapMove = ({ accountId, groups }: OpsDrainSummary): boolean =>
   isImapAccountId(accountId) && groups.some(({ opType }) => OP_KINDS[opType].target === 'chosen')
 
-/** The first archived or reported message would lie in a folder that nobody sees. */
-const hasMadeImapFolder = (mailbox: MailboxContext, { accountId, groups }: OpsDrainSuccess): boolean => {
+/**
+ * Whether a change has created an IMAP folder that no list shows yet. The first archived or reported message would lie
+ * in a folder that nobody sees.
+ */
+const hasCreatedImapFolder = (mailbox: MailboxContext, { accountId, groups }: OpsDrainSuccess): boolean => {
   const isListed = (key: FolderKey) => findFolderIdByKey(mailbox, accountId, key) !== null
   const targets = groups.flatMap(({ opType }) => findTargetKey({ accountId, opType }) ?? [])
   return isImapAccountId(accountId) && isListed('inbox') && !targets.every(isListed)
@@ -348,7 +360,10 @@ const updateFolderOnSchedule = async (
   await syncManager?.updateFolder(accountId, folderId, options)
 }
 
-/** A segment that fails counts as compared until its next turn, which may be days away. */
+/**
+ * Compares the due segments, unless the network is away: one that fails counts as compared until its next turn, which
+ * may be days away.
+ */
 const reconcileUnlessOffline = async ({ opsService, reconcileService }: MailboxContext): Promise<void> => {
   if (!opsService?.isOffline()) await reconcileService?.tick()
 }

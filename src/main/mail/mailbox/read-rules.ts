@@ -12,7 +12,10 @@ type FolderHints = Readonly<
 
 type UnreadCounts = Pick<Account, 'unreadCount' | 'folders'>
 
-/** The server's list knows nothing of drafts, attachments and replies, so its entry alone would erase them. */
+/**
+ * Joins what the server and the cache know of conversations. The server's list knows nothing of drafts, attachments and
+ * replies, so its entry alone would erase them.
+ */
 export const mergeThreadMetadata = (
   fromServer: ThreadMetadataById | null | undefined,
   fromCache: ThreadMetadataById,
@@ -30,7 +33,7 @@ export const hasFolderHint = (email: FolderHints): boolean =>
   [email.labelIds, email.labels].some(labels => Array.isArray(labels) && labels.length > 0) ||
   Boolean(email.folderId || email.folder_id || email.parentFolderId)
 
-/** Compares the account and its folders, by position. */
+/** Whether any unread count of the account or its folders differs. Folders are compared by position. */
 export const unreadCountsChanged = (before: UnreadCounts, after: UnreadCounts): boolean =>
   before.unreadCount !== after.unreadCount ||
   countsDiffer(before.folders?.primary, after.folders?.primary) ||

@@ -1,4 +1,4 @@
-// The entry for a single message that a server has pushed.
+// Stores a single message that a server has pushed.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -11,7 +11,7 @@ import { captureAccountCacheLease } from './leases.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _reassertResurfaceFloors } from './reading/snooze-guards.ts'
 
-/** Answers where the message was filed. Null when it belongs to no account, or could belong to several. */
+/** Returns where the message was filed. Null when it belongs to no account, or could belong to several. */
 export const applyRealtimeEmail = async (
   mailbox: MailboxContext,
   email: WrittenEmail,
@@ -28,7 +28,9 @@ export const applyRealtimeEmail = async (
   return place
 }
 
-/** One address can be connected twice, as at Gmail and over IMAP. */
+/**
+ * Finds the account by its address and provider, because one address can be connected twice, as at Gmail and over IMAP.
+ */
 const findAccountByAddress = (
   mailbox: MailboxContext,
   { accountEmail, platform }: WrittenEmail,

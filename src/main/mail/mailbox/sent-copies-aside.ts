@@ -1,5 +1,5 @@
-// Sent mail that no server has, while its database is deleted and made anew. It waits beside the cache, so neither an
-// opening that fails nor the end of the process loses it.
+// Keeps sent mail that no server has, while its database is deleted and made anew. The mail waits beside the cache, so
+// neither an opening that fails nor the end of the process loses it.
 
 import { join } from 'node:path'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
@@ -16,7 +16,7 @@ const fileOf = ({ getDatabaseOptions }: MailboxContext, userId: string): UserJso
     tag: '[SentCopies]',
   })
 
-// Only this device writes the file.
+// The rows are taken as they are, because only this device writes the file.
 const readEmails = async (file: UserJsonFile): Promise<readonly EmailRow[]> =>
   wireList((await file.read())?.emails) as readonly EmailRow[]
 
@@ -27,12 +27,14 @@ export const putSentCopiesAside = async (
 ): Promise<void> => {
   if (emails.length === 0) return
   const file = fileOf(mailbox, userId)
-  // What could not be stored after an earlier clearing is nowhere else.
+  // Copies that could not be stored after an earlier clearing are nowhere else, so they stay in the file.
   const copies = new Map([...(await readEmails(file)), ...emails].map(email => [email.id, email]))
   await file.write({ emails: [...copies.values()] })
 }
 
-/** At each opening. Never fails: what could not be stored waits for the next one. */
+/**
+ * Stores the copies again. Called at each opening, and never fails: what could not be stored waits for the next one.
+ */
 export const takeSentCopiesBack = async (
   mailbox: MailboxContext,
   userId: string,

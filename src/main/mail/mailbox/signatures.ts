@@ -1,13 +1,13 @@
 import type { SignaturesPayload } from '#shared/types/signature.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 
-/** From the server; when that fails, as it last confirmed them to the same user. */
+/** Lists the signatures from the server. When that fails, the user gets them as the server last confirmed them. */
 export const listSignatures = async (mailbox: MailboxContext): Promise<SignaturesPayload> => {
   const { api, log, signatureCache, signatureChangeCount, userId } = mailbox
   const isSameUser = (id: string | null): id is string => id !== null && id === mailbox.userId
   try {
     const payload = await api.listSignatures()
-    // A change has brought a newer list meanwhile.
+    // A change may have brought a newer list meanwhile.
     const isLatest = signatureChangeCount === mailbox.signatureChangeCount
     if (isSameUser(userId) && isLatest) signatureCache.save(userId, payload)
     return payload
@@ -20,8 +20,8 @@ export const listSignatures = async (mailbox: MailboxContext): Promise<Signature
 }
 
 /**
- * Every accepted change answers with all signatures, which renews the copy that serves without a network. One change at a
- * time: the older of two lists must not arrive last.
+ * Makes one change at a time. The server answers each accepted change with all signatures, which renews the copy that
+ * serves without a network, and the older of two lists must not arrive last.
  */
 export const changeSignatures = (
   mailbox: MailboxContext,
@@ -38,7 +38,7 @@ export const changeSignatures = (
   })
 }
 
-/** The network may be gone by the time the user first writes a mail. */
+/** Stores the signatures ahead: the network may be gone by the time the user first writes a mail. */
 export const warmSignatureCache = async (mailbox: MailboxContext): Promise<void> => {
   await listSignatures(mailbox).catch(error =>
     mailbox.log.debug('signature warm-up failed', { reason: error }),

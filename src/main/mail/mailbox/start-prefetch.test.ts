@@ -48,7 +48,7 @@ test('a mailbox that waits for a body while it closes asks for nothing with the 
   const closing = service.close()
   auth.getSessionId = () => 'next'
   for (let round = 0; round < 20; round++) {
-    // It ends a request of the stream, which another one would follow.
+    // This request ends one of the stream, which another one would follow.
     opened.mail.of('gmail').deliver()
     await fetch(`${backend.origins.default}/robots.txt`)
   }

@@ -5,7 +5,7 @@ import { announceCalendarInvite } from './calendar-invites.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 import { _emitAccountEmails } from './window-events.ts'
 
-/** From now on every write of messages to the cache wakes the worker. */
+/** Starts the prefetch. From now on every write of messages to the cache wakes its worker. */
 export const startBodyPrefetch = (mailbox: MailboxContext, storage: SqliteStorageProxy): void => {
   const worker = new BodyPrefetchWorker({
     ...mailbox.prefetchPace,

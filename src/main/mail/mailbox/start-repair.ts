@@ -40,7 +40,10 @@ export const startRepair = (mailbox: MailboxContext, { storage, segmentStore, sy
   )
 }
 
-/** After a page of a folder was stored. Never fails: the next opening would make up for it. */
+/**
+ * Lets the repair cover a folder down to its oldest cached mail. Called after a page of the folder was stored. Never
+ * fails: the next opening would make up for it.
+ */
 export const extendLadderToCache = async (
   { storage, reconcileService, log }: MailboxContext,
   accountId: string,

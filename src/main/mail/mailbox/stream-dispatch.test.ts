@@ -55,7 +55,7 @@ test("mail that a rule files in one of the user's own Outlook folders is there w
   const earlier = backend.requests.to(LIST_ROUTE).length
   expect(await wake(...ids.map(() => ({ account: accountId, folderId })))).toBe('consumed')
   for (const id of ids) expect(await stores().storage.getFoldersForEmail(id)).toEqual([folderId])
-  // One for the inbox, and one for the folder.
+  // One request for the inbox, and one for the folder.
   expect(backend.requests.to(LIST_ROUTE)).toHaveLength(earlier + 2)
 })
 

@@ -22,14 +22,14 @@ type PullOutcome = 'fetched' | 'throttled' | 'backoff' | 'error'
 
 type FolderTarget = Readonly<{ folderId: string | undefined; wellKnownName: string | undefined }>
 
-/** Account ids, providers and well-known names are in lower case. */
+/** The accounts and folders that a wake names. Account ids, providers and well-known names are in lower case. */
 type WakeTargets = Readonly<{
   foldersByAccount: ReadonlyMap<string, ReadonlyMap<string, FolderTarget>>
-  /** Of the events that name no account. */
+  /** Providers of the events that name no account. */
   providers: ReadonlySet<string>
 }>
 
-/** A wake without events, such as a reset of the stream, concerns every account. */
+/** Pulls what a wake names. A wake without events, such as a reset of the stream, concerns every account. */
 export const _dispatchLongPollSignal = async (
   mailbox: MailboxContext,
   events: readonly ChangeEvent[],
@@ -58,7 +58,7 @@ export const _dispatchLongPollSignal = async (
       if (!folderId || folderId === inbox.folderId) continue
       if (wellKnownName) syncManager.markFolderDueNow(accountId, wellKnownName)
       const folder = { accountId, folderId }
-      // No change feed tells of the folders that the user has made at Outlook, and into which rules file new mail.
+      // No change feed covers the folders that the user has created at Outlook, and into which rules file new mail.
       if (canRefresh && !wellKnownName && isOutlookAccountId(accountId))
         topRefreshes.push(refreshTopOfFolder(mailbox, syncManager, folder, AFTER_THE_WAKE))
       else pulls.push(pullFolder(mailbox, syncManager, folder, 'folder-scoped'))
@@ -88,7 +88,10 @@ export const _dispatchLongPollSignal = async (
   return verdict
 }
 
-/** Waking again does not help accounts that are all in a back-off; their own cursors keep the changes. */
+/**
+ * Decides whether the cursor may move. Waking again does not help accounts that are all in a back-off; their own
+ * cursors keep the changes.
+ */
 const classifyFanout = (outcomes: readonly PullOutcome[]): WakeVerdict => {
   if (outcomes.length === 0) return 'no_target'
   return outcomes.includes('fetched') || outcomes.every(outcome => outcome === 'backoff')
@@ -152,7 +155,7 @@ const refreshTopOfFolder = (
     },
   )
 
-/** Only the wait ends, at the deadline or when the mailbox closes. The work goes on. */
+/** Waits for the work until the deadline, or until the mailbox closes. The work itself goes on. */
 const _withDeadline = async <Result>(
   work: Promise<Result>,
   fallback: Result,

@@ -16,7 +16,7 @@ const watchSweeps = async (world: Awaited<ReturnType<typeof createMailbox>>) => 
   await world.waitForHealthyStream()
   const updateFolder = vi.spyOn(world.stores().syncManager, 'updateFolder')
 
-  /** Answers how often the inbox was pulled since the last call. */
+  /** Returns how often the inbox was pulled since the last call. */
   const countPullsAfter = async (ticks: number, accountId = world.mail.of('gmail').accountId) => {
     for (let tick = 0; tick <= ticks; tick++) {
       if (tick > 0) world.clock.advance(TICK_MS)
@@ -50,7 +50,7 @@ test('the sweep runs every five minutes beside a healthy stream, and every 30 s 
   await world.waitForHealthyStream()
   expect([await countPullsAfter(TICKS_IN_FIVE_MINUTES - 1), await countPullsAfter(1)]).toEqual([0, 1])
 
-  // A stream that the server has withdrawn is made up for at once.
+  // When the server has withdrawn the stream, the sweep catches up at once.
   world.clock.advance(PULL_THROTTLE_MS)
   faults.plan(POLL_ROUTE, { answer: json({}, 404) })
   await waitForUnhealthyStream()

@@ -5,7 +5,7 @@ import { DEFAULT_INTERVALS, filterInboxKeysForTick, type InboxKey } from '../syn
 import { getAccountPlatform, listKnownAccounts } from './accounts/lookups.ts'
 import type { MailboxContext } from './mailbox-context.ts'
 
-/** An account whose folders are unknown has none. */
+/** Lists the inboxes. An account whose folders are unknown has none. */
 export const _listAccountInboxKeys = (mailbox: MailboxContext): readonly InboxKey[] =>
   listKnownAccounts(mailbox).flatMap(account => {
     const inbox = account.folders?.primary?.find(({ id, wellKnownName }) =>

@@ -18,14 +18,14 @@ import { _reassertResurfaceFloors, reassertSnoozeHides } from './reading/snooze-
 import { _inspectPossibleNdrs } from './sending/bounces.ts'
 import { fetchAbsentSnoozes } from './snooze/absent-snoozes.ts'
 import { readFirstSnoozes } from './snooze/first-snoozes.ts'
-import { repairOverdueSnoozes, repairSnoozesInTurn } from './snooze/projection-repair.ts'
+import { repairOverdueSnoozes, repairSnoozesPeriodically } from './snooze/projection-repair.ts'
 import { wakeAnsweredThreads } from './snooze/snooze.ts'
 import { _maybeCalibrateFolderCounters } from './unread/calibration.ts'
 import { refreshCountsQuietly } from './unread/count-polls.ts'
 import { _releaseFolderReadIfSettled, listActiveFolderReadOps } from './unread/folder-read.ts'
 import { _emitAccountEmails } from './window-events.ts'
 
-/** Once for each new sync manager; the subscriptions end with it. */
+/** Must be called once for each new sync manager; the subscriptions end with it. */
 export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
   const { syncManager, sendToRenderers, log } = mailbox
   if (!syncManager) return
@@ -38,16 +38,16 @@ export const _wireSyncManagerEvents = (mailbox: MailboxContext): void => {
     _emitAccountEmails(mailbox, accountId, folderId),
   )
   syncManager.on('bodiesLoaded', ({ accountId, emailIds, hasInvitation }) => {
-    // Also texts that have changed: those of drafts that another device has saved.
+    // Told also for drafts whose text another device has changed.
     for (const emailId of emailIds) sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
-    // Neither a change feed nor a list tells of it.
+    // Neither a change feed nor a list tells that a message holds an invitation.
     if (hasInvitation) announceCalendarInvite(mailbox, accountId)
   })
   syncManager.on('bootstrapComplete', folder => void readFirstSnoozes(mailbox, folder))
   syncManager.on('newEmails', event => takeNewEmails(mailbox, event))
   syncManager.on('complete', ({ phase, accountId }) => {
     log.debug('sync_complete', { phase })
-    void repairSnoozesInTurn(mailbox, accountId)
+    void repairSnoozesPeriodically(mailbox, accountId)
     void refreshCountsQuietly(mailbox)
   })
   try {
@@ -81,11 +81,11 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
   const isCurrent = captureAccountCacheLease(mailbox, accountId)
   const hasLaterNews = (emailId: string): boolean =>
     (mailbox.syncManager?.context.feedNews.get(emailId) ?? -Infinity) > askedAt
-  // The run has stored them all. A draft may have been saved again or sent since, and must not be put back. Nor must what
-  // a later run has found elsewhere, while this one waited for a slow answer.
+  // The run has stored them all already. A draft may have been saved again or sent since, and must not be put back.
+  // Neither must mail that a later run has found elsewhere, while this one waited for a slow answer.
   const settled = emails.filter(({ id, isDraft }) => !isDraft && !hasLaterNews(id))
   if (cache && settled.length > 0) {
-    // None is awaited: the database takes all three before any read that the pushes below cause.
+    // No `await`: the database takes all three before any read that the pushes below cause.
     cache
       .distributeNewEmails(accountId, settled)
       .catch(error => log.warn('distributeNewEmails failed', { accountId, reason: error }))
@@ -108,7 +108,7 @@ const takeNewEmails = async (mailbox: MailboxContext, event: NewEmailsEvent): Pr
   if (arrivals.length === 0) return
   const enhancedNotificationsEnabled = isEnhancedNotificationsEnabled(mailbox)
   if (enhancedNotificationsEnabled) {
-    // In a category mode, the server's deliveries tell of new mail.
+    // In a category mode, the server's deliveries announce new mail.
     const mode = getNotificationMode(mailbox, accountId)
     if (isCategoryNotificationMode(mode)) return
     if (!arrivals.some(email => passesProviderNotificationMode(mode, email))) return

@@ -1,4 +1,4 @@
-// The pushes that make the windows read their lists and counts again.
+// Pushes events that make the windows read their lists and counts again.
 
 import { _resolveOutboxFolderId } from './folder-lookups.ts'
 import type { MailboxContext } from './mailbox-context.ts'
@@ -20,10 +20,10 @@ export const _emitEmailRemoved = (
   emailId: string,
 ): void => sendToRenderers('mail', 'onEmailRemoved', { accountId, emailId })
 
-/** For the whole account where it has no Outbox folder. */
+/** Refreshes the Outbox, or the whole account where it has no such folder. */
 export const _emitOutboxFolder = (mailbox: MailboxContext, accountId: string): void =>
   _emitAccountEmails(mailbox, accountId, _resolveOutboxFolderId(mailbox, accountId))
 
-/** For the whole account, so that its Inbox, its Snoozed list and its counts all follow. */
+/** Refreshes the whole account, so that its Inbox, its Snoozed list and its counts all follow. */
 export const _notifySnoozeListChanged = (windows: Windows, accountId: string): void =>
   _emitAccountEmails(windows, accountId, null)

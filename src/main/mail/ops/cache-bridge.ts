@@ -15,7 +15,7 @@ import type { UnreadChange } from '#shared/types/op-queue.ts'
 import type { AccountLease } from '../sync/cache/account-leases.ts'
 import type { MovedEmail } from './dispatch/dispatch-result.ts'
 
-/** The listed messages, and all of the conversation when one is named. */
+/** Mail whose unread state a change concerns: the listed messages, and the whole conversation when one is named. */
 export type UnreadTarget = Readonly<{
   accountId: string
   emailIds: readonly string[]
@@ -41,7 +41,7 @@ type RetiredRemoval = Readonly<{
 
 /** Keeps the unread counts of folders right between a change and the next count of the server. */
 export type UnreadCorrectionHooks = Readonly<{
-  /** Reads of the counts wait until the hold is released. */
+  /** Makes reads of the counts wait until the hold is released. */
   holdCommit(opId: string, accountId: string): void
   releaseCommit(opId: string): void
   trackCommit(commit: TrackedCommit): Promise<void>
@@ -49,7 +49,7 @@ export type UnreadCorrectionHooks = Readonly<{
     write: Readonly<{ opId: string; target: UnreadTarget; write(): Promise<void> }>,
   ): Promise<void>
   isCommitHeld(opId: string): boolean
-  /** Runs in line with the tracked writes, and books nothing. */
+  /** Runs a write in turn with the tracked ones, but books nothing. */
   fenceRawWrite<Result>(write: () => Promise<Result>): Promise<Result>
   recordRetiredRemoval(removal: RetiredRemoval): Promise<void>
   settleRetiredRemoval(opId: string, outcome: 'ok' | 'gone' | 'failed', timing?: WriteTiming): void
@@ -58,11 +58,13 @@ export type UnreadCorrectionHooks = Readonly<{
 
 type Reads = Readonly<{
   captureAccountLease(accountId: string): AccountLease
-  /** False for an account that is not registered now. */
+  /**
+   * Captures the leases of all accounts. The returned function is false for one that was not registered at the call.
+   */
   captureAccountLeaseSnapshot(): (accountId: string) => boolean
   resolveAccountEmail(accountId: string): string | null
   resolveWellKnownFolderId(accountId: string, key: FolderKey): string | null
-  /** Without unread mail that has come after `seenUpTo`. */
+  /** Leaves out unread mail that has come after `seenUpTo`. */
   listThreadActionMemberIds(
     accountId: string,
     threadId: string,
@@ -75,15 +77,15 @@ type Reads = Readonly<{
     folderId: string,
     limit?: number,
   ): Promise<readonly string[]>
-  /** In all folders. */
+  /** Lists the members in all folders. */
   listThreadMemberIds(accountId: string, threadId: string): Promise<readonly string[]>
-  /** Without those that a waiting change takes out of the folder. */
+  /** Leaves out the members that a waiting change takes out of the folder. */
   listShownThreadMembers: Reads['listThreadMembersInFolder']
   listFolderIdsForEmails(
     accountId: string,
     emailIds: readonly string[],
   ): Promise<ReadonlyMap<string, readonly string[]>>
-  /** Those that the server has last told without any label. */
+  /** Selects the messages that had no label when the server last reported them. */
   listUnlabelledEmails(emailIds: readonly string[]): Promise<readonly string[]>
   countFolderReadResidual(accountId: string, folderId: string): Promise<number>
   hasSnoozes(accountId: string): Promise<boolean>
@@ -92,15 +94,18 @@ type Reads = Readonly<{
     reference: Readonly<{ threadId?: string; emailId?: string }>,
   ): Promise<boolean>
   readMessageId(emailId: string): Promise<string | undefined>
-  /** Whether the change feed has told of the message in a run that began later. */
+  /** Whether the change feed has named the message in a run that began after `sinceMs`. */
   hasFeedNewsSince(emailId: string, sinceMs: number): boolean
   isSendConfirmed(emailId: string): Promise<boolean>
-  /** Whether it is a draft that shows in no list, because its message is to leave. */
+  /** Whether the message is a draft that no list shows, because it is about to leave. */
   isHiddenDraft(emailId: string): Promise<boolean>
   readServerDraftId(emailId: string, accountId: string): Promise<string | null>
-  /** With the text of `sent`, which is no save. Null when no version of the draft waits for its server. */
+  /**
+   * Returns digests of what the draft has held since its last upload, with the text of `sent`, which was never saved.
+   * Null when no version waits for its server.
+   */
   readUnsavedVersions(emailId: string, sent?: ComposeEmailData): Promise<UnsavedVersions | null>
-  /** What the user throws away with the draft. Null when its text is not known here. */
+  /** Returns the same for a draft that the user throws away. Null when its text is not known here. */
   readDiscardedVersions(emailId: string): Promise<UnsavedVersions | null>
 }>
 
@@ -110,9 +115,9 @@ type MessageWrites = Readonly<{
   removeEmailFromFolder(emailId: string, accountId: string, folderId: string): Promise<void>
   hardDeleteEmail(emailId: string, accountId: string): Promise<void>
   removeThreadFromFolder(threadId: string, accountId: string, folderId: string): Promise<void>
-  /** Takes it out of the inbox alone. Unless it was sent or thrown away, it then lies in the archive. */
+  /** Takes the message out of the inbox alone. Unless it was sent or thrown away, it then lies in the archive. */
   archiveGmailEmail(emailId: string, accountId: string): Promise<void>
-  /** Brings it back into the inbox, where it keeps the user's labels. */
+  /** Brings the message back into the inbox, where it keeps the user's labels. */
   returnGmailEmail(emailId: string, accountId: string): Promise<void>
   relocateEmailToFolder(
     emailId: string,
@@ -127,14 +132,20 @@ type MessageWrites = Readonly<{
     sourceFolderId?: string,
     movedEmails?: Readonly<Record<string, MovedEmail>>,
   ): Promise<void>
-  /** After mail was put back into the inbox: it is hidden, or stands on top, as its snooze has it. Never fails. */
+  /**
+   * Puts the snoozes into effect again after mail was put back into the inbox: the mail is hidden, or stands on top.
+   * Never fails.
+   */
   reassertSnoozes(accountId: string): Promise<void>
-  /** Fails without a network: the folder would look unread until that is back. */
+  /**
+   * Reads a folder again whose "Mark all read" nothing has confirmed in time. Fails without a network: the folder would
+   * look unread until that is back.
+   */
   repairFolderReadOnFuse(accountId: string, folderId: string): Promise<void>
   onFolderReadConfirmed(accountId: string, folderId: string): void
-  /** The to-do counted as done with a change of its mail, made at that time. */
+  /** Reports that a server has refused a change by which a to-do was done, with the time of the change. */
   onTodoChangeRefused(todoId: string, changedAtMs: number): void
-  /** Without a folder, the whole account. */
+  /** Null refreshes all folders of the account. */
   emitFolderRefresh(accountId: string, folderId: string | null): void
 }>
 
@@ -153,7 +164,7 @@ type DraftWrites = Readonly<{
   markDraftSyncFailed(emailId: string, accountId: string): Promise<void>
   removeDraft(emailId: string, accountId: string): Promise<void>
   setDraftState(emailId: string, accountId: string, state: 'sending' | 'send_failed' | null): Promise<void>
-  /** True when the draft is now hidden as being sent. */
+  /** Hides the draft as being sent. True when it is hidden now. */
   markSendingIfEligible(emailId: string, accountId: string): Promise<boolean>
   clearSendingMark(emailId: string, accountId: string): Promise<void>
   clearSendFailedMark(emailId: string, accountId: string): Promise<void>
@@ -163,18 +174,21 @@ type DraftWrites = Readonly<{
     accountId: string,
     draftId: string,
   ): Promise<void>
-  /** Leaves a draft alone that was edited after `enqueuedAt`. `formerTexts` are digests of what it held until then. */
+  /**
+   * Puts the text of a send back into its draft, unless that was edited after `enqueuedAt`. `formerTexts` are digests
+   * of what the draft held until then.
+   */
   restoreDraftContentFromSend(
     data: ComposeEmailData,
     emailId: string,
     enqueuedAt: number,
     formerTexts: readonly string[],
   ): Promise<void>
-  /** What only this device has of a draft, unless its save is under way. */
+  /** Returns the text that only this device has of a draft. Null while its save is under way. */
   readUnsavedDraft(emailId: string): Promise<PendingDraftPayload | null>
-  /** Looks for a Sent copy. One with the draft's id takes its place. */
+  /** Looks for a Sent copy. One with the draft's id replaces the draft. */
   expectSentCopy(accountId: string): Promise<void>
-  /** `isWanted` is asked once the saves of the draft have ended. */
+  /** Ends the draft of a message that has left. `isWanted` is asked once the saves of the draft have ended. */
   completeSendSuccess(
     data: ComposeEmailData,
     result: SendResult,

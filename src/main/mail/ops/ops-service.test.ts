@@ -134,7 +134,7 @@ test('a server that never answers holds the quit for twice five seconds, and los
   expect(ops.getQueueSummary()).toEqual({ pending: 1, dead: 0 })
 })
 
-test.each(['removal of a mailbox', 'sign-out'])('a %s waits until a large message has left', async end => {
+test.each(['removal of an account', 'sign-out'])('a %s waits until a large message has left', async end => {
   const clock = manualClock()
   const { ops, backend, gmail, run, hold } = await openWorld({ clock })
   const release = hold(SEND)

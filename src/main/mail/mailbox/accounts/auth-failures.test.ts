@@ -86,7 +86,7 @@ test('an account that is gone leaves the registry once, and its mail stays until
   expect(mailOf(accountId)).toEqual([])
 })
 
-test('a mailbox that another device removes and adds again at once goes on here', async () => {
+test('an account that another device removes and adds again at once goes on here', async () => {
   const { accountId, mail, refuse, settle, refresh, isFlagged } = await openRefused()
   mail.disconnect(accountId)
   await refuse(3)
@@ -109,7 +109,7 @@ test.each<[AuthBlockReason, 'gmail' | 'imap', readonly string[]]>([
 ])('a block for %s on %s is lifted by %j, and by no other list', async (reason, platform, expected) => {
   const world = await openAccounts()
   const { accountId } = world[platform]
-  // Keeps the backend from proving the IMAP login by itself.
+  // This trouble keeps the backend from proving the IMAP login by itself.
   world.troubles.set(accountId, { needsReauth: true })
   world.backend.faults.plan(
     'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{id}/verify',

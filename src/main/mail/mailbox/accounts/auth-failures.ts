@@ -1,5 +1,5 @@
-// What the mailbox does when the gate has blocked an account. It runs inside the request that was refused, and so waits
-// for nothing.
+// Pauses, reports or removes an account that the gate has blocked. Runs inside the request that was refused, and so
+// waits for nothing.
 
 import {
   claimAccountGoneTeardown,
@@ -17,10 +17,10 @@ import { listKnownAccounts } from './lookups.ts'
 import { refreshAccountsFromServer } from './refresh.ts'
 import { unregisterAccount } from './registry.ts'
 
-/** Scheduled sync, change feed, body batches and prefetch. */
+/** Number of queues that pause: scheduled sync, change feed, body batches and prefetch. */
 const PAUSED_BACKGROUND_QUEUES = 4
 
-/** `reason` is free text, at times the server's own. */
+/** Called when the gate has blocked an account. `reason` is free text, at times the server's own. */
 export const _onSyncNeedsReauth = (mailbox: MailboxContext, accountId: string, reason: string): void => {
   const blockReason = getAuthBlockReason(accountId) ?? 'needs_reauth'
   if (reason === 'account_removed' || blockReason === 'account_removed')
@@ -35,7 +35,7 @@ const pauseAccount = (
   reason: string,
   blockReason: AuthBlockReason,
 ): void => {
-  // Changes do not ask the gate.
+  // The queue is paused by itself, because changes do not ask the gate.
   mailbox.opsService?.pauseForReauth(accountId)
   const account = mailbox.accounts.get(accountId)
   if (!account || account.needsReauth) return
@@ -48,17 +48,20 @@ const pauseAccount = (
     prompted: isFirst ? 'first' : 'dedup',
   })
   if (isFirst) tellWindows(mailbox, account, reason, blockReason)
-  // The refresh may be refused, because the last one was a moment ago.
+  // The windows get the known accounts at once: the refresh may be refused, because the last one was a moment ago.
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(mailbox) })
   void refreshAccountsFromServer(mailbox, {
-    // Whoever removes a mailbox on another device to add it again does so at once, and only a list that lacks it in
+    // Whoever removes an account on another device to add it again does so at once, and only a list that lacks it in
     // between proves its return.
     force: blockReason === 'account_not_connected',
     reason: 'needs_reauth',
   })
 }
 
-/** A new sign-in would be refused in the same way, so the account is never flagged for one. */
+/**
+ * Reports that the provider's tenant has blocked the account. A new sign-in would be refused in the same way, so the
+ * account is never flagged for one.
+ */
 const _onTenantBlocked = (mailbox: MailboxContext, accountId: string, reason: string): void => {
   const account = mailbox.accounts.get(accountId)
   if (!account || !claimTenantBlockNotice(accountId)) return
@@ -67,7 +70,7 @@ const _onTenantBlocked = (mailbox: MailboxContext, accountId: string, reason: st
   tellWindows(mailbox, account, reason, 'tenant_resource_disabled')
 }
 
-/** Stops what does not ask the gate. Deletes no mail: nobody knows why the account is gone. */
+/** Stops what does not ask the gate. Deletes no mail, because nobody knows why the account is gone. */
 const _onAccountGone = (mailbox: MailboxContext, accountId: string, reason: string): void => {
   const { api, log } = mailbox
   if (!claimAccountGoneTeardown(accountId)) {

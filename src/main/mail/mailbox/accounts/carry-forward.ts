@@ -1,17 +1,19 @@
-// When the backend cannot reach a provider, it lists the account without folders and groups. This puts back what the
-// registry knew, and never takes anything away.
+// Restores what a list of the accounts lacks. When the backend cannot reach a provider, it lists the account without
+// folders and groups; this puts back what the registry knew, and never takes anything away.
 
 import { flattenAccountFolders, hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 import type { Log } from '#shared/types/log.ts'
 
-/** A row that leaves one of these out says nothing about it; null says that it was cleared. */
+/**
+ * Settings that stay when a row leaves them out, since it then says nothing about them. Null says that one was cleared.
+ */
 const CARRIED_ACCOUNT_SETTINGS = [
   'preferredFromAddress',
   'senderName',
   'defaultSenderName',
   'promoSignatureEnabled',
-  // The backend learns them from the provider, which can be out of reach.
+  // The backend learns these from the provider, which can be out of reach.
   'sendAs',
   'selfAddresses',
   'oauthLoginAliases',
@@ -53,7 +55,10 @@ export const _carryForwardFolders = (
 const isUnexplainedEmpty = (account: Account): boolean =>
   !hasLoadedFolderTree(account) && (account.foldersUnavailable ?? !(account.needsReauth || account.suspended))
 
-/** One fetch yields folders and groups, so "no groups left" is only true beside a filled folder list. */
+/**
+ * Keeps the groups that a list has lost. One fetch yields folders and groups, so "no groups left" is only true beside a
+ * filled folder list.
+ */
 const _carryForwardGroups = (
   log: Log,
   { groups }: Account,
@@ -74,8 +79,9 @@ const _carryForwardGroups = (
 }
 
 /**
- * The backend sometimes drops them from Outlook folders, and every lookup of a special folder depends on them. One that
- * another folder has now was not dropped: the user or the server has chosen that folder instead.
+ * Restores the well-known names that the backend sometimes drops from Outlook folders, because every lookup of a
+ * special folder depends on them. A name that another folder has now was not dropped: the user or the server has chosen
+ * that folder instead.
  */
 const restoreWellKnownNames = (previous: AccountFolders, tree: AccountFolders): AccountFolders => {
   const taken = new Set(flattenAccountFolders(tree).map(({ wellKnownName }) => wellKnownName))

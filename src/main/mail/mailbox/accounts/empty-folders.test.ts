@@ -3,7 +3,7 @@ import { json } from '#local-backend/answers.ts'
 import { ACCOUNTS_ROUTE, openAccounts } from '#tests/support/mailbox/open-accounts.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-/** Gmail is new to the registry, so it has no earlier folders to keep. */
+/** Opens a mailbox whose Gmail account is new to the registry, so it has no earlier folders to keep. */
 const openWithoutFolders = async (fields: object = {}) => {
   const opened = await openAccounts()
   const { accountId } = opened.gmail
@@ -46,7 +46,7 @@ test('the folder on the screen fills as soon as the folders have come', async ()
   expect(accountsClock.armedDelays()).toEqual([])
 })
 
-test('a mailbox fills as soon as its folders have come, also while another one is on the screen', async () => {
+test('an account fills as soon as its folders have come, also while another one is on the screen', async () => {
   const { accountId, accountsClock, bringFolders, mailOf, outlook, service } = await openWithoutFolders()
   service.setActiveFolder(outlook.accountId, service.getInboxFolderId(outlook.accountId))
   expect(mailOf(accountId)).toEqual([])

@@ -1,5 +1,5 @@
-// An account without folders can be neither shown nor synced. Providers often need some seconds after a mailbox is
-// connected, so the accounts are asked for again soon, a few times.
+// Asks for the accounts again when one has come without folders, since it can then be neither shown nor synced.
+// Providers often need some seconds after an account is connected, so this happens soon, and a few times.
 
 import { canonicalPlatform, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { hasLoadedFolderTree } from '#shared/mail/folder-tree.ts'
@@ -11,7 +11,7 @@ const _EMPTY_FOLDER_MAX_ATTEMPTS = 6
 const FIRST_DELAY_MS = 2000
 const LONGEST_DELAY_MS = 15_000
 
-/** Those that have no folders and no declared reason for it. */
+/** Lists the accounts that have no folders and no declared reason for it. */
 export const _emptyFolderMailAccountIds = (accounts: Iterable<Account>): ReadonlySet<string> =>
   new Set(
     [...accounts]
@@ -20,7 +20,7 @@ export const _emptyFolderMailAccountIds = (accounts: Iterable<Account>): Readonl
       .map(({ id }) => id),
   )
 
-/** Right after `current` was registered. `previousEmptyIds` is of the registry before that. */
+/** Must be called right after `current` was registered. `previousEmptyIds` comes from the registry before that. */
 export const _handleEmptyFolderRecovery = (
   mailbox: MailboxContext,
   previousEmptyIds: ReadonlySet<string>,
@@ -35,10 +35,10 @@ export const _handleEmptyFolderRecovery = (
     })
     mailbox.emptyFolderRecovery.enterFolder(active.accountId, active.folderId)
   }
-  // Such a mailbox was usually just connected, and the list of all accounts waits for its mail.
+  // Such an account was usually just connected, and the list of all accounts waits for its mail.
   for (const accountId of previousEmptyIds.difference(emptyIds))
     if (accountId !== active?.accountId) void pullInbox(mailbox, accountId)
-  // It can only wait since a list failed while no account was known, and that may be for minutes.
+  // The timer can only wait since a list failed while no account was known, and that may be for minutes.
   if (previousEmptyIds.size === 0) mailbox.emptyFolderRefetchTimer.cancel()
   _scheduleEmptyFolderRefetch(mailbox, emptyIds)
 }

@@ -1,4 +1,4 @@
-// Which account a message belongs to, and under which address and name an account sends.
+// Tells which account a message belongs to, and under which address and name an account sends.
 
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -8,7 +8,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { followMove } from '../reading/moved-mail.ts'
 import { getAccountEmail, getAccountPlatform, listKnownAccounts } from './lookups.ts'
 
-/** From the cache alone. An address could not tell two accounts apart that share it. */
+/** Looks in the cache alone. An address could not tell two accounts apart that share it. */
 export const locateEmailAccount = async (
   mailbox: MailboxContext,
   namedId: string,
@@ -24,7 +24,7 @@ export const locateEmailAccount = async (
   }
 }
 
-/** Null clears it. Answers what the server has stored. */
+/** Stores the address on the server; null clears it. Returns what the server has stored. */
 export const setPreferredFromAddress = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -37,7 +37,7 @@ export const setPreferredFromAddress = async (
   return stored
 }
 
-/** Null or empty text clears it. Answers what the server has stored. */
+/** Stores the name on the server; null or an empty text clears it. Returns what the server has stored. */
 export const setSenderName = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -50,7 +50,9 @@ export const setSenderName = async (
   return stored
 }
 
-/** Empty for a folder that is no group's, and for a group that is not known: the server takes that too. */
+/**
+ * Returns an empty text, which the server accepts, for a folder that is no group's, and for a group that is not known.
+ */
 export const _resolveGroupDisplayName = (
   { accounts }: MailboxContext,
   accountId: string,

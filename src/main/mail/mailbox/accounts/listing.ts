@@ -1,4 +1,4 @@
-// The accounts as a window asks for them.
+// Lists the accounts for the windows.
 
 import type { Account } from '#shared/types/account.ts'
 import type { AccountsRefresh } from '#shared/types/mail-events.ts'
@@ -7,7 +7,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { listKnownAccounts } from './lookups.ts'
 import { refreshAccountsFromServer } from './refresh.ts'
 
-/** Answers an empty list only when the server has said so: the window takes it for a first run. */
+/** Returns an empty list only when the server has said so, because the window takes it for a first run. */
 export const listAccounts = async (mailbox: MailboxContext): Promise<readonly Account[]> => {
   const isSameSession = captureSessionLease(mailbox)
   const refresh = refreshAccountsFromServer(mailbox, { reason: 'list-accounts' })
@@ -16,7 +16,7 @@ export const listAccounts = async (mailbox: MailboxContext): Promise<readonly Ac
   if (mailbox.accounts.size === 0 && mailbox.lastAccountsRefreshAt === 0)
     throw new Error('accounts_unavailable')
   const accounts = listKnownAccounts(mailbox)
-  // A window that was loaded anew has not heard the server say so, and the next refresh may be a minute away.
+  // A window that was loaded anew has not heard the server's answer, and the next refresh may be a minute away.
   if (accounts.length === 0)
     mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
   return accounts

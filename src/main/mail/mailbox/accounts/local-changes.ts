@@ -1,5 +1,5 @@
-// Changes of the cache alone, for callers that tell the server themselves. Each makes the windows read again, and does
-// nothing while no mailbox is open.
+// Changes the cache alone, for callers that tell the server themselves. Each change makes the windows read again, and
+// does nothing while no mailbox is open.
 
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
 import { assertLease } from '../../sync/write-guards.ts'
@@ -14,7 +14,7 @@ export type LocalRemoval = Readonly<{
   emailId: string
   accountId: string
   folderId?: string | null
-  /** "delete" when absent. "archive" moves it to `archiveFolderId`, or else takes it out of `folderId`. */
+  /** "delete" when absent. "archive" moves the message to `archiveFolderId`, or else takes it out of `folderId`. */
   mode?: 'delete' | 'archive'
   archiveFolderId?: string | null
 }>
@@ -57,7 +57,7 @@ export const removeLocalEmail = async (
   _emitAccountEmails(mailbox, accountId, folderId)
 }
 
-/** Takes the message out of the folder. Null when it has not left it. */
+/** Takes the message out of the folder. Null when it did not lie there. */
 export const archiveLocally = async (
   mailbox: MailboxContext,
   emailId: string,

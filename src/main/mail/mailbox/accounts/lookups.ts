@@ -1,4 +1,4 @@
-// What the registry knows about the accounts of the open mailbox.
+// Tells what the registry knows about the accounts of the open mailbox.
 
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
@@ -8,10 +8,13 @@ import { platformOfMessageId } from '#shared/mail/message-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** In display order. */
+/** Lists the accounts in display order. */
 export const listKnownAccounts = ({ accounts }: MailboxContext): readonly Account[] => [...accounts.values()]
 
-/** One address can have a mailbox at two providers. The id of a message tells in which of them it lies. */
+/**
+ * Finds the account of a message. One address can be connected at two providers, and the id of the message tells at
+ * which of them it lies.
+ */
 export const findAccountOfMessage = (
   mailbox: MailboxContext,
   { accountEmail, messageId }: Readonly<{ accountEmail: string; messageId: string }>,
@@ -33,19 +36,26 @@ export const requireAccountEmail = (mailbox: MailboxContext, accountId: string):
 export const getAccountPlatform = ({ accounts }: MailboxContext, accountId: string): string | null =>
   accounts.get(accountId)?.platform ?? null
 
-/** Until the first list has come, every account counts as known: the cache that held them may just have been cleared. */
+/**
+ * Whether an account is registered. Until the first list has come, every account counts as known: the cache that held
+ * them may just have been cleared.
+ */
 export const isAccountKnown = (
   { accounts, lastAccountsRefreshAt }: MailboxContext,
   accountId: string,
 ): boolean => accounts.has(accountId) || (accounts.size === 0 && lastAccountsRefreshAt === 0)
 
-/** Its server refuses every request until the user, or an administrator, has done something about it. */
+/**
+ * Whether the account's server refuses every request until the user, or an administrator, has done something about it.
+ */
 export const needsAttention = ({ accounts }: MailboxContext, accountId: string): boolean => {
   const account = accounts.get(accountId)
   return Boolean(account?.needsReauth || account?.suspended) || isAccountAuthBlocked(accountId)
 }
 
-/** Every address that is the account itself: the one it is stored under, the one it shows, and its own aliases. */
+/**
+ * Returns every address that is the account itself: the one it is stored under, the one it shows, and its own aliases.
+ */
 export const getAccountSelfEmails = ({ accounts }: MailboxContext, accountId: string): readonly string[] => {
   const account = accounts.get(accountId)
   if (!account) return []

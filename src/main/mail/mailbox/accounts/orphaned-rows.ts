@@ -1,11 +1,12 @@
-// An account that was removed elsewhere would come back from the database at every start, and cause failing requests.
+// Deletes stored accounts that were removed elsewhere. They would come back from the database at every start, and cause
+// failing requests.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { Account } from '#shared/types/account.ts'
 import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { removalKeyOf } from './server-removal.ts'
-import { keepUnsavedDrafts, keepUnsentIn, listUnsavedDrafts } from './unsent-texts.ts'
+import { createSaveInOtherAccount, keepUnsavedDrafts, listUnsavedDrafts } from './unsent-texts.ts'
 
 type StoredPlace = Readonly<{ email?: string | null; platform?: string | null }>
 
@@ -35,18 +36,19 @@ export const _pruneOrphanedAccountRows = async (
       if (!isSameSession()) return
       const account = stored.find(({ id }) => id === accountId)
       if (wasRemovalAsked(account)) return mailbox.opsService?.disconnectAccount(accountId)
-      const saveInOtherAccount = keepUnsentIn(mailbox, authoritative, account?.sharedOwnerEmail)
-      // The queue knows which of them are to be sent, or have been deleted.
+      const saveInOtherAccount = createSaveInOtherAccount(mailbox, authoritative, account?.sharedOwnerEmail)
+      // Listed while the queue still knows which drafts are to be sent, or have been deleted.
       const drafts = await listUnsavedDrafts(mailbox, accountId)
       await mailbox.opsService?.disconnectAccount(accountId, saveInOtherAccount)
       await keepUnsavedDrafts(mailbox, accountId, drafts, saveInOtherAccount)
     }
-    // A message on its way may still fail, and its text be needed then. The next list finds its mailbox again.
+    // A message on its way may still fail, and its text be needed then. The next list finds its account again.
     const isSending = async (accountId: string) =>
       (await opQueueStorage.listOutbox(accountId)).some(
         ({ opType, status }) => opType === 'send' && status === 'running',
       )
-    // They would wait for ever. After one answer without the account they are kept: nothing could bring them back.
+    // Waiting changes go as well, or they would wait for ever. After one answer without the account they are kept:
+    // nothing could bring them back.
     const withChanges = await opQueueStorage.listAccountIds()
     for (const id of withChanges) {
       if (!isSameSession()) return
@@ -57,14 +59,14 @@ export const _pruneOrphanedAccountRows = async (
       const { id } = account
       if (!isSameSession()) return
       if (!id || isWanted(id) || (await isSending(id))) continue
-      // Also without waiting changes: a message that has failed must know that its draft goes.
+      // Runs also without waiting changes: a message that has failed must know that its draft goes.
       if (wasRemovalAsked(account) || previousIds?.has(id) === false) await disconnect(id)
-      // It may be missing from this one answer only, also from the first after a start.
+      // The account may be missing from this one answer only, also from the first after a start.
       else if (withChanges.includes(id) || (await storage.hasOwnMail(id))) continue
       if (!isSameSession() || isWanted(id)) continue
-      // A removal that was cut short has left it behind.
+      // A removal that was cut short has left the login behind.
       if (isImapAccountId(id)) await mailbox.api.discardNativeLogin(id)
-      // A row that remains tells a user whose mailbox went away from one who never had one.
+      // A row that remains tells a user whose account went away from one who never had one.
       if (authoritative.length === 0 || !isSameSession() || isWanted(id)) continue
       mailbox.syncManager?.removeAccount(id)
       await Promise.all([cache.removeAccountData(id), mailbox.attachmentCache.clear()])

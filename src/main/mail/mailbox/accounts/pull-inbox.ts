@@ -3,8 +3,8 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { needsAttention } from './lookups.ts'
 
 /**
- * For a mailbox that has just begun to work. Beside a healthy change stream the next sweep can be minutes away, and the
- * mailbox may have missed the mail of days. Never fails.
+ * Pulls the inbox of an account that has just begun to work. Beside a healthy change stream the next sweep can be
+ * minutes away, and the account may have missed the mail of days. Never fails.
  */
 export const pullInbox = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { syncManager, log } = mailbox

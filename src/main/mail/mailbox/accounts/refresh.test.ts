@@ -29,7 +29,7 @@ const openWithMail = async () => {
     outlook,
     countLists: () => backend.requests.to(ACCOUNTS_ROUTE).length,
     mailOf: (accountId: string) => query('SELECT id FROM emails WHERE account_id = ? ORDER BY id', accountId),
-    /** The backend's rows with other fields. */
+    /** Lists the backend's rows with other fields. */
     listWith: (fields: object) =>
       ok({
         accounts: service
@@ -60,7 +60,7 @@ test('a failure, a malformed row and empty folder lists cost no account, folder 
     const stop = backend.faults.plan(ACCOUNTS_ROUTE, { answer }, Infinity)
     expect(folderIds(await service.refreshAccountsFromServer(FORCED))).toEqual(before.folders)
     stop()
-    // A failure not as the server's, which an empty list would then be too.
+    // A failure is not announced as the server's list, or an empty list would be one too.
     const accounts = service.listKnownAccounts()
     expect(pushed('onAccountsUpdated').slice(pushCount)).toEqual([{ accounts, source }])
     expect(await stores().storage.getAccounts()).toHaveLength(before.folders.length)
@@ -68,7 +68,7 @@ test('a failure, a malformed row and empty folder lists cost no account, folder 
   }
 })
 
-test('an entry that nobody can read keeps no other mailbox from a new device, and costs its own nothing', async () => {
+test('an entry that nobody can read keeps no other account from a new device, and costs its own nothing', async () => {
   const { open, service, mail, backend, pushed } = await createMailbox(QUIET)
   const rows = (['gmail', 'outlook', 'imap'] as const).map(platform => {
     const { accountId, owner } = mail.of(platform)
@@ -91,12 +91,12 @@ test('an entry that nobody can read keeps no other mailbox from a new device, an
   expect(isFromServer()).toBe('server')
   expect(await idsAfter(refresh, ok({ accounts: [] }))).toEqual([])
   expect(await idsAfter(refresh, ok({ accounts: unreadable }))).toEqual(ids)
-  // The lost id may be that of any mailbox which is missing.
+  // The lost id may be that of any account which is missing.
   expect(await idsAfter(refresh, ok({ accounts: [rows[0], { ...rows[1], id: '' }, rows[2]] }))).toEqual(ids)
   expect(isFromServer()).toBeUndefined()
 })
 
-test('the windows are told once of a mailbox that was added on another device', async () => {
+test('the windows are told once of an account that was added on another device', async () => {
   const { service, backend, pushed } = await openMailbox(QUIET)
   backend.faults.plan(ACCOUNTS_ROUTE, { answer: ok({ accounts: [] }) })
   await service.refreshAccountsFromServer(FORCED)
@@ -258,7 +258,7 @@ test('the order of another device holds once the user is back, and stays while n
   expect(await listFirst('window-focus')).toBe(outlook)
 })
 
-test('a refresh by hand shows at once what another device has made of the folders of an IMAP mailbox', async () => {
+test('a refresh by hand shows at once what another device has made of the folders of an IMAP account', async () => {
   const world = await createImapMailbox(QUIET)
   const { service, mailbox, accountId, connectOtherClient } = world
   const other = await connectOtherClient()
@@ -283,13 +283,13 @@ test('an IMAP folder that was renamed elsewhere leaves none of its mail behind, 
     query('SELECT folder_id FROM email_folders WHERE account_id = ? ORDER BY 1', accountId)
   expect(readFolders()).toEqual(['Bills', 'Receipts'])
 
-  // Whoever still opens it under the old name has the folders listed anew.
+  // Whoever still opens the folder under its old name has the folders listed anew.
   clock.advance(60_000)
   await expect(service.updateFolderManual(accountId, 'Bills')).rejects.toThrow()
   await expect.poll(readFolders).toEqual(['Receipts'])
 })
 
-test('a draft that was written before the folders of its mailbox were known lies in Drafts once they are', async () => {
+test('a draft that was written before the folders of its account were known lies in Drafts once they are', async () => {
   const world = await createImapMailbox({ ...QUIET, messagesPerMailbox: 0 })
   const { service, mailbox, mail, query } = world
   await openWithoutStream(world)
@@ -340,7 +340,7 @@ test('a draft that is discarded while another one is uploaded keeps no third one
   const [, discardedId = ''] = ids
   await backend.requests.waitFor(SAVE_ROUTE, 1)
   {
-    // The newest is filed first.
+    // The newest draft is filed first.
     using file = new DatabaseSync(fileOf(), { timeout: 5000 })
     for (const [index, id] of ids.toReversed().entries())
       file.prepare('UPDATE email_folders SET date_ts = ? WHERE email_id = ?').run(index + 1, id)

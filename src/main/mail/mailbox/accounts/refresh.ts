@@ -31,20 +31,23 @@ import { _repairVanishedFolders } from './vanished-folders.ts'
 const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
 const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
 const ACCOUNTS_REFRESH_BACKOFF_CAP_MS = 5 * 60_000
-/** The user, or a server's refusal, says that the known folders are out of date. */
+/** After these, the known folders are out of date, as the user or a server's refusal says. */
 const FOLDER_REASONS: ReadonlySet<string> = new Set(['manual', 'folder-vanished'])
-/** The user is here again, and may have put the mailboxes into another order on another device. */
+/** After these, the user is here again, and may have put the accounts into another order on another device. */
 const RETURN_REASONS: ReadonlySet<string> = new Set(['manual', 'window-focus'])
 const BIND_REFRESH_REASONS: ReadonlySet<string> = new Set(['oauth-bind', 'imap-smtp-connected'])
 
 export type AccountsRefreshOptions = Readonly<{
-  /** Passes the minimum interval and the back-off, and never takes the answer of a request that was already made. */
+  /** Ignores the minimum interval and the back-off, and never takes the answer of a request that was already made. */
   force?: boolean
   /** Names the trigger in the log. */
   reason?: string
 }>
 
-/** Answers the registry as it is afterwards. Never fails: only a success moves `lastAccountsRefreshAt`. */
+/**
+ * Refreshes the accounts, and returns the registry as it is afterwards. Never fails: only a success moves
+ * `lastAccountsRefreshAt`.
+ */
 export const refreshAccountsFromServer = async (
   mailbox: MailboxContext,
   { force = false, reason = 'unknown' }: AccountsRefreshOptions = {},
@@ -86,7 +89,7 @@ export const _withAccountsPreservedDuringRefresh = async <Result>(
   }
 }
 
-/** Accounts that the order does not name come last, as they were. */
+/** Sorts accounts. Those that the order does not name come last, as they were. */
 export const sortAccountsByOrder = (
   accounts: readonly Account[],
   order: readonly string[],
@@ -98,7 +101,7 @@ export const sortAccountsByOrder = (
 const isTooEarly = (mailbox: MailboxContext, reason: string): boolean => {
   const now = mailbox.now()
   const remainingMs = mailbox.accountsRefreshBackoffUntil - now
-  // Longer than any back-off, or an age below zero: the system's clock was set back.
+  // A rest that is longer than any back-off, or an age below zero, means that the system's clock was set back.
   if (remainingMs > 0 && remainingMs <= ACCOUNTS_REFRESH_BACKOFF_CAP_MS) {
     mailbox.log.debug('refreshAccountsFromServer backing_off', {
       reason,
@@ -156,7 +159,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     void _repairVanishedFolders(mailbox, previous)
     void fileWrittenMail(mailbox, previous)
     _handleEmptyFolderRecovery(mailbox, previousEmptyIds, mailbox.accounts.values())
-    retireRemovalRecord(mailbox, listed)
+    clearRemovalRecord(mailbox, listed)
     const accounts = announceAccounts(mailbox)
     mailbox.lastAccountsRefreshAt = mailbox.now()
     mailbox.accountsRefreshFailureStreak = 0
@@ -165,14 +168,15 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     log.info(
       `refreshAccountsFromServer ok reason:${reason} count:${accounts.length} ${summarizeUnread(mailbox)}`,
     )
-    // Added on another device, or by a consent whose answer was lost. The calendar asks anew only when told.
+    // An account was added on another device, or by a consent whose answer was lost. The calendar asks anew only when
+    // told.
     if (previousIds && accounts.some(({ id }) => !previous.has(id)))
       mailbox.sendToRenderers('mail', 'onAccountsChanged', undefined)
     _detectDuplicateMailboxes(mailbox, accounts)
     await _pruneOrphanedAccountRows(mailbox, accounts, previousIds, reason)
     return accounts
   } catch (error) {
-    // Checked first: the back-off must not hold up whoever has signed in since.
+    // Checked first, because the back-off must not hold up whoever has signed in since.
     if (!isSameSession()) return discard(mailbox, reason, 'session_changed_after_failure')
     const backoffMs = armBackoff(mailbox)
     log.warn('refreshAccountsFromServer failed', {
@@ -186,7 +190,7 @@ const runRefresh = async (mailbox: MailboxContext, reason: string): Promise<read
     if (mailbox.accounts.size === 0)
       mailbox.emptyFolderRefetchTimer.arm(backoffMs, mailbox.emptyFolderRecovery.refetchAccounts)
     const accounts = listKnownAccounts(mailbox)
-    // Not as the server's: a user whose list could not be read would pass for one without mailboxes.
+    // Not announced as the server's list: a user whose list could not be read would seem to have no account.
     mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts })
     return accounts
   }
@@ -202,7 +206,7 @@ const mergeWithRegistry = (
   for (const accountId of mailbox.accountsRefreshPreserveLeases.keys()) {
     const account = mailbox.accounts.get(accountId)
     if (!account || listed.some(({ id }) => id === accountId)) continue
-    // The backend's row takes its place, under whatever id.
+    // The backend's row replaces the provisional one, under whatever id.
     if (account.provisional && listedEmails.has(account.email.toLowerCase())) continue
     merged.push(account)
     mailbox.log.warn('refreshAccountsFromServer preserved missing account', { reason, accountId })
@@ -218,8 +222,11 @@ const recordProviderOutages = ({ rateLimitGate }: MailboxContext, listed: readon
   }
 }
 
-/** The user has a mailbox again, so a later loss of it is to be explained and not taken for a first run. */
-const retireRemovalRecord = ({ config, userId, log }: MailboxContext, listed: readonly Account[]): void => {
+/**
+ * Forgets that the user had removed their last account. They have one again, so a later loss of it is to be explained
+ * and not taken for a first run.
+ */
+const clearRemovalRecord = ({ config, userId, log }: MailboxContext, listed: readonly Account[]): void => {
   if (listed.length === 0 || userId === null) return
   try {
     config.clearLastMailboxRemovedInApp(userId)

@@ -11,7 +11,10 @@ import { RETRY_DELAYS } from '../../ops/worker/retry-delays.ts'
 const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
 const STAR_ROUTE = 'POST /api/vu-zodar/emails/toggle-star-batch'
 const QUIET = { messagesPerMailbox: 20, longPollOptions: { enabled: false } }
-/** A failing backend slows the sweep to a minute or two, until an IMAP account has been reached directly. */
+/**
+ * Longer than the pause between two sweeps: a failing backend slows them to a minute or two, until an IMAP account has
+ * been reached directly.
+ */
 const BACKED_OFF_SWEEP_MS = 150_000
 
 /** Leaves a change in the queue without waking its worker. */
@@ -49,7 +52,8 @@ test('a start without network knows the stored folders; back without the account
     opened.clock.advance(BACKED_OFF_SWEEP_MS)
     const findPass = () => pushed('onFolderSyncCompleted').find(pass => pass.accountId === accountId)
     const { ok } = await waitFor('the sweep to reach the IMAP inbox', findPass)
-    // A tick starts nothing while the last sweep still runs. The network's return may have begun one before this.
+    // A tick starts nothing while the last sweep still runs, and the return of the network may have begun one before
+    // this.
     const hasEnded = () => pushed('onFolderSyncCompleted').length >= pushed('onFolderSyncStarted').length
     await waitFor('the sweep to end', hasEnded)
     await nextTurn()
@@ -78,7 +82,7 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   const isRefusedStarred = await enqueueStar(opened)
   await service.close()
   const refused = Promise.withResolvers<void>()
-  // Held back, so that the opening's own refresh cannot be the one that resumes the queue.
+  // The answer is held back, so that the opening's own refresh cannot be the one that resumes the queue.
   backend.faults.plan(STAR_ROUTE, { heldUntil: refused.promise, answer: refusal(401, 'needs_reauth') })
   await open()
   await service.refreshAccountsFromServer()
@@ -93,7 +97,7 @@ test('a queue that a refused sign-in has paused goes on once the account is list
   listed.resolve()
   await waitFor('the queued change to arrive', isStarred)
 
-  // The database thread has a clock of its own, so the row ages instead.
+  // The database thread has a clock of its own, so the row is made older instead.
   opened.query('UPDATE op_queue SET next_retry_at = next_retry_at - ?', RETRY_DELAYS.reauthMs)
   await service.refreshAccountsFromServer({ force: true })
   await waitFor('the refused change to arrive', isRefusedStarred)
@@ -115,7 +119,7 @@ test('a refused change gets its list of the accounts also after many were refuse
   await service.refreshAccountsFromServer({ force: true })
   refuse(8)
   const endFirstHold = holdLists()
-  // Each goes in a request of its own, because its neighbours say the opposite.
+  // Each change goes in a request of its own, because its neighbours say the opposite.
   for (let index = 0; index < 8; index++) await enqueueStar(opened, index % 2 === 0)
   await stores().opsService.retryAwaitedServers()
   await untilRefused(8)

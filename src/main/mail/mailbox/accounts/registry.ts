@@ -7,15 +7,15 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _reconcileLongPollHealth } from '../stream-health.ts'
 import { _keepFrozenFolderUnread } from '../unread/frozen-unread.ts'
 import { forgetCalibrations, forgetDriftStreaks } from '../unread/unread-state.ts'
-import { standDownLandedAttempt } from './adding/attempt-ends.ts'
+import { settleLandedAttempt } from './adding/attempt-ends.ts'
 import { _noteMailboxHintInputs, _runMailboxHintStep } from './hints/mailbox-hints.ts'
 import { listKnownAccounts } from './lookups.ts'
 
-/** Takes them in display order. Telling the windows is the caller's part. */
+/** Registers the accounts, which must be in display order. The caller tells the windows. */
 export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Account[]): void => {
   const { accounts: previous, api, cache, log } = mailbox
   for (const { id } of incoming) if (!previous.has(id)) cache?.registerAccount(id)
-  standDownLandedAttempt(mailbox, incoming.map(flagWhenBlocked))
+  settleLandedAttempt(mailbox, incoming.map(flagWhenBlocked))
   mailbox.unreadCountRefreshGeneration += 1
   const keepCounts = (account: Account) =>
     _keepFrozenFolderUnread(mailbox.unreadCorrections, account, previous.get(account.id))
@@ -43,13 +43,17 @@ export const registerAccounts = (mailbox: MailboxContext, incoming: readonly Acc
   cache
     ?.setAccountsMetaWithPersist(accounts)
     .catch(error => log.warn('persisting the accounts failed', { reason: error }))
-  // Also without a mailbox: the stream brings the reminders of calendars. Before the first list a wake has no target.
+  // The stream is needed without any account too, because it brings the reminders of calendars. Before the first list a
+  // wake has no target.
   mailbox.longPollService?.setActive(accounts.length > 0 || mailbox.serverListedAccountIds !== null)
   mailbox.longPollService?.start()
   _reconcileLongPollHealth(mailbox)
 }
 
-/** Also ends the account's leases, so work that is on its way writes nothing more. Its queue is the caller's part. */
+/**
+ * Removes an account from the registry and ends its leases, so work that is on its way writes nothing more. The caller
+ * ends its queue.
+ */
 export const unregisterAccount = (mailbox: MailboxContext, accountId: string): void => {
   mailbox.accounts.delete(accountId)
   mailbox.syncManager?.removeAccount(accountId)
@@ -60,7 +64,10 @@ export const unregisterAccount = (mailbox: MailboxContext, accountId: string): v
   mailbox.nextSnoozeRepairAt.delete(accountId)
 }
 
-/** A new sign-in does not help against an organisation's block, so that one never asks for it. */
+/**
+ * Marks a blocked account as one that needs a new sign-in. Against an organisation's block a sign-in does not help, so
+ * that one never asks for it.
+ */
 const flagWhenBlocked = (account: Account): Account =>
   isAccountAuthBlocked(account.id) && getAuthBlockReason(account.id) !== 'tenant_resource_disabled'
     ? { ...account, needsReauth: true }

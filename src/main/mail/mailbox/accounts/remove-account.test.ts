@@ -23,7 +23,7 @@ const openForRemoval = async () => {
     remove,
     countDeletes: () => backend.requests.to(REMOVAL_ROUTE).length,
     storedIds: () => opened.query('SELECT id FROM accounts'),
-    /** Answers the code of a removal that reads the list twice. */
+    /** Returns the error code of a removal that reads the list twice. */
     async removeInVain(retryConfirmed = false): Promise<unknown> {
       const code = remove(retryConfirmed).catch(error => error.code)
       await waitFor('the pause between the reads', () => accountsClock.armedDelays().includes(1000))
@@ -80,7 +80,7 @@ test.each([
   expect(trackedAs('account_remove_succeeded')).toEqual([{ provider: 'gmail' }])
 })
 
-test('the stored row of a last mailbox that the server has forgotten is found and deleted', async () => {
+test('the stored row of a last account that the server has forgotten is found and deleted', async () => {
   const { accountId, backend, mail, refresh, remove, storedIds, service } = await openForRemoval()
   for (const { accountId } of mail.known) removeOnBackend(backend.store, accountId)
   await refresh()
@@ -182,7 +182,7 @@ test.each([
   await expect.poll(() => query('SELECT op_type FROM op_queue')).toEqual(fate === 'kept' ? ['star'] : [])
 })
 
-test('a failed message can be moved to Drafts also when its mailbox was removed for a while', async () => {
+test('a failed message can be moved to Drafts also when its account was removed for a while', async () => {
   const world = await openForRemoval()
   const { accountId, gmail, backend, mail, query } = world
   const { opsService } = world.stores()
@@ -213,7 +213,7 @@ test('a removal that ends after a change of user touches nothing of the next one
 })
 
 test.each(['whole', 'cut short'])(
-  'an IMAP mailbox leaves no login, no sent mail and no row after a %s removal',
+  'an IMAP account leaves no login, no sent mail and no row after a %s removal',
   async how => {
     const world = await createImapMailbox(QUIET_MAILBOX)
     const { accountId, account, api, service, mailbox, backend, userDataFolder } = world

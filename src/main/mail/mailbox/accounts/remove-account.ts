@@ -1,4 +1,4 @@
-// The user removes a mailbox: first on the server, then every trace of it on this device.
+// Removes an account for the user: first on the server, then every trace of it on this device.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
@@ -23,7 +23,7 @@ import { isUnprovenRemoval, removalKeyOf, removeOnServer } from './server-remova
 type SharedPlace = Pick<Account, 'id' | 'platform' | 'isShared' | 'sharedOwnerEmail'>
 
 /**
- * Resolves when the mailbox is gone on the server, however much of the local clean-up could run. A second call joins
+ * Resolves when the account is gone on the server, however much of the local clean-up could run. A second call joins
  * the one that runs.
  */
 export const removeAccount = (mailbox: MailboxContext, removal: AccountRemoval): Promise<void> => {
@@ -41,7 +41,7 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
     listKnownAccounts(mailbox).find(
       account => account.email === email && account.platform.toLowerCase() === platform.toLowerCase(),
     )
-  // What is being written, and what waits for its undo or its turn, would go with the mailbox.
+  // What is being written, and what waits for its undo or its turn, is sent first. It would go with the account.
   await mailbox.storeDrafts?.('account_removal')
   const sharedIds = await listSharedThrough(mailbox, removal)
   const own = findRegistered()
@@ -63,7 +63,7 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   if (!isSameSession()) return
 
   const hasOthers = listKnownAccounts(mailbox).some(({ id }) => id !== accountId && !sharedIds.includes(id))
-  // The next refresh deletes them, unless it lists no mailbox at all.
+  // The next refresh deletes the shared mailboxes, unless it lists no account at all.
   const orphanIds = hasOthers ? [] : sharedIds
   const [isMailDeleted] = await Promise.all([
     accountId !== null && stopAndDeleteMail(mailbox, accountId, platform),
@@ -72,7 +72,7 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
   ])
   if (!isSameSession()) return
   for (const id of orphanIds) if (cache?.isAccountRemoved(id)) forgetAccount(mailbox, id, platform)
-  // It was added again meanwhile: settings and gates are the new one's.
+  // The account was added again meanwhile, so settings and gates are those of the new one.
   if (accountId !== null && cache?.isAccountRemoved(accountId) === false) return
   const isForgotten = accountId !== null && forgetAccount(mailbox, accountId, platform)
 
@@ -82,8 +82,8 @@ const _performRemoveAccount = async (mailbox: MailboxContext, removal: AccountRe
 }
 
 /**
- * The ids of the shared mailboxes that go with it, also when the server has already forgotten them. Two providers can
- * know the same address.
+ * Lists the ids of the shared mailboxes that go with the account, also when the server has already forgotten them. Two
+ * providers can know the same address.
  */
 const listSharedThrough = async (
   mailbox: MailboxContext,
@@ -114,7 +114,7 @@ const trackRemoval = async (platform: string, remove: () => Promise<void>): Prom
   trackEvent('account_remove_succeeded', { provider })
 }
 
-/** False when the mail has stayed; the next refresh deletes it then. */
+/** Returns false when the mail has stayed; the next refresh deletes it then. */
 const stopAndDeleteMail = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -129,7 +129,7 @@ const stopAndDeleteMail = async (
   try {
     await Promise.all([
       mailbox.cache?.removeAccountData(accountId),
-      // Its files cannot be told from those of the others, which are downloaded again when they are opened.
+      // The account's files cannot be told from those of the others, which are downloaded again when they are opened.
       mailbox.attachmentCache.clear(),
       dropCancelsOf(mailbox, accountId),
       mailbox.api.deleteUnfiledCopies(accountId),
@@ -141,7 +141,7 @@ const stopAndDeleteMail = async (
   }
 }
 
-/** A mailbox that is added under the same id starts clean. */
+/** Forgets the settings of an account, so that one that is added under the same id starts clean. */
 const forgetAccount = (mailbox: MailboxContext, accountId: string, platform: string): boolean => {
   const { config, userId, log } = mailbox
   const steps = {
@@ -157,7 +157,7 @@ const forgetAccount = (mailbox: MailboxContext, accountId: string, platform: str
     mailbox.reconcileService
       ?.dropForAccount(accountId)
       .catch(error => log.warn('dropForAccount failed', { accountId, reason: error }))
-    // Or the first-run screens would take the empty registry for a mailbox that was lost.
+    // Without this mark, the first-run screens would take the empty registry for an account that was lost.
     if (mailbox.accounts.size === 0 && userId !== null) config.markLastMailboxRemovedInApp(userId)
     clearAuthFailures(accountId)
     clearAccountFolderRejections(accountId)

@@ -4,7 +4,10 @@ import { listKnownAccounts } from './lookups.ts'
 import { refreshAccountsFromServer, sortAccountsByOrder } from './refresh.ts'
 import { registerAccounts } from './registry.ts'
 
-/** The first becomes the primary account. Nothing changes here when the server refuses. */
+/**
+ * Stores another order of the accounts; the first becomes the primary one. Nothing changes here when the server
+ * refuses.
+ */
 export const reorderAccounts = async (
   mailbox: MailboxContext,
   accountIds: readonly string[],
@@ -15,6 +18,6 @@ export const reorderAccounts = async (
   mailbox.api.clearAccountOrderCache()
   registerAccounts(mailbox, sortAccountsByOrder(listKnownAccounts(mailbox), accountIds))
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts: listKnownAccounts(mailbox) })
-  // Brings the new primary marks, and outlasts a list in the old order that is still on its way.
+  // This refresh brings the new primary marks, and outlasts a list in the old order that is still on its way.
   void refreshAccountsFromServer(mailbox, { force: true, reason: 'accounts-reordered' })
 }

@@ -1,5 +1,5 @@
-// Opens a blocked account again: when its user reconnects it, or when the server's list proves that somebody has.
-// A plain list lifts nothing, because the server takes longer than this device to notice a dead sign-in.
+// Opens a blocked account again: when its user reconnects it, or when the server's list proves that somebody has. A
+// plain list lifts no block, because the server takes longer than this device to notice a dead sign-in.
 
 import {
   clearAuthFailures,
@@ -11,7 +11,10 @@ import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { forgetDriftStreaks } from '../unread/unread-state.ts'
 
-/** The account's queue stays paused until its next registration: the new sign-in is still to come. */
+/**
+ * Lifts the block of an account. Its queue stays paused until its next registration, because the new sign-in is still
+ * to come.
+ */
 export const clearAuthFailuresForAccount = (mailbox: MailboxContext, accountId: string): void => {
   const { accounts, bodyPrefetchWorker, log } = mailbox
   clearAuthFailures(accountId)
@@ -28,7 +31,7 @@ export const clearAuthFailuresForAccount = (mailbox: MailboxContext, accountId: 
   bodyPrefetchWorker?.wake()
 }
 
-/** A list that was asked for before the bind leaves the lifting to the next one. */
+/** Lifts blocks after a bind. A list that was asked for before the bind leaves this to the next one. */
 export const _liftDisconnectBlocksIfBindPending = (
   mailbox: MailboxContext,
   reason: string,
@@ -39,7 +42,7 @@ export const _liftDisconnectBlocksIfBindPending = (
   mailbox.disconnectRecheckPending = false
   for (const { id, platform } of accounts) {
     const blockReason = getAuthBlockReason(id)
-    // A removed IMAP mailbox can keep its row while its login is gone.
+    // An IMAP account that was removed can keep its row while its login is gone.
     const isDisproved =
       blockReason === 'account_not_connected' || (blockReason === 'account_removed' && platform !== 'imap')
     if (!isDisproved) continue
@@ -52,7 +55,7 @@ export const _liftDisconnectBlocksIfBindPending = (
   }
 }
 
-/** Answers the IMAP accounts that the server has signed in to since an earlier list of this session. */
+/** Returns the IMAP accounts that the server has signed in to since an earlier list of this session. */
 export const _noteImapValidations = (
   { imapValidatedAtSeen }: MailboxContext,
   listed: readonly Account[],
@@ -68,7 +71,7 @@ export const _noteImapValidations = (
 }
 
 /**
- * Answers the Gmail and Outlook accounts that the server has called signed out, and calls signed in now: somebody has
+ * Returns the Gmail and Outlook accounts that the server has called signed out, and calls signed in now: somebody has
  * reconnected them, perhaps on another device. A server that has never noticed the lost sign-in proves nothing.
  */
 export const _noteServerSignIns = (
@@ -85,7 +88,7 @@ export const _noteServerSignIns = (
   return new Set(signedIn.map(({ id }) => id))
 }
 
-/** An account that the server lists again after an absence was added again somewhere else. */
+/** Opens accounts again that the server lists after an absence: they were added again somewhere else. */
 export const _reviveReappearedAccounts = (
   mailbox: MailboxContext,
   listed: readonly Account[],
@@ -96,7 +99,7 @@ export const _reviveReappearedAccounts = (
   if (!previousIds) return
   for (const { id, platform } of listed) {
     const isImap = platform === 'imap'
-    // Adding an IMAP mailbox always checks its login. Without that it was only missing from one answer.
+    // Adding an IMAP account always checks its login. Without such a check, it was only missing from one answer.
     if (previousIds.has(id) || (isImap && !revalidated.has(id))) continue
     const isRevived = isImap && api.reviveNativeAccount(id)
     const blockReason = isAccountAuthBlocked(id) ? getAuthBlockReason(id) : undefined
@@ -111,7 +114,10 @@ export const _reviveReappearedAccounts = (
   }
 }
 
-/** A paused account makes no request, so nothing else would notice a sign-in that was mended elsewhere. */
+/**
+ * Gives paused accounts one more attempt. They make no request, so nothing else would notice a sign-in that was mended
+ * elsewhere.
+ */
 export const _retryRevalidatedAccounts = (
   { api, bodyPrefetchWorker, log }: MailboxContext,
   accounts: readonly Account[],

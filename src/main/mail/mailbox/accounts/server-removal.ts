@@ -1,4 +1,4 @@
-// Removes a mailbox on the server. Where the answer leaves open what has happened, the account list decides.
+// Removes an account on the server. Where the answer leaves open what has happened, the account list decides.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
@@ -20,7 +20,7 @@ export const removalKeyOf = ({ platform, email }: AccountRemoval): string =>
 export const isUnprovenRemoval = (error: unknown): boolean =>
   error instanceof MailApiError && Object.values(UNPROVEN).some(({ code }) => code === error.code)
 
-/** A removal that may have worked is repeated only when the user knows that it has not. */
+/** Removes the account. A removal that may have worked is repeated only when the user knows that it has not. */
 export const removeOnServer = async (mailbox: MailboxContext, removal: AccountRemoval): Promise<void> => {
   const { unconfirmedAccountRemovals: unconfirmed, api, log } = mailbox
   const key = removalKeyOf(removal)
@@ -38,7 +38,7 @@ export const removeOnServer = async (mailbox: MailboxContext, removal: AccountRe
   if (earlier === 'unknown' || (earlier === 'present' && !removal.retryConfirmed)) return requireAbsence()
   unconfirmed.delete(key)
   try {
-    // The login on this device is deleted with the rest of the local traces.
+    // The caller deletes the login on this device with the rest of the local traces.
     await api.removeAccount(removal, async () => undefined)
   } catch (error) {
     if (!isAmbiguous(error) || !isSameSession()) throw error

@@ -24,7 +24,7 @@ test('a sender name outlasts a refresh that was under way, and is stored and pus
   mailbox.accountsRefreshInFlight = refresh.promise
   const saving = setSenderName(mailbox, accountId, '  Ada L. ')
   await backend.requests.waitFor('POST /api/vu-zodar/mailbox/accounts/sender-name')
-  // A later request: by its end the write has been answered.
+  // By the end of this later request, the write has been answered.
   await mailbox.api.listSignatures()
   mailbox.accounts = new Map(before)
   refresh.resolve([])

@@ -1,4 +1,4 @@
-// Reads that other features make of the mailbox. Those of the cache are empty while no mailbox is open.
+// Reads the mailbox for other features. What comes from the cache is empty while no mailbox is open.
 
 import { findFolderById, findFolderByKey } from '#shared/mail/folder-tree.ts'
 import { FOLDER_KEYS } from '#shared/mail/folders.ts'
@@ -17,7 +17,10 @@ export type CorpusScope = Parameters<SqliteStorageProxy['listCorpusForSweep']>[1
 
 const RECENT_UNREAD_LIMIT = 10
 
-/** `unread` is the server's last count, `flagged` that of the cache. */
+/**
+ * Counts a folder, or with a folder key all folders of that kind. `unread` is the server's last count, `flagged` that
+ * of the cache.
+ */
 export const getFolderStats = async (
   mailbox: MailboxContext,
   { accountId, folderId }: FolderStatsQuery,
@@ -36,7 +39,7 @@ export const getFolderStats = async (
   }
 }
 
-/** Newest first, of registered accounts only. */
+/** Lists the newest mail first, of registered accounts only. */
 export const listRecentUnread = async (
   { accounts, storage }: MailboxContext,
   { limit = RECENT_UNREAD_LIMIT, accountId, folderId }: RecentUnreadQuery = {},

@@ -6,15 +6,18 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 
-/** At Gmail these are the folders themselves, and an IMAP server may have one of that name too. */
+/**
+ * Folder ids that are used while the real ones are unknown. At Gmail these are the folders themselves, and an IMAP
+ * server may have one of that name too.
+ */
 const STAND_INS = [
   ['DRAFT', 'drafts'],
   ['SENT', 'sent'],
 ] as const
 
 /**
- * What the user has written before the folders of a mailbox were known is filed under stand-ins, which no list shows.
- * `previous` is the registry before the present one. Never fails.
+ * Files what the user has written before the folders of an account were known: it lies under stand-ins, which no list
+ * shows. `previous` is the registry before the present one. Never fails.
  */
 export const fileWrittenMail = async (
   mailbox: MailboxContext,
@@ -34,7 +37,7 @@ export const fileWrittenMail = async (
           // An upload that is on its way gives the draft another id.
           await mailbox.opsService?.untilDraftRests(emailId)
           const presentId = presentEmailId(mailbox, emailId)
-          // It may have been discarded meanwhile, or be a sent message by now.
+          // The draft may have been discarded meanwhile, or be a sent message by now.
           if (isCurrent() && (await storage.isEmailInFolder(presentId, accountId, standIn)))
             await storage.setEmailFolders(presentId, accountId, [folderId])
         }

@@ -29,7 +29,7 @@ test.for([
   ['was refused', refusal(422, REFUSED.error_code, 'No', REFUSED), 'dead'],
   ['waits', refusal(503, 'provider_unavailable', 'Later', { retry_with_same_key: true }), 'queued'],
 ] as const)(
-  'a message that %s when its shared mailbox goes is a draft of the mailbox behind that',
+  'a message that %s when its shared mailbox goes is a draft of the account behind that',
   async row => {
     const [, answer, status] = row
     const { backend, mailbox, service, pushed, query, shared, own, listDrafts, write } = await openShared()
@@ -48,7 +48,7 @@ test.for([
   },
 )
 
-test('a message that has left before its mailbox goes is no draft, and one on its way only when it is refused', async () => {
+test('a message that has left before its account goes is no draft, and one on its way only when it is refused', async () => {
   const { backend, mailbox, service, pushed, query, shared, listDrafts, write } = await openShared()
   const readSends = () => query("SELECT status FROM op_queue WHERE op_type = 'send' ORDER BY rowid")
   await sendEmail(mailbox, write('Sent'))
@@ -67,7 +67,7 @@ test('a message that has left before its mailbox goes is no draft, and one on it
   await expect.poll(listDrafts).toMatchObject([{ subject: 'Refused' }])
 })
 
-test('a closed draft that its mailbox never got is kept in another one when that goes, unless it was deleted', async () => {
+test('a closed draft that its account never got is kept in another one when that goes, unless it was deleted', async () => {
   const { backend, mailbox, service, stores, pushed, query, shared, own, listDrafts, write } =
     await openShared()
   const { id: accountId } = shared
@@ -87,9 +87,9 @@ test('a closed draft that its mailbox never got is kept in another one when that
   expect(pushed('onOpsDrainErrors')).toMatchObject([{ accountId, sendFailures: [kept] }])
 })
 
-test('each draft that an IMAP mailbox has only on this device is kept once in another one when that goes', async () => {
+test('each draft that an IMAP account has only on this device is kept once in another one when that goes', async () => {
   const { backend, mailbox, service, mail, api, untilSettled, query, shared } = await openShared()
-  // Others read along there, so it takes none of them.
+  // Other people read this shared mailbox, so it takes none of the drafts.
   backend.store.of(accountOrder).set([shared.id])
   await service.refreshAccountsFromServer({ force: true, reason: 'manual' })
   const { accountId, owner } = mail.of('imap')
@@ -106,7 +106,7 @@ test('each draft that an IMAP mailbox has only on this device is kept once in an
 
   mail.disconnect(accountId)
   await service.refreshAccountsFromServer({ force: true })
-  // As its window does once it has saved the text in another mailbox.
+  // Clears the draft as its window does once it has saved the text in another account.
   await clearPendingDraft(mailbox, open.emailId)
   for (let list = 0; list < 2; list++) await service.refreshAccountsFromServer({ force: true })
   await untilSettled()

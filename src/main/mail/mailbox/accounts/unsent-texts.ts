@@ -1,5 +1,5 @@
-// What was to leave from a mailbox that somebody has taken away meanwhile becomes a draft of another one: of the mailbox
-// through which a shared one was reached, or else of the main one. So do its drafts that no server has.
+// Keeps what was to leave from an account that was removed elsewhere, as a draft of another account: of the one through
+// which a shared mailbox was reached, or else of the main one. So do drafts that no server has.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -22,13 +22,13 @@ const ENDS_DRAFT: ReadonlySet<OpType> = new Set([
   'delete-permanent',
 ])
 
-export const keepUnsentIn = (
+export const createSaveInOtherAccount = (
   mailbox: MailboxContext,
   accounts: readonly Account[],
   ownerEmail: string | null | undefined,
 ): SaveInOtherAccount => {
   const isSameSession = captureSessionLease(mailbox)
-  // Others read along in a shared one.
+  // Others read along in a shared mailbox, so it takes no draft.
   const ownAccounts = accounts.filter(({ isShared }) => !isShared)
   return async ({ to, cc, bcc, subject, body, contentType, inReplyTo, references, attachments }) => {
     const target =
@@ -37,7 +37,7 @@ export const keepUnsentIn = (
       ownAccounts[0]
     if (!target || !isSameSession()) return null
     const text = { to, cc, bcc, subject, body, contentType, inReplyTo, references }
-    // Files of a message in the lost mailbox can no longer be read.
+    // Files of a message in the lost account can no longer be read.
     const files = attachments?.filter(({ storageUrl }) => storageUrl)
     await upsertDraft(mailbox, {
       ...text,
@@ -49,7 +49,7 @@ export const keepUnsentIn = (
   }
 }
 
-/** Without those that are to be sent, and those that the user has deleted. */
+/** Lists the drafts that no server has, without those that are to be sent, and those that the user has deleted. */
 export const listUnsavedDrafts = async (
   { storage, opsService }: MailboxContext,
   accountId: string,

@@ -4,8 +4,9 @@ import type { Account } from '#shared/types/account.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /**
- * An IMAP folder with a new name is another folder, with the same mail: until that of the old one has gone, each message
- * is there twice. `previous` is the registry before the present one. One folder at a time, and never fails.
+ * Removes the mail of IMAP folders that are gone. A folder with a new name is another folder, with the same mail: until
+ * that of the old one has gone, each message is there twice. `previous` is the registry before the present one. Repairs
+ * one folder at a time, and never fails.
  */
 export const _repairVanishedFolders = async (
   { accounts, storage, reconcileService, log }: MailboxContext,
@@ -15,7 +16,7 @@ export const _repairVanishedFolders = async (
     for (const account of accounts.values()) {
       const vanishedIds = listVanishedFolders(previous.get(account.id), account)
       if (vanishedIds.size === 0 || !storage) continue
-      // Hundreds may have gone with their parent, and most were never opened here.
+      // Hundreds of folders may have gone with their parent, and most were never opened here.
       for (const { accountId, folderId } of await storage.listFoldersWithOldestEmail())
         if (accountId === account.id && vanishedIds.has(folderId))
           await reconcileService?.scheduleSegmentReconcile(accountId, folderId, 0)

@@ -1,5 +1,5 @@
-// What the queue writes into the cache for a draft: its text at the save, its ids once the server has answered. They run
-// inside the draft's turn, so none asks for another one.
+// What the queue writes into the cache for a draft: its text at the save, its ids once the server has answered. These
+// members run inside the draft's turn, so none asks for another one.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -29,9 +29,9 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitOutboxFolder } from '../window-events.ts'
 import { leaseStorage } from './leased-storage.ts'
 
-/** So long after an outage or a sleep, nobody may have told yet what was written elsewhere. */
+/** For this long after an outage or a sleep, nothing may have told yet what was written on another device. */
 const CATCH_UP_MS = 60_000
-/** Hours of writing without a network. */
+/** Enough for hours of writing without a network. */
 const MOST_VERSIONS = 1000
 
 type LocalDraft = Readonly<{ emailId: string; draftId: string | null; failedAt: string | null }>
@@ -41,7 +41,8 @@ export const draftMembers = (mailbox: MailboxContext) =>
     applyLocalDraftWrite: (data, emailId, draftId) =>
       writeRowAndSnapshot(mailbox, data, { emailId, draftId, failedAt: null }),
 
-    // Once the failed send is discarded this is the only copy. The snapshot keeps the server's older draft off it.
+    // Once the failed send is discarded, this row is the only copy. The snapshot keeps the server's older draft from
+    // replacing it.
     async restoreDraftContentFromSend(data, emailId, enqueuedAt, formerTexts) {
       const lease = captureAccountCacheLease(mailbox, data.accountId)
       if (!mailbox.cache) return
@@ -81,7 +82,7 @@ export const draftMembers = (mailbox: MailboxContext) =>
           new: newId,
         })
       const attachments = clientSentAttachments ? reconciled : undefined
-      const cachedFiles = attachments && withCitedIds(attachments, savedAttachments)
+      const cachedFiles = attachments && restoreCitedIds(attachments, savedAttachments)
       const hasWrittenAttachments =
         isRewritten && (await writeAttachments(mailbox, lease, newId, cachedFiles))
       mailbox.sendToRenderers('mail', 'onDraftIdRewired', {
@@ -102,7 +103,7 @@ export const draftMembers = (mailbox: MailboxContext) =>
       await _pullDraftDetailIntoCache(mailbox, newId, accountId)
     },
 
-    // Reads nothing back: the send is waiting.
+    // Reads nothing back from the server, because the send is waiting.
     async rekeyDraftRowForSend(oldId, newId, accountId, draftId) {
       if (!mailbox.storage || oldId === newId) return
       if (!(await mailbox.storage.confirmDraftUpsert(oldId, newId, draftId)))
@@ -148,11 +149,14 @@ export const draftMembers = (mailbox: MailboxContext) =>
     },
   }) satisfies Partial<OpsCacheBridge>
 
-/** The server dates a draft anew when it takes the last words before a send. A sync brings that date, but no text. */
+/**
+ * Whether the message still holds a text from before the send. The server dates a draft anew when it takes the last
+ * words before a send, and a sync brings that date, but no text.
+ */
 const holdsFormerText = (message: EmailRow, formerTexts: readonly string[]): boolean =>
   message.isDraft && (!(message.htmlBody || message.textBody) || formerTexts.includes(digestOfDraft(message)))
 
-/** Fails only when the account or the mailbox has gone before it begins. */
+/** Writes the draft and its snapshot. Fails only when the account or the mailbox has gone before it begins. */
 const writeRowAndSnapshot = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -162,7 +166,7 @@ const writeRowAndSnapshot = async (
   const lease = captureAccountCacheLease(mailbox, data.accountId)
   if (!cache) return
   assertLease(lease)
-  // The snapshot first: without it, a sync could write the server's older draft over the row in between.
+  // The snapshot comes first: without it, a sync could write the server's older draft over the row in between.
   try {
     const versions = await listVersions(mailbox, data, emailId).catch(() => [])
     assertLease(lease)
@@ -191,7 +195,7 @@ const readVersions = async (
   return { since: isBehind ? 0 : writtenAt, digests }
 }
 
-/** Empty when the text before them is not known. */
+/** Lists digests of the texts since the server's last one. Empty when the text before them is not known. */
 const listVersions = async (
   { cache }: MailboxContext,
   { body, contentType, draftId }: WrittenText,
@@ -209,8 +213,11 @@ const listVersions = async (
   return (stored.htmlBody ?? stored.textBody ?? null) === null ? [] : [digestOfDraft(stored), present]
 }
 
-/** A server may give pictures other Content-IDs. The cached text still cites them by those of the save. */
-const withCitedIds = (
+/**
+ * Restores the Content-IDs of the save, by which the cached text still cites its pictures. A server may give the
+ * pictures others.
+ */
+const restoreCitedIds = (
   attachments: readonly ReconciledAttachment[],
   savedAttachments: readonly SavedAttachment[],
 ): readonly ReconciledAttachment[] => {
@@ -222,7 +229,7 @@ const withCitedIds = (
   )
 }
 
-/** False when there were none, or they could not be written. */
+/** Returns false when there were none, or they could not be written. */
 const writeAttachments = async (
   { cache, log }: MailboxContext,
   lease: MailboxLease,

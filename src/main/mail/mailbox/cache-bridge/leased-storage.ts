@@ -4,7 +4,7 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
 /**
- * Answers a function that gives the storage for one write. It fails once the account has been removed or the mailbox
+ * Returns a function that gives the storage for one write. It throws once the account has been removed or the mailbox
  * closed. Null without a database.
  */
 export const leaseStorage = (

@@ -1,4 +1,4 @@
-// The commits of changes to existing mail: flags, removals and moves.
+// Commits the queue's changes to existing mail: flags, removals and moves.
 
 import { imapMessageMovesFrom } from '#main/mail-api/actions/imap-members.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -39,7 +39,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
     async archiveGmailEmail(emailId, accountId) {
       const storage = leaseStorage(mailbox, accountId)
       if (!storage) return
-      // The archive is no label, so the database works out who lies there.
+      // The archive is no label, so the database works out which mail lies there.
       await storage().patchEmail(emailId, { removedFolderIds: ['INBOX'] }, accountId)
       await storage().coverMovedMail(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID, { emailId })
       _emitAccountEmails(mailbox, accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
@@ -60,7 +60,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
         : undefined
       _emitImapMessagesMoved(mailbox, accountId, moved)
       if (!storage || !(await storage().getEmail(emailId))) return
-      await takeFilesAlong(mailbox, accountId, storage(), moved)
+      await keepOpenedFiles(mailbox, accountId, storage(), moved)
       if (providerEmailId && isImapAccountId(accountId)) {
         const hasMoved = await storage().confirmImapMove(emailId, providerEmailId, accountId, folderId)
         if (!hasMoved) await storage().deleteEmail(emailId)
@@ -78,7 +78,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       const storage = leaseStorage(mailbox, accountId)
       _emitImapMessagesMoved(mailbox, accountId, movedEmails)
       if (!storage) return
-      await takeFilesAlong(mailbox, accountId, storage(), movedEmails)
+      await keepOpenedFiles(mailbox, accountId, storage(), movedEmails)
       const members = sourceFolderId
         ? await storage().listThreadMembersInFolder(accountId, threadId, sourceFolderId, WHOLE_THREAD)
         : []
@@ -99,7 +99,10 @@ const noteOutlookMove = (
   if (syncManager && isOutlookAccountId(accountId)) noteUserMove(syncManager.context, emailIds, folderId)
 }
 
-/** Right after the cache was changed: a feed that looked for them before would leave them there. */
+/**
+ * Notes where IMAP mail has moved. Must be called right after the cache was changed: a feed that looked for the mail
+ * before would leave it there.
+ */
 const noteImapArrivals = (
   { api, syncManager }: MailboxContext,
   accountId: string,
@@ -122,7 +125,10 @@ const announceArrival = async (
   _emitAccountEmails(mailbox, accountId, folderId)
 }
 
-/** The user may have snoozed the conversation since, or it had come back from a snooze before. */
+/**
+ * Puts the snoozes into effect again: the user may have snoozed the conversation since, or it had come back from a
+ * snooze before.
+ */
 const reassertSnoozes = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -132,8 +138,11 @@ const reassertSnoozes = async (
   await _reassertResurfaceFloors(mailbox, accountId, context)
 }
 
-/** What was opened of them opens again, also without a network. The cache still has the messages under their old ids. */
-const takeFilesAlong = async (
+/**
+ * Keeps the opened files of moved mail, so that they open again also without a network. The cache still has the
+ * messages under their old ids.
+ */
+const keepOpenedFiles = async (
   { attachmentCache }: MailboxContext,
   accountId: string,
   storage: SqliteStorageProxy,
@@ -147,7 +156,9 @@ const takeFilesAlong = async (
   }
 }
 
-/** The id of an IMAP message names its folder, so whoever has kept the old one must follow. */
+/**
+ * Tells listeners the new ids. The id of an IMAP message names its folder, so whoever has kept the old one must follow.
+ */
 const _emitImapMessagesMoved = (
   mailbox: MailboxContext,
   accountId: string,

@@ -1,4 +1,4 @@
-// The queue's way into the cache. It has no state of its own.
+// Gives the queue access to the cache. The bridge has no state of its own.
 
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import type { MailboxContext } from '../mailbox-context.ts'

@@ -1,4 +1,4 @@
-// What the queue asks about accounts and cached mail. Without a database each answer is empty.
+// Answers what the queue asks about accounts and cached mail. Without a database each answer is empty.
 
 import type { OpsCacheBridge } from '../../ops/cache-bridge.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
@@ -6,7 +6,7 @@ import { findFolderIdByKey } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** What moves a conversation moves all of it. By itself the database stops at a hundred messages. */
+/** A move of a conversation moves all of it. Without this limit, the database stops at a hundred messages. */
 export const WHOLE_THREAD = Number.MAX_SAFE_INTEGER
 
 export const bridgeReads = (mailbox: MailboxContext) =>

@@ -31,7 +31,7 @@ export const sendMembers = (mailbox: MailboxContext) =>
     },
 
     async clearSendingMark(emailId, accountId) {
-      // The queue may have cleared it already, together with the row of the message.
+      // The queue may have cleared the mark already, together with the row of the message.
       await leaseStorage(mailbox, accountId)?.().clearEmailSending(emailId)
       emitAccountAndOutbox(mailbox, accountId)
     },

@@ -1,4 +1,4 @@
-// Changes of a selection, through the queue.
+// Changes a selection of messages, through the queue.
 
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
 import { folderForLog } from '#shared/telemetry/values.ts'
@@ -16,7 +16,7 @@ type Item = Readonly<{
   accountEmail: string
   /** The folder that the message leaves. */
   folderId: string
-  /** Of that folder. A deletion from the trash is for good. */
+  /** Well-known name of that folder. A deletion from the trash is for good. */
   folderWellKnownName?: string | undefined
 }>
 
@@ -27,20 +27,20 @@ type Verdict = 'moved' | 'rejected' | 'held'
 
 export type AwaitedMoves = Readonly<{
   moved: string[]
-  /** "unsupported" is a post of a group mailbox. */
+  /** "unsupported" stands for a post of a group mailbox. */
   failed: Readonly<{ emailId: string; reason: 'unsupported' | 'rejected' }>[]
-  /** The queue goes on with these. */
+  /** Messages whose moves the queue goes on with. */
   pending: string[]
 }>
 
 const MOVE_OUTCOME_TIMEOUT_MS = 30_000
 
-/** A change that is tried again has none yet. */
+/** What a result means for a move. A move that is tried again has no verdict yet. */
 const VERDICTS: Partial<Record<OpSettledEvent['result'], Verdict>> = {
   ok: 'moved',
   gone: 'moved',
   reject: 'rejected',
-  // It goes on once the user has signed in again, and that can take long.
+  // The queue goes on with the move once the user has signed in again, and that can take long.
   auth: 'held',
 }
 
@@ -49,7 +49,7 @@ export const archiveBatchViaOps = async (mailbox: MailboxContext, batch: Batch):
   return { ...acceptAll(batch), opIds }
 }
 
-/** A draft that no server has stored is discarded: there, its id means nothing. */
+/** Deletes messages. A draft that no server has stored is discarded, because its id means nothing there. */
 export const deleteBatchViaOps = async (mailbox: MailboxContext, batch: Batch): Promise<RemovalOutcome> => {
   const drafts = batch.items.filter(({ emailId }) => isClientTempEmailId(emailId))
   const items = batch.items.filter(item => !drafts.includes(item))
@@ -69,7 +69,7 @@ export const moveToFolderBatchViaOps = async (
   const moved = await listMovedMail(mailbox, batch.items, batch.targetFolderId)
   const items = await listRemainingMail(mailbox, moved, batch.targetFolderId)
   await queueMoves(mailbox, { ...batch, items })
-  // With nothing left to bring back the undo has failed.
+  // When nothing is left to bring back, the undo has failed.
   return acceptAll(items.length > 0 || moved.length < batch.items.length ? batch : { items })
 }
 
@@ -78,7 +78,7 @@ export const markReadBatchViaOps = async (
   batch: MarkReadBatchInput,
 ): Promise<void> => _requireOps(mailbox).markReadBatch(batch)
 
-/** Answers when the servers have, or when the time is up. Without a network nobody waits for them. */
+/** Moves messages and waits for the servers' answers, or until the time is up. Without a network nobody waits. */
 export const moveToFolderBatchAwaitOutcome = async (
   mailbox: MailboxContext,
   { timeoutMs = MOVE_OUTCOME_TIMEOUT_MS, ...batch }: MoveBatch & Readonly<{ timeoutMs?: number | undefined }>,
@@ -86,7 +86,7 @@ export const moveToFolderBatchAwaitOutcome = async (
   const verdicts = new Map<string, Verdict>()
   const awaitedOpIds = new Set<string>()
   const { promise: allSettled, resolve: stopWaiting } = Promise.withResolvers<void>()
-  // Before the first move is queued: it can be settled while the later ones are still being written.
+  // Subscribed before the first move is queued, which can be settled while the later ones are still being written.
   const unsubscribe = _requireOps(mailbox).onOpSettled(({ opId, opType, result }) => {
     const verdict = VERDICTS[result]
     if (opType !== 'move' || !verdict) return
@@ -115,7 +115,10 @@ export const moveToFolderBatchAwaitOutcome = async (
   }
 }
 
-/** The same for messages that the user has seen there some time ago. Those that stay are not in the answer. */
+/**
+ * Moves messages that the user has seen in their folders some time ago, and waits like `moveToFolderBatchAwaitOutcome`.
+ * Those that stay are not in the result.
+ */
 export const moveRemainingBatchAwaitOutcome = async (
   mailbox: MailboxContext,
   batch: Parameters<typeof moveToFolderBatchAwaitOutcome>[1],
@@ -132,7 +135,7 @@ const toQueueInput = ({ items, source }: Batch) => ({
   source,
 })
 
-/** What goes wrong from here on, the queue reports. */
+/** Reports all as changed, because the queue reports what goes wrong from here on. */
 const acceptAll = ({ items }: Batch): BatchOutcome => ({
   success: items.map(item => item.emailId),
   failed: [],

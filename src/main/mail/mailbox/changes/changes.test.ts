@@ -26,7 +26,7 @@ test('a folder made on an IMAP server shows at once, and outlives account lists 
     createdFolderId: child.id,
     createdFolderAccountId: accountId,
   })
-  // The server answers with the folder that it has.
+  // For a known name, the server answers with the folder that it has.
   await dataOf(call.createFolder({ accountId, folderName: 'Travel' }))
   expect(mailbox.accounts.get(accountId)?.folders?.more?.filter(({ id }) => id === parent.id)).toHaveLength(1)
 
@@ -88,7 +88,7 @@ test('the folder that an IMAP server gets with the first report of spam shows at
   await refreshAccounts(mailbox)
   const account = mailbox.accounts.get(accountId)
   const isListed = () => findFolderByKey(mailbox.accounts.get(accountId), 'spam') !== null
-  // As a server lists its folders that has none for spam.
+  // Lists the folders as a server does that has none for spam.
   const primary =
     account?.folders?.primary?.filter(({ wellKnownName }) => wellKnownName !== 'junkemail') ?? []
   if (account) registerAccounts(mailbox, [{ ...account, folders: { primary, more: [] } }])
@@ -143,7 +143,7 @@ test('marks that wait also reach Outlook mail that another device has filed else
   await pull(accountId, folderId)
   const { opsService, storage, syncManager } = stores()
   const sync = () => syncManager.updateFolder(accountId, folderId, { bypassThrottle: true })
-  // Every folder is read, so that the next look is at the inbox alone.
+  // Every folder is read, so that the next pass concerns the inbox alone.
   await sync()
   const mend = ['mark-read-batch', 'toggle-star-batch'].map(route =>
     backend.faults.plan(`POST /api/vu-zodar/emails/${route}`, { drop: 'before-effect' }, Infinity),
@@ -159,14 +159,14 @@ test('marks that wait also reach Outlook mail that another device has filed else
   await sync()
   expect(await storage.getEmail(id)).toBeNull()
   for (const end of mend) end()
-  // Else each would first wait for its next attempt, for up to a minute.
+  // Otherwise each change would first wait for its next attempt, for up to a minute.
   query('UPDATE op_queue SET next_retry_at = NULL')
   for (const isOnline of [false, true]) opsService.reportNavigator(isOnline)
   opsService.reportNetSignal({ kind: 'ok' })
   await expect.poll(() => server.find(id)).toMatchObject({ unread: false, starred: true })
 })
 
-test('a move that is waited for tells of each message what has become of it', async () => {
+test('a move that is waited for reports what has become of each message', async () => {
   const { mail, mailbox, backend, pull, stores, untilSettled } = await openMailCalls()
   const server = mail.of('outlook')
   const { accountId } = server
@@ -262,7 +262,7 @@ test('a move that is taken back before it has left costs Gmail mail none of its 
   const { threadId } = question
   await dataOf(call.threadMove({ accountId, threadId, sourceFolderId: source, targetFolderId: target }))
   expect(await shownIds(accountId, source)).toEqual([])
-  // One by one, as members that lay in different folders return.
+  // The messages return one by one, as members do that lay in different folders.
   for (const { id: emailId } of [single, question, answer])
     await dataOf(
       call.moveToFolder({ accountId, emailId, folderId: target, targetFolderId: source, isUndo: true }),
@@ -304,7 +304,7 @@ test.each([
     await moveBoth()
     // On a busy machine, all that follows can take longer than Undo is offered.
     query('UPDATE op_queue SET next_retry_at = next_retry_at + 600000')
-    // What has nothing to lose leaves at once.
+    // Mail that has no label to lose leaves at once.
     await dataOf(
       call.moveToFolder({ accountId, emailId: plain.id, folderId: 'INBOX', targetFolderId: target }),
     )
@@ -433,7 +433,7 @@ test('starred Gmail mail leaves the inbox when it is filed and stays among the s
   await moveElsewhere('INBOX')
   await expectFiled()
 
-  // Thrown away without a network, it is gone from all lists and badges.
+  // Once it is thrown away without a network, the message is gone from all lists and badges.
   const countInbox = () => stores().storage.countUnreadInFolder(accountId, 'INBOX')
   expect(await countInbox()).toBe(1)
   opsService.reportNavigator(false)
@@ -467,7 +467,7 @@ test.each([
     await dataOf(remove({ accountId, threadId: previous.threadId, sourceFolderId: inbox }))
     await untilSettled()
     expect(server.find(answer.id)?.folderIds).not.toContain(inbox)
-    // By a rule of the user's.
+    // A rule of the user's has filed this message.
     const folderIds = provider === 'gmail' && removal === 'archive' ? [] : [target]
     const filed = server.deliver({ previous, folderIds, date: Date.now() + 120_000 })
 

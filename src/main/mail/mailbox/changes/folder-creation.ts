@@ -1,5 +1,5 @@
-// A new folder shows at once, and stays through account lists that the server has made without it. It does not go
-// through the queue: its callers need the id that the server gives it.
+// Creates folders. A new one shows at once, and stays through account lists that the server has made without it. It
+// does not go through the queue, because its callers need the id that the server gives it.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -20,7 +20,7 @@ export const createFolder = async (mailbox: MailboxContext, wanted: NewFolder): 
   const { accountId, folderName, parentFolderId = null } = wanted
   const isSameSession = captureSessionLease(mailbox)
   const folder = await api.createFolder({ accountId, folderName, parentFolderId }).catch(async error => {
-    const made = error instanceof VURaziError && isSameSession() && (await findMadeFolder(mailbox, wanted))
+    const made = error instanceof VURaziError && isSameSession() && (await findCreatedFolder(mailbox, wanted))
     if (made) return made
     throw error
   })
@@ -32,7 +32,7 @@ export const createFolder = async (mailbox: MailboxContext, wanted: NewFolder): 
   const parent = `parent_id:${parentFolderId || '-'}`
   const account = mailbox.accounts.get(accountId)
   // An IMAP server also answers with a folder that was there before.
-  const grown = account && (findFolderById(account, folder.id) ? account : withFolder(account, created))
+  const grown = account && (findFolderById(account, folder.id) ? account : addFolder(account, created))
   if (!grown) {
     log.warn(
       `createFolder ${account ? `parent_not_in_tree ${subject} ${parent}` : `no_cached_account ${subject}`}`,
@@ -52,8 +52,11 @@ export const createFolder = async (mailbox: MailboxContext, wanted: NewFolder): 
   return folder
 }
 
-/** Only the answer may be lost, and a second try would be told that the name is taken. */
-const findMadeFolder = async (
+/**
+ * Looks for the folder after a failed request. Only the answer may be lost, and a second try would be told that the
+ * name is taken.
+ */
+const findCreatedFolder = async (
   { api, accounts }: MailboxContext,
   { accountId, folderName, parentFolderId }: NewFolder,
 ): Promise<Folder | undefined> => {
@@ -66,7 +69,7 @@ const findMadeFolder = async (
   return listOf(siblings).find(folder => folder.name === folderName && isNew(folder))
 }
 
-/** Takes the accounts as the server has listed them. */
+/** Adds new folders to the accounts as the server has listed them. */
 export const _reviveRecentlyCreatedFolders = (
   mailbox: MailboxContext,
   accounts: readonly Account[],
@@ -83,7 +86,7 @@ const reviveFolders = ({ recentlyCreatedFolders, log, now }: MailboxContext, lis
       continue
     }
     kept.push(created)
-    const grown = findFolderById(account, created.folder.id) ? null : withFolder(account, created)
+    const grown = findFolderById(account, created.folder.id) ? null : addFolder(account, created)
     if (grown) revivedCount++
     account = grown ?? account
   }
@@ -93,8 +96,8 @@ const reviveFolders = ({ recentlyCreatedFolders, log, now }: MailboxContext, lis
   return account
 }
 
-/** Null when the account lacks the parent. */
-const withFolder = (account: Account, { folder, parentFolderId }: CreatedFolder): Account | null => {
+/** Returns null when the account lacks the parent. */
+const addFolder = (account: Account, { folder, parentFolderId }: CreatedFolder): Account | null => {
   const rootList = isImapAccountId(account.id) ? 'more' : 'primary'
   const folders = insertFolderIntoTree(account.folders, parentFolderId, folder, rootList)
   return folders && { ...account, folders }

@@ -1,4 +1,4 @@
-// Changes of one message, through the queue.
+// Changes one message, through the queue.
 
 import type { RemovalReceipt, UndoneMove } from '#shared/types/mail-changes.ts'
 import type { ArchiveInput, MoveInput } from '../../ops/actions/message-actions.ts'
@@ -9,7 +9,7 @@ import { listMovedMail, listRemainingMail } from './remaining-mail.ts'
 export const archiveViaOps = async (mailbox: MailboxContext, input: ArchiveInput): Promise<RemovalReceipt> =>
   _requireOps(mailbox).archive(input)
 
-/** False when an undo finds nothing to bring back. */
+/** Moves a message. Returns false when an undo finds nothing to bring back. */
 export const moveToFolderViaOps = async (
   mailbox: MailboxContext,
   { isUndo, ...move }: MoveInput & UndoneMove,

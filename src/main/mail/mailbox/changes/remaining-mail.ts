@@ -4,7 +4,10 @@ import { _requireOps } from '../require-ops.ts'
 
 type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>
 
-/** For an undo: without those whose move had not left the device, or that are back already. */
+/**
+ * Selects the mail that an undo has to move back: without messages whose move had not left the device, or that are back
+ * already.
+ */
 export const listMovedMail = async <Item extends FiledEmail>(
   mailbox: MailboxContext,
   items: readonly Item[],
@@ -16,8 +19,8 @@ export const listMovedMail = async <Item extends FiledEmail>(
 }
 
 /**
- * Of messages that the user has seen in these folders some time ago, those that may move on from there. What was deleted,
- * snoozed or filed elsewhere since is to stay where it is.
+ * Selects the messages that may still be moved, of those that the user has seen in these folders some time ago. What
+ * was deleted, snoozed or filed elsewhere since is to stay where it is.
  */
 export const listRemainingMail = async <Item extends FiledEmail>(
   mailbox: MailboxContext,

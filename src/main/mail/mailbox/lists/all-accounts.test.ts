@@ -32,7 +32,7 @@ test.each([
     for (const { id } of server.messages) server.remove(id)
     return Array.from({ length: count }, (_, n) => server.deliver({ folderIds, date: timeOf(n) }))
   }
-  // More of one day than two pages hold, and a page that ends among messages of one time.
+  // Gmail has more messages of one day than two pages hold, and Outlook a page that ends among messages of one time.
   const gmail = deliver('gmail', 160, n => START - (n < 130 ? n * 60_000 : n * HOUR))
   const outlook = deliver('outlook', 120, n => START - (n >= 45 && n < 60 ? 45 : n) * 3 * HOUR)
   const imapTimes = Array.from({ length: 60 }, (_, n) => START - n * 2 * HOUR)
@@ -65,7 +65,7 @@ test.each([
   }
 })
 
-/** The first 50 of 60 messages of each account are cached: of one hour at Gmail, of two days at Outlook. */
+/** Caches the first 50 of 60 messages of each account: of one hour at Gmail, of two days at Outlook. */
 const openHalfCached = async () => {
   const world = await openQuietMailbox()
   const { mailbox, mail, stores } = world
@@ -93,7 +93,7 @@ const openHalfCached = async () => {
   }
 }
 
-test('a mailbox that waits for a new sign-in does not end the list for the others', async () => {
+test('an account that waits for a new sign-in does not end the list for the others', async () => {
   const { gmail, loadMore, countRows } = await openHalfCached()
   registerTerminalAuthFailure(gmail.accountId, 'needs_reauth')
   expect(await loadMore()).toEqual({ advanced: true })
@@ -105,15 +105,15 @@ test('an outage of one provider does not end the list for the others, and a load
   rateLimitGate.recordProviderOutage(gmail.accountId)
   expect(await loadMore()).toEqual({ advanced: true })
   expect(await countRows()).toEqual([50, 60, true])
-  // Only Gmail has more now, so the load tries it all the same.
+  // Only Gmail has more now, so the load tries it in spite of the outage.
   const folderIds = [gmail.folderId('trash')]
   for (let n = 60; n < 120; n++) gmail.deliver({ folderIds, date: START - n * 60_000 })
   expect(await loadMore()).toEqual({ advanced: true })
-  // It has answered, so no mail of Outlook shows below its own.
+  // Gmail has answered, so no mail of Outlook shows below its own.
   expect(await countRows()).toEqual([100, 2, true])
 })
 
-test('a mailbox whose server is out of reach does not end the list for the others', async () => {
+test('an account whose server is out of reach does not end the list for the others', async () => {
   const world = await createImapMailbox(SMALL)
   const { account, accountId, mailbox, mail } = world
   const line = await openRelay({ port: account.tlsPort })
@@ -156,7 +156,7 @@ test('without a network the list shows all that is cached, and a load finds out 
   expect(await countRows()).toEqual([50, 1, true])
   await expect
     .poll(() => {
-      // Each time: the answer to an earlier request would prove the network.
+      // Said each time, because the answer to an earlier request would prove the network.
       opsService.reportNavigator(false)
       return countRows()
     })

@@ -1,4 +1,4 @@
-// One kind of folder across all accounts: its cached page, its refresh, and its older mail.
+// Lists one kind of folder across all accounts: its cached page, its refresh, and its older mail.
 
 import { messageOf } from '#shared/outside-values.ts'
 import type { LogFacts } from '#shared/types/log.ts'
@@ -60,7 +60,10 @@ export const listFromCacheAggregate = async (
   }
 }
 
-/** Fails only when every account has. The windows hear of new rows through the pushes of each pull. */
+/**
+ * Refreshes the folders of all accounts. Fails only when every account has failed. The windows hear of new rows through
+ * the pushes of each pull.
+ */
 export const kickoffAggregateSync = async (
   mailbox: MailboxContext,
   request: AggregateSyncRequest,
@@ -81,7 +84,7 @@ export const kickoffAggregateSync = async (
     throw new Error(failures[0] || 'aggregate sync failed')
 }
 
-/** Lowers the floor: pulls older mail of the accounts that hold it up. The window then reads the cache again. */
+/** Lowers the floor by pulling older mail of the accounts that hold it up. The window then reads the cache again. */
 export const loadMoreAggregate = async (
   mailbox: MailboxContext,
   request: AggregateLoadRequest,
@@ -92,7 +95,7 @@ export const loadMoreAggregate = async (
   const folders = _categorisePairs(mailbox, _aggregatePairs(mailbox, request.folderKey), request.category)
   const open = await listLoadableEnds(mailbox, storage, folders, view)
   const reachable = selectReachable(mailbox, open)
-  // Once the others have no more, the load finds out whether such a server is back.
+  // When no reachable account has more, the load finds out whether a failing server is back.
   const ends = reachable.length > 0 ? reachable : open
   const floor = findHighestBottom(ends)
   const outcomes = await Promise.all(
@@ -121,7 +124,7 @@ const refreshFolder = async (
     return
   }
   const { accountId, folderId } = folder
-  // It would be told at once of anything new.
+  // No pull is needed while the backend holds a request for this inbox, which would tell at once of anything new.
   if (!force && mailbox.api.findWaitForNews(accountId, folderId)) return
   const result = await (force
     ? refreshNow(mailbox, syncManager, folder)
@@ -130,9 +133,10 @@ const refreshFolder = async (
 }
 
 /**
- * Answers whether the bottom has moved, or the folder has ended. The pull includes the bottom's own time, because the
- * last page may have ended among messages of that time; and Gmail begins with the whole of that day. So it can take
- * several pages to get below. Without a bottom it starts at the top: any other start would leave a gap above it.
+ * Pulls older mail of one folder. Returns whether its bottom has moved, or the folder has ended. The pull includes the
+ * bottom's own time, because the last page may have ended among messages of that time; and Gmail begins with the whole
+ * of that day. So it can take several pages to get below. Without a bottom it starts at the top: any other start would
+ * leave a gap above it.
  */
 const pullBelowBottom = async (
   mailbox: MailboxContext,

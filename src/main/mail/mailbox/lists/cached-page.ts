@@ -12,7 +12,10 @@ const HAS_MORE_READS = {
   flagged: 'getFlaggedHasMore',
 } as const
 
-/** Counts the whole folder each time: for a first page and for totals. A window pages with `listWindowRead`. */
+/**
+ * Lists a folder from the cache, for a first page and for totals: each call counts the whole folder. A window pages
+ * with `listWindowRead`.
+ */
 export const listFromCache = async (
   mailbox: MailboxContext,
   request: CachedListRequest,
@@ -44,7 +47,7 @@ export const listFromCache = async (
   }
 }
 
-/** Of a list that no sync adds to. */
+/** Makes the page of a list to which no sync adds. */
 const toCompletePage = (emails: CachedListPage['emails']): CachedListPage => ({
   emails,
   total: emails.length,

@@ -1,4 +1,5 @@
-// Whether the inbox has the same tabs for all providers. The server keeps the setting; the lists follow its last answer.
+// Reads and changes whether the inbox has the same tabs for all providers. The server keeps the setting; the lists
+// follow its last answer.
 
 import type { UnifiedCategorySettings } from '#shared/types/category-settings.ts'
 import { captureSessionLease } from '../leases.ts'
@@ -10,7 +11,7 @@ export const getUnifiedCategorySettings = async (
   // No list would follow the answer, and a window that has got one does not ask again.
   if (mailbox.userId === null) throw new Error('mailbox_not_open')
   const { unifiedCategoriesEnabled: wasEnabled } = mailbox
-  // The user may have chosen otherwise since the server was asked.
+  // The user may have changed the setting since the server was asked.
   const isLatest = () => mailbox.unifiedCategoriesEnabled === wasEnabled
   return adoptAnswer(mailbox, mailbox.api.getUnifiedCategorySettings(), isLatest)
 }

@@ -1,5 +1,5 @@
-// How far down a list may go without a gap. A folder's cache is complete from its newest message down to some time, its
-// bottom; what is cached below that is stray, such as the members of an old conversation that was opened.
+// Finds how far down a list may go without a gap. A folder's cache is complete from its newest message down to some
+// time, its bottom; what is cached below that is stray, such as the members of an old conversation that was opened.
 
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import type { SqliteStorageProxy } from '../../database/store-proxies.ts'
@@ -23,8 +23,8 @@ export const hasMoreOnServer = async (
 ): Promise<boolean> => (await listOpenEnds(storage, folders, view)).length > 0
 
 /**
- * Below it, one account would be missing between the rows of the others. Without a network there is none: what is cached
- * is all that can be shown.
+ * The time at which an all-accounts list ends. Below it, one account would be missing between the rows of the others.
+ * Without a network there is none: what is cached is all that can be shown.
  */
 export const _computeAggregateFloor = async (
   mailbox: MailboxContext,
@@ -37,8 +37,8 @@ export const _computeAggregateFloor = async (
     : findHighestBottom(selectReachable(mailbox, await listLoadableEnds(mailbox, storage, folders, view)))
 
 /**
- * The IMAP server of a company may answer only inside its network, and Gmail or Outlook may have an outage. Such an
- * account would end the list for all others.
+ * Leaves out accounts whose server cannot be reached, because such an account would end the list for all others. The
+ * IMAP server of a company may answer only inside its network, and Gmail or Outlook may have an outage.
  */
 export const selectReachable = (
   { syncManager, rateLimitGate }: MailboxContext,
@@ -49,13 +49,19 @@ export const selectReachable = (
       !syncManager?.context.imapRetry.has(accountId) && !rateLimitGate.isProviderDegraded(accountId),
   )
 
-/** Its server has answered. The next sync can be minutes away, and until then the list would go on without its mail. */
+/**
+ * Notes that an account's server has answered. The next sync can be minutes away, and until then the list would go on
+ * without its mail.
+ */
 export const noteReachable = ({ syncManager, rateLimitGate }: MailboxContext, accountId: string): void => {
   syncManager?.context.imapRetry.delete(accountId)
   rateLimitGate.recordProviderRecovered(accountId)
 }
 
-/** An account that waits for a new sign-in would end the list for all others. The gap below its own mail stays. */
+/**
+ * Lists the folders whose server has more and can be asked. An account that waits for a new sign-in would end the list
+ * for all others. The gap below its own mail stays.
+ */
 export const listLoadableEnds = (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,

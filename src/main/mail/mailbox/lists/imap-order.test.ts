@@ -1,4 +1,4 @@
-// An IMAP server lists in the order of filing, which need not be that of the dates.
+// Tests lists of an IMAP server, which lists in the order of filing. That need not be the order of the dates.
 
 import { expect, test } from 'vitest'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
@@ -12,7 +12,7 @@ const dateOf = (day: number) => new Date(Date.UTC(2025, 0, day))
 /** The message of this day has no Date header, and is shown by its arrival. */
 const UNDATED = 561
 
-/** Filed in the given order. */
+/** Opens an archive whose messages were filed in the given order. */
 const openArchive = async (days: readonly number[], importedAt?: Date) => {
   const world = await createImapMailbox({ messagesPerMailbox: 1 })
   const other = await world.connectOtherClient()

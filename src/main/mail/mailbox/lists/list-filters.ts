@@ -10,7 +10,7 @@ export const selectCursorView = ({ filterUnread, filterFlagged }: StateFilters):
   return filterUnread === true ? 'unread' : 'all'
 }
 
-/** The filters as the database takes them. A blank search term is none. */
+/** Returns the filters as the database takes them. A blank search term counts as none. */
 export const toStoreFilters = (filters: ListFilters) => ({
   filterUnread: filters.filterUnread === true,
   filterFlagged: filters.filterFlagged === true,

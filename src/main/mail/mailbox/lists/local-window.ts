@@ -7,17 +7,17 @@ export type LocalWindowRequest = AccountFolder &
     /** Epoch milliseconds. */
     sinceTs: number
     limit: number
-    /** Mail that is also filed in one of these is left out. */
+    /** Mail that is also filed in one of these folders is left out. */
     excludeFolderIds?: readonly string[]
   }>
 
-/** `capped`: the limit has left rows out. */
+/** `capped` is true when the limit has left rows out. */
 export type LocalWindow = Readonly<{ emails: readonly EmailRow[]; capped: boolean }>
 
-/** Where a message stands in its folder's list, in epoch milliseconds. */
+/** Returns the time by which a message is sorted in its folder's list, in epoch milliseconds. */
 export const listTimeOf = ({ listSortTs, date }: EmailRow): number => listSortTs ?? Date.parse(date)
 
-/** A folder's cached mail since a time, newest first. */
+/** Lists a folder's cached mail since a time, newest first. */
 export const listLocalWindow = async (
   { storage }: Pick<MailboxContext, 'storage'>,
   { limit, excludeFolderIds = [], ...folder }: LocalWindowRequest,

@@ -1,4 +1,4 @@
-// A page of a folder is on its way while the change feed tells something newer.
+// Tests pages of a folder that are on their way while the change feed brings something newer.
 
 import { expect, test, vi } from 'vitest'
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -9,7 +9,7 @@ import { listFromRemote } from './remote-page.ts'
 
 const NOW = { bypassThrottle: true }
 
-/** The inbox is live. The cache knows nothing of the trash. */
+/** Opens an account whose inbox is live. The cache knows nothing of the trash. */
 const openAccount = async (provider: Mailbox['provider']) => {
   const world = await openQuietMailbox()
   const server = world.mail.of(provider)
@@ -101,7 +101,7 @@ test.each(['an older page', 'a first sync'] as const)(
   },
 )
 
-test('a draft that is saved while the change feed tells of its last save keeps its newest text', async () => {
+test('a draft that is saved while the change feed reports its last save keeps its newest text', async () => {
   const { mailbox, clock, server, syncManager, storage } = await openAccount('outlook')
   const drafts = folderOf(mailbox, server.accountId, 'drafts')
   const draft = server.withoutEvents(() => server.deliver({ folderIds: [drafts.folderId], unread: false }))
@@ -118,7 +118,7 @@ test('a draft that is saved while the change feed tells of its last save keeps i
     const page = await fetchChanges(request)
     const email = page.added.find(({ id }) => id === draft.id)
     if (!email) return page
-    // Without a network from now on, nothing tells of the last save.
+    // Without a network from now on, nothing reports the last save.
     if (isTold) return { ...page, added: [] }
     isTold = true
     const saved = { ...email, subject: 'Saved last' }

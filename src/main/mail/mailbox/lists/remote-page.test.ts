@@ -8,7 +8,7 @@ import { listWindowRead } from './window-read.ts'
 
 const CURSOR_TABLES = ['folder_cursors', 'unread_folder_cursors', 'flagged_folder_cursors']
 
-/** Three unread, flagged messages in Gmail's spam, newest first. */
+/** Puts three unread, flagged messages into Gmail's spam, newest first. */
 const openWithSpam = async () => {
   const world = await openQuietMailbox()
   const server = world.mail.of('gmail')

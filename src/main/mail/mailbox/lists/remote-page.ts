@@ -1,4 +1,5 @@
-// One page of a folder from its server: stored with the cursor of its list, then corrected by what only this device knows.
+// Lists one page of a folder from its server. The page is stored with the cursor of its list, then corrected by what
+// only this device knows.
 
 import type { EmailListPage } from '#main/mail-api/lists/email-list-page.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -21,16 +22,18 @@ import {
   _stampResurfaceListSortTs,
   reassertSnoozeHides,
 } from '../reading/snooze-guards.ts'
-import { keepStoredThreads } from '../reading/stored-threads.ts'
+import { assignStoredThreads } from '../reading/stored-threads.ts'
 import { extendLadderToCache } from '../start-repair.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 import { listOutboxEmails } from './outbox.ts'
 import { _buildThreadCounts } from './thread-counts.ts'
 
-/** Its rows are as the server gave them, so that a missing preview does not erase the cached one. */
+/**
+ * A page as the server gave it. Its rows are not completed, so that a missing preview does not erase the cached one.
+ */
 type FetchedPage = EmailListPage &
   Readonly<{
-    /** As the server was asked for it. */
+    /** The id by which the server was asked. */
     folderId: string | undefined
     oldestMs: number | null
   }>
@@ -68,11 +71,11 @@ export const listFromRemote = async (
   const { total, syncToken } = fetched
   if (!isCurrent()) return { emails: [], total, hasMore: false, syncToken, pageToken: null }
 
-  const listedEmails = await keepStoredThreads(mailbox, accountId, fetched.emails)
+  const listedEmails = await assignStoredThreads(mailbox, accountId, fetched.emails)
   let page = toListPage({ ...fetched, emails: listedEmails })
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
   if ((fetched.folderId ?? inboxId) === inboxId) page = await applySnoozes(mailbox, accountId, inboxId, page)
-  // A message of a Gmail label brings its other labels along.
+  // A message of another Gmail label brings its other labels along, which may include the inbox.
   else if (page.emails.flatMap(computeEmailFolders).includes(inboxId)) {
     await reassertSnoozeHides(mailbox, accountId)
     await _reassertResurfaceFloors(mailbox, accountId, 'list_from_remote')
@@ -121,7 +124,7 @@ const fetchPage = async (mailbox: MailboxContext, request: RemoteListRequest): P
   return { ...page, emails: filed, folderId, oldestMs: findPageFloorMs(page) }
 }
 
-/** Null for what is no folder of an Outlook account's own. */
+/** Returns the provider's id of an Outlook folder. Null for another provider, and for the folder of a group. */
 const resolveOutlookFolderId = (
   mailbox: MailboxContext,
   { accountId, folderId }: RemoteListRequest,
@@ -150,7 +153,7 @@ const storePage = async (
     page.uidvalidity !== undefined && !hasMore
       ? storage.getFolderCoverageOldest(accountId, folderId)
       : oldestMs
-  // Such a page has gaps for each of the three lists, so it moves no cursor.
+  // A page with both filters has gaps for each of the three lists, so it moves no cursor.
   if (filterUnread && filterFlagged) return cache.setEmailListWithPersist(accountId, folderId, emails)
 
   if (filterUnread || filterFlagged) {
@@ -191,7 +194,10 @@ const toListPage = ({
   threads,
 })
 
-/** The server knows nothing of snooze: its page has just put hidden and resurfaced conversations back at their dates. */
+/**
+ * Puts the snoozes into effect again. The server knows nothing of them: its page has just put hidden and returned
+ * conversations back at their dates.
+ */
 const applySnoozes = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -200,7 +206,7 @@ const applySnoozes = async (
 ): Promise<ListPage> => {
   const { log } = mailbox
   const where = { accountId, folderId: inboxId }
-  // Asked together: the database answers in this order, and to wait for each answer would take longer than to get it.
+  // Sent together: the database answers in this order, and waiting for each answer would take longer than getting it.
   const [hiddenIds, , emails] = await Promise.all([
     hideSnoozedThreads(mailbox, accountId, inboxId).catch(error => {
       log.warn('listFromRemote snooze hide reassert failed', { ...where, reason: error })
@@ -221,7 +227,7 @@ const applySnoozes = async (
   }
 }
 
-/** Answers all snoozed conversations, not only those that it has hidden: a sync may have hidden them a moment ago. */
+/** Returns all snoozed conversations, not only those that it has hidden: a sync may have hidden them a moment ago. */
 const hideSnoozedThreads = async (
   { storage }: MailboxContext,
   accountId: string,
@@ -235,7 +241,7 @@ const hideSnoozedThreads = async (
   return snoozed
 }
 
-/** By the cached flag: a server's list does not always tell of attachments. */
+/** Filters by the cached flag, because a server's list does not always tell of attachments. */
 const filterByAttachments = async (
   { storage }: MailboxContext,
   emails: readonly EmailRow[],

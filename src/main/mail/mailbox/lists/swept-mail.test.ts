@@ -52,7 +52,7 @@ test('old mail stays while there is no network to bring it back', async () => {
   opsService.reportNavigator(false)
   expect(service.isOnline()).toBe(false)
   sweep()
-  // A sweep would need fewer turns of the database.
+  // A clean-up would need fewer turns of the database than these.
   for (let turn = 0; turn < 20; turn++) expect(await storage.getEmail('old')).not.toBeNull()
 
   opsService.reportNavigator(true)

@@ -1,4 +1,5 @@
-// The badges of a list's rows speak for whole conversations, in whatever folders their cached messages lie.
+// Counts for the badges of a list's rows, which speak for whole conversations, in whatever folders their cached
+// messages lie.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ThreadMetadataById } from '#shared/types/mail-lists.ts'
@@ -9,7 +10,10 @@ import { resolveThreadView } from '../reading/view-folder.ts'
 
 type ListedEmail = Pick<EmailRow, 'accountId' | 'threadId'>
 
-/** `viewFolderId` may also be a folder key. Trash and spam count only in a list of one of them. */
+/**
+ * Counts the conversations of these rows. `viewFolderId` may also be a folder key. Trash and spam count only in a list
+ * of one of them.
+ */
 export const _buildThreadCounts = async (
   mailbox: MailboxContext,
   accountId: string,

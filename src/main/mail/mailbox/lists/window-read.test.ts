@@ -158,7 +158,7 @@ test('the badges of a row count its conversation in all folders, and the trash o
       hasReplied: true,
     },
   })
-  // By its well-known name, which the read turns into Outlook's own id.
+  // The folder is named by its well-known name, which the read turns into Outlook's own id.
   const fromTrash = await listWindowRead(mailbox, { op: 'reload', accountId, folderId: 'deleteditems' })
   expect(fromTrash.threads.talk).toMatchObject({ messageCount: 4, unreadCount: 2 })
 })

@@ -1,5 +1,5 @@
-// The read behind the message list: a window of rows that slides over one folder, or over one kind of folder of all
-// accounts. It goes by cursor, so it costs the same at any depth, and never asks a server.
+// Reads the rows of the message list: a window that slides over one folder, or over one kind of folder of all accounts.
+// It goes by cursor, so it costs the same at any depth, and never asks a server.
 
 import type { FolderPair, ListWindowResult } from '#shared/types/email.ts'
 import type { ListWindowRequest } from '#shared/types/mail-lists.ts'
@@ -16,9 +16,9 @@ import { toThreadMetadata } from './thread-counts.ts'
 
 /** What differs between the list of one account and that of all. */
 type ListSource = Readonly<{
-  /** Without those that lack the viewed tab: the end of their cached mail must not end its list. */
+  /** Folders without those that lack the viewed tab: the end of their cached mail must not end its list. */
   pairs: readonly FolderPair[]
-  /** A folder's id, or the key of the folders. */
+  /** The id of the folder, or the key of the folders. */
   viewFolderId: string
   readFloor(storage: SqliteStorageProxy, view: CursorView): Promise<number | null> | 'synced'
 }>
@@ -49,7 +49,7 @@ export const listWindowRead = async (
   const filters = toStoreFilters(request)
   const view = selectCursorView(request)
   const floor = filters.searchTerm ? null : await source.readFloor(storage, view)
-  // The floor rises when the network returns. Who has scrolled below it keeps the place.
+  // The floor rises when the network returns. A user who has scrolled below it keeps the place.
   const shownDownTo = (op === 'up' || request.keepsPlace ? request.lower?.ts : null) ?? null
   const hasGap = typeof floor === 'number' && shownDownTo !== null && shownDownTo < floor
   const window = await storage.readListWindow(pairs, {

@@ -1,4 +1,5 @@
-// The unread mail that a mailbox's notification mode lets through: its number for the application's badge, and its list.
+// Finds the unread mail that an account's notification mode lets through: its number for the application's badge, and
+// its list.
 
 import { isCategoryNotificationMode } from '#shared/mail/notification-modes.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -29,7 +30,7 @@ export const countNotificationBadge = async (mailbox: MailboxContext): Promise<n
   )
 }
 
-/** From the cache, newest first. */
+/** Lists the mail from the cache, newest first. */
 export const listNotificationEmails = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -70,7 +71,7 @@ const findBadgeEntries = (
 const getNotificationBadgeTodos = ({ notificationState }: MailboxContext): readonly BadgeTodo[] =>
   notificationState.badgeTodos()
 
-/** Reads only the rows of these messages, however large the mailbox is. */
+/** Reads only the rows of these messages, however many the inbox holds. */
 const getUnreadNotificationAnchorIds = async (
   mailbox: MailboxContext,
   accountId: string,

@@ -8,9 +8,9 @@ import type { BadgeTodo } from './notification-state.ts'
 
 export type BadgeEntry = Readonly<{
   accountId: string
-  /** Newest first. */
+  /** The messages, newest first. */
   emailIds: readonly string[]
-  /** Of the newest, in epoch milliseconds; absent when its date cannot be read. */
+  /** Date of the newest message in epoch milliseconds; absent when it cannot be read. */
   latestEmailTs?: number
 }>
 
@@ -20,14 +20,14 @@ export type BadgeQuery = Readonly<{
   accounts: readonly BadgeAccount[]
   todos: readonly BadgeTodo[]
   getMode(accountId: string): MailNotificationMode
-  /** Those of the messages that lie unread in the inbox and are not older, newest first. */
+  /** Selects the messages that lie unread in the inbox and are not older than `sinceTs`, newest first. */
   findUnread(accountId: string, emailIds: readonly string[], sinceTs: number): Promise<readonly string[]>
-  /** Mail from before the end of the last working day never counts. */
+  /** Mail from before this time does not count. Neither does mail from before the end of the last working day. */
   sinceTs?: number
   now?: Date
 }>
 
-/** Accounts without such mail are missing. */
+/** Finds the mail that counts. Accounts without such mail are missing. */
 export const computeNotificationBadge = async (query: BadgeQuery): Promise<readonly BadgeEntry[]> => {
   const { accounts, todos, getMode, findUnread, sinceTs = 0, now } = query
   const earliestTs = Math.max(sinceTs, Date.parse(lastWorkingDayEndOfDayIso(now)))

@@ -1,4 +1,4 @@
-// Takes what the server says about notifications along with the mail's changes.
+// Takes what the server says about notifications together with the changes of the mail.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { shouldNotifyCategory } from '#shared/mail/notification-modes.ts'
@@ -15,7 +15,7 @@ import {
 export const _applyNotificationSnapshot = (mailbox: MailboxContext, snapshot: NotificationSnapshot): void => {
   // The stream ends a little later than the session.
   if (mailbox.userId === null) return
-  // The first one tells how things stand, which is no news.
+  // The first snapshot tells how things stand, which is no news.
   const isNews = mailbox.notificationStreamInitialized
   mailbox.notificationStreamInitialized = true
   mailbox.notificationState.apply(snapshot)
@@ -24,7 +24,7 @@ export const _applyNotificationSnapshot = (mailbox: MailboxContext, snapshot: No
     mailbox.notificationEvents.emit('notificationDeliveries', snapshot.deliveries)
 }
 
-/** The message to announce. Null when the settings do not ask for it, or no mailbox here has it. */
+/** Returns the message to announce. Null when the settings do not ask for it, or no account here has it. */
 export const resolveNotificationDelivery = (
   mailbox: MailboxContext,
   delivery: MailDelivery,
@@ -53,7 +53,7 @@ export const resolveNotificationDelivery = (
   }
 }
 
-/** Classified mail has been announced outside the window. */
+/** Tells the windows of classified mail that was announced outside them. */
 export const notifyClassifiedMailArrived = (mailbox: MailboxContext, accountId: string): void =>
   mailbox.sendToRenderers('mail', 'onNewMailArrived', {
     accountId,

@@ -56,7 +56,7 @@ test('a message without a verdict waits for one, unless nothing can come or a la
   expect(statuses()).toEqual(['classified', 'filtered', 'unavailable', 'unavailable'])
 })
 
-test('the badge asks only for mail of the right mailbox and category since the end of the last working day', async () => {
+test('the badge asks only for mail of the right account and category since the end of the last working day', async () => {
   const state = new NotificationSyncState()
   state.apply(
     snapshot([

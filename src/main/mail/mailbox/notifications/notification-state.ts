@@ -1,4 +1,4 @@
-// What the server has last said about notifications: the user's settings, and its verdict on each recent message.
+// Keeps what the server has last said about notifications: the user's settings, and its verdict on each recent message.
 
 import { canonicalPlatform, isImapAccountId } from '#shared/mail/account-ids.ts'
 import { foldAddress } from '#shared/mail/addresses.ts'
@@ -17,17 +17,17 @@ export type ClassificationState =
   | Readonly<{ status: 'classified'; category: string }>
   | Readonly<{ status: 'filtered' | 'pending' | 'unavailable' }>
 
-/** Something that the badge may count. */
+/** A message that the badge may count. */
 export type BadgeTodo = Readonly<{
   kind: string
-  /** Only "active" ones count. */
+  /** Only "active" ones are counted. */
   status: string
   category: string
   meta: Readonly<{
     accountEmail: string
     platform: string
     messageId: string
-    /** Stands in for an empty `messageId`. */
+    /** Used when `messageId` is empty. */
     emailId?: string
     threadId: string
     date: string
@@ -35,7 +35,7 @@ export type BadgeTodo = Readonly<{
 }>
 
 export type NotificationEvents = {
-  /** The settings, or the verdict on some mail. */
+  /** Emitted when the settings have changed, or the verdict on some mail. */
   notificationStateChanged: []
   notificationDeliveries: [deliveries: readonly NotificationDelivery[]]
 }
@@ -44,7 +44,7 @@ type AccountAddress = Pick<Account, 'email'>
 
 export class NotificationSyncState {
   settings: CloudNotificationSettings | null = null
-  /** From the last run. They count until the server answers. */
+  /** The settings of the last run, which count until the server answers. */
   formerSettings: CloudNotificationSettings | null = null
   #classifying: Pick<NotificationSnapshot, 'classification_enabled' | 'unavailable_accounts'> = {}
   readonly #anchors = new Map<string, NotificationAnchor>()
@@ -74,7 +74,7 @@ export class NotificationSyncState {
     this.#listeners.clear()
   }
 
-  /** Until the state is cleared. */
+  /** Calls the listener until the state is cleared. */
   subscribe(listener: () => void): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
@@ -87,7 +87,9 @@ export class NotificationSyncState {
     return own?.mode ?? settings.default_mode
   }
 
-  /** IMAP mail only when the server has said so. */
+  /**
+   * Whether the server classifies the account's mail. IMAP mail counts as classified only when the server has said so.
+   */
   isClassified(accountId: string): boolean {
     const { classification_enabled: isEnabled, unavailable_accounts: unavailable } = this.#classifying
     if (isEnabled === false || unavailable?.includes(accountId)) return false
@@ -111,7 +113,7 @@ export class NotificationSyncState {
       const anchor = byMessage.get(id)
       if (anchor?.status === 'classified') return { status: 'classified', category: anchor.category }
       if (anchor) return { status: anchor.status }
-      // A later message of the conversation speaks for it.
+      // A later message of the conversation speaks for this one.
       if ((latestByThread.get(threadId || id) ?? 0) > Date.parse(date)) return { status: 'filtered' }
       return { status: isUnavailable ? 'unavailable' : 'pending' }
     }
@@ -129,7 +131,7 @@ export class NotificationSyncState {
       }))
   }
 
-  /** A to-do belongs to one message at a time. */
+  /** Stores the verdict on a message. A to-do belongs to one message at a time. */
   #anchor(anchor: NotificationAnchor): void {
     const key = keyOf(anchor)
     const replaced = this.#anchors.get(key)

@@ -9,7 +9,7 @@ import * as settings from './settings.ts'
 const SETTINGS = '/api/vu-zodar/settings'
 const PATCH = `PATCH ${SETTINGS}/notification_settings`
 
-/** With enhanced notifications, and both inboxes in the cache. */
+/** Opens a mailbox with enhanced notifications, and with both inboxes in the cache. */
 const openEnhanced = async () => {
   const opened = await openMailbox({ messagesPerMailbox: 20 })
   const { backend, mail, mailbox, service } = opened
@@ -23,7 +23,7 @@ const openEnhanced = async () => {
   return { ...opened, server, deliveries }
 }
 
-test('the first snapshot is no news; later deliveries resolve only for mailboxes in a mode that wants them', async () => {
+test('the first snapshot is no news; later deliveries resolve only for accounts in a mode that wants them', async () => {
   const { mail, mailbox, service, server, deliveries, pushed } = await openEnhanced()
   const gmail = mail.of('gmail')
   const letter = gmail.deliver({ subject: 'Could you help me?', attachments: [] })
@@ -100,7 +100,7 @@ test.each([
   expect(deliveries).toEqual([reminder])
 })
 
-test('the badge counts by category, and whole inboxes of mailboxes that are told of everything', async () => {
+test('the badge counts by category, and whole inboxes of accounts that are told of everything', async () => {
   const { mail, mailbox, service, server } = await openEnhanced()
   const [gmail, outlook] = [mail.of('gmail'), mail.of('outlook')]
   expect(service.getNotificationBadgeMode()).toBe('all')
@@ -181,7 +181,7 @@ test('while the backend is away after a start, the settings are those of the las
   const bringBack = backend.faults.plan(`GET ${SETTINGS}`, { answer: { status: 503 } }, Infinity)
   await open()
   expect(await settings.getCloudNotificationSettings(mailbox)).toEqual(written)
-  // Another device may have changed them.
+  // Another device may have changed the settings.
   expect(mailbox.notificationState.settings).toBeNull()
   bringBack()
   await settings.getCloudNotificationSettings(mailbox)

@@ -1,5 +1,5 @@
-// Which new mail the user wants to hear of. Without enhanced notifications this device keeps one choice for all
-// mailboxes; with them the server keeps a mode for each.
+// Reads and changes which new mail the user wants to hear of. Without enhanced notifications this device keeps one
+// choice for all accounts; with them the server keeps a mode for each.
 
 import { parseCloudNotificationSettings } from '#main/mail-api/wire/notifications.ts'
 import {
@@ -17,7 +17,10 @@ export type LegacyNotificationMode = 'all' | 'none'
 export const isEnhancedNotificationsEnabled = ({ notificationState }: MailboxContext): boolean =>
   (notificationState.settings ?? notificationState.formerSettings)?.enhanced_notifications_enabled === true
 
-/** While the backend cannot be reached after a start, a mailbox that was silenced stays silent. */
+/**
+ * Uses the settings of the last run until the backend answers after a start, so that an account that was silenced stays
+ * silent.
+ */
 export const rememberNotificationSettings = (
   { config, log, notificationState }: MailboxContext,
   userId: string,
@@ -35,8 +38,8 @@ export const rememberNotificationSettings = (
 }
 
 /**
- * Without an account, the one for mailboxes that have none of their own. Where nobody classifies the mail, a category
- * would never let any through.
+ * Returns the mode of an account, or without one the mode for accounts that have none of their own. Where nobody
+ * classifies the mail, "all" replaces a category mode, which would never let any mail through.
  */
 export const getNotificationMode = (mailbox: MailboxContext, accountId?: string): MailNotificationMode => {
   const { notificationState, accounts } = mailbox
@@ -46,7 +49,7 @@ export const getNotificationMode = (mailbox: MailboxContext, accountId?: string)
   return isCategoryNotificationMode(mode) && !notificationState.isClassified(accountId) ? 'all' : mode
 }
 
-/** By category as soon as any mailbox is not told of all its mail. */
+/** Chooses what the badge counts: by category as soon as any account is not to announce all its mail. */
 export const getNotificationBadgeMode = (mailbox: MailboxContext): 'all' | 'vedovud_important' => {
   const { settings } = mailbox.notificationState
   if (!settings || !isEnhancedNotificationsEnabled(mailbox)) return 'all'
@@ -85,7 +88,7 @@ export const setNotificationMode = async (
   return (await writeSettings(mailbox, () => mailbox.api.setCloudNotificationMode(mode))).default_mode
 }
 
-/** Null: the mailbox follows the default mode again. */
+/** Stores the mode of an account. With null it follows the default mode again. */
 export const setAccountNotificationMode = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -101,7 +104,7 @@ export const setAccountNotificationMode = async (
   })
 }
 
-/** This device follows the modes of the user again. */
+/** Lets this device follow the modes of the user again. */
 export const resetDeviceNotificationSettings = (
   mailbox: MailboxContext,
 ): Promise<CloudNotificationSettings> =>
@@ -120,7 +123,7 @@ export const getCloudNotificationSettings = async (
     settings = await api.getCloudNotificationSettings()
   } catch (error) {
     assertSameSession()
-    // Those that are in force. The next question goes to the server again.
+    // The settings that are in force. The next call asks the server again.
     if (notificationState.formerSettings) return notificationState.formerSettings
     throw error
   }
@@ -133,7 +136,7 @@ export const getCloudNotificationSettings = async (
   return settings
 }
 
-/** Without their folders when no mailbox is open. */
+/** Lists the accounts, without their folders when no mailbox is open. */
 export const listNotificationAccounts = async (mailbox: MailboxContext): Promise<readonly Account[]> => {
   if (mailbox.userId !== null && mailbox.accounts.size > 0) return listKnownAccounts(mailbox)
   const assertSameSession = mailbox.api.captureNotificationSession()
@@ -153,7 +156,7 @@ export const _adoptNotificationSettings = (
 export const _notifyNotificationSettingsChanged = ({ sendToRenderers }: MailboxContext): void =>
   sendToRenderers('mail', 'onAccountsUpdated', { reason: 'notification_scope' })
 
-/** One after another: the mode of one mailbox goes to the server together with those of all others. */
+/** Writes one change after another: the mode of one account goes to the server together with those of all others. */
 const writeSettings = async (
   mailbox: MailboxContext,
   write: (assertSameSession: () => void) => Promise<CloudNotificationSettings>,

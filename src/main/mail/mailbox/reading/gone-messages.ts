@@ -1,4 +1,4 @@
-// What becomes of a cached message when a read learns that the server no longer has it.
+// Deletes a cached message when a read learns that the server no longer has it.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isAuthBlockErrorCode } from '#main/mail-api/direct/auth-failure-gate.ts'
@@ -17,7 +17,10 @@ type FailedRead = Readonly<{
   isCurrent: MailboxLease
 }>
 
-/** A general failure of the server never is: the change feed removes such a message later. */
+/**
+ * Whether the error proves that the message is gone. A general failure of the server never does: the change feed
+ * removes such a message later.
+ */
 export const _isEmailGoneError = (error: unknown): boolean => {
   if (error instanceof VURaziError) return error.status === 404
   if (!(error instanceof MailApiError) || isAuthBlockErrorCode(error.code)) return false
@@ -26,11 +29,11 @@ export const _isEmailGoneError = (error: unknown): boolean => {
   return error.code === 'email_not_found' || error.code === 'message_not_found' || error.httpStatus === 404
 }
 
-/** Of a read that has passed `settleFailedRead`. */
+/** Like `_isEmailGoneError`, for the error of a read that has passed `settleFailedRead`. */
 export const isSettledAsGone = (error: unknown): boolean =>
   _isEmailGoneError(error) || (error instanceof MailApiError && error.code === 'email-gone')
 
-/** Deletes the message when the failure proves it gone. Answers the error that the reader is to get. */
+/** Deletes the message when the failure proves it gone. Returns the error for the reader. */
 export const settleFailedRead = async (
   mailbox: MailboxContext,
   read: FailedRead,
@@ -58,11 +61,14 @@ export const settleFailedRead = async (
   return new MailApiError({ message: `${action}: email no longer exists`, code: 'email-gone' })
 }
 
-/** Its id changes with every move, so one that is missing says little about the message. */
+/**
+ * Whether this is an IMAP message. Its id changes with every move, so one that is missing says little about the
+ * message.
+ */
 const _isImapMessage = ({ accountId, emailId }: ReadTarget): boolean =>
   isImapAccountId(accountId) || emailId.startsWith(IMAP_MESSAGE_REF_PREFIX)
 
-/** A group's post may be missing for one request and still be there. */
+/** Whether this is a group's post, which may be missing for one request and still be there. */
 const _isGroupRowFor = async ({ storage }: MailboxContext, target: ReadTarget): Promise<boolean> => {
   if (isGroupRead(target)) return true
   const email = await storage?.getEmail(target.emailId)

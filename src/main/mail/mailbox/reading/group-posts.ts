@@ -2,7 +2,10 @@ import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
 import { GROUP_FOLDER_PREFIX, isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** Where a file of a group post lies: the user's own mailbox does not have it. Null for every other file. */
+/**
+ * Finds the post to which a file belongs, because the user's own account does not have the files of groups. Null for
+ * every other file.
+ */
 export const findGroupPost = async (
   { storage }: MailboxContext,
   messageId: string,

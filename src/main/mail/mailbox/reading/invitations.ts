@@ -1,4 +1,5 @@
-// Answers the invitation of a message. Both requests go to the server at once: without its calendar they mean nothing.
+// Sends the user's answer to an invitation, or imports its event. Both requests go to the server at once: without its
+// calendar they mean nothing.
 
 import { accountEmailFromAccountId, canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { isSameMailbox } from '#shared/mail/addresses.ts'
@@ -18,7 +19,10 @@ import type { MailboxContext } from '../mailbox-context.ts'
 import { formatRefreshFailure, shortenEmailId } from './cached-messages.ts'
 import { findPresentInvitation } from './present-meeting.ts'
 
-/** What a server was asked for before the user answered would take the answer back. */
+/**
+ * Keeps the user's answer in a message that was requested before it was given. The server's older copy would take it
+ * back.
+ */
 export const keepLaterAnswer = <Email extends Pick<EmailRow, 'id' | 'calendarInvitation'>>(
   { invitationAnswers }: Pick<MailboxContext, 'invitationAnswers'>,
   askedAt: number,
@@ -64,7 +68,7 @@ export const respondCalendarInvite = async (
   return outcome
 }
 
-/** For a meeting that the provider has not put into the calendar by itself. */
+/** Puts a meeting into the calendar that the provider has not put there by itself. */
 export const importCalendarInvite = async (
   mailbox: MailboxContext,
   target: InviteTarget,
@@ -112,7 +116,10 @@ const fakeResponse = (
   }
 }
 
-/** Changes the invitation alone: flags and folders of the message may change while it is answered. */
+/**
+ * Stores the answer. Changes the invitation alone, because flags and folders of the message may change while it is
+ * answered.
+ */
 const recordAnswer = async (
   { storage, accounts, invitationAnswers }: MailboxContext,
   { accountId, emailId, response }: InviteAnswer,

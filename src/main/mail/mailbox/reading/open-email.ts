@@ -1,4 +1,5 @@
-// The click on a message. One that is cached with its body opens at once, and the server is asked behind it.
+// Opens a message when it is clicked. One that is cached with its body opens at once, and the server is asked
+// afterwards.
 
 import type { OpenEmailParams } from '#main/mail-api/reading/open-message.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -26,19 +27,19 @@ import { keepLaterAnswer } from './invitations.ts'
 import { followMove } from './moved-mail.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
 import { _reassertResurfaceFloors, _routeSingleRowInboxHint } from './snooze-guards.ts'
-import { keepStoredThreads } from './stored-threads.ts'
+import { assignStoredThreads } from './stored-threads.ts'
 import { _imapThreadMemberIds, getLocalThreadMembers } from './thread-members.ts'
 import {
   _reconcileThreadMembership,
   announceMemberFolders,
   type ServerRead,
-  withFeedNews,
+  updateFromFeedNews,
   writeThreadMembers,
 } from './thread-writes.ts'
 
 export type OpenParams = OpenEmailQuery & Readonly<{ accountEmail: string }>
 
-/** Fails with the codes "draft-not-synced", "email-gone" and "group-open-failed", or as the mail API has. */
+/** Fails with the codes "draft-not-synced", "email-gone" and "group-open-failed", or with the error of the mail API. */
 export const openEmail = async (mailbox: MailboxContext, asked: OpenParams): Promise<EmailOpenResponse> => {
   const params = followMove(mailbox, asked)
   const { emailId, accountId } = params
@@ -56,15 +57,21 @@ export const openEmail = async (mailbox: MailboxContext, asked: OpenParams): Pro
     })
   }
 
-  refreshBehind(mailbox, params, isCurrent)
+  refreshInBackground(mailbox, params, isCurrent)
   return _buildLocalOpenResponse(mailbox, cached, params)
 }
 
-/** For a change, which needs no text: a server is asked only for a message that the device does not know. */
+/**
+ * Finds a message for a change, which needs no text: a server is asked only for a message that the device does not
+ * know.
+ */
 export const findEmail = async (mailbox: MailboxContext, params: OpenParams): Promise<EmailRow> =>
   (await mailbox.cache?.getEmail(params.emailId)) ?? (await openEmail(mailbox, params)).email
 
-/** For a conversation every folder of an IMAP server is searched. The text does not wait for that. */
+/**
+ * Opens the message alone, and reads its conversation afterwards. For that, every folder of an IMAP server is searched,
+ * and the text does not wait for it.
+ */
 const openBeforeConversation = async (
   mailbox: MailboxContext,
   params: OpenParams,
@@ -72,11 +79,11 @@ const openBeforeConversation = async (
 ): Promise<EmailOpenResponse> => {
   const alone = { ...params, conversationView: false }
   const { email } = await _performOpenEmailNetwork(mailbox, alone, isCurrent)
-  if (params.conversationView !== false) refreshBehind(mailbox, params, isCurrent)
+  if (params.conversationView !== false) refreshInBackground(mailbox, params, isCurrent)
   return _buildLocalOpenResponse(mailbox, email, params)
 }
 
-const refreshBehind = (mailbox: MailboxContext, params: OpenParams, isCurrent: MailboxLease): void => {
+const refreshInBackground = (mailbox: MailboxContext, params: OpenParams, isCurrent: MailboxLease): void => {
   if (isCurrent())
     _scheduleSilentRefresh(mailbox.silentRefreshes, params.accountId, () =>
       _refreshOpenSilently(mailbox, params, isCurrent),
@@ -133,7 +140,7 @@ const _refreshOpenSilently = async (
   }
 }
 
-/** A write that fails does not keep the server's answer from the user. */
+/** Opens a message from the server. A write that fails does not keep the answer from the user. */
 const _performOpenEmailNetwork = async (
   mailbox: MailboxContext,
   params: OpenParams,
@@ -157,7 +164,7 @@ const _performOpenEmailNetwork = async (
   try {
     const known = await mailbox.cache?.getEmail(email.id)
     email = keepLaterAnswer(mailbox, read.askedAt, keepInvitation(keepReplyLink(email, known), known))
-    for (const revised of await withFeedNews(mailbox, feed, [email])) {
+    for (const revised of await updateFromFeedNews(mailbox, feed, [email])) {
       await writeClickedEmail(mailbox, revised, isCurrent)
       const isTextKnown = known ? hasBody(known) : false
       if (isReadTextless(revised) && !isTextKnown && isCurrent())
@@ -172,7 +179,9 @@ const _performOpenEmailNetwork = async (
   return response
 }
 
-/** An IMAP server knows no conversations, and finds a message that has moved only by its Message-ID. */
+/**
+ * Adds what an IMAP server needs: it knows no conversations, and finds a message that has moved only by its Message-ID.
+ */
 const addImapHints = async (mailbox: MailboxContext, params: OpenParams): Promise<OpenEmailParams> => {
   const { emailId, accountId } = params
   const cached = await mailbox.cache?.getEmail(emailId)
@@ -195,17 +204,20 @@ const putInStoredThreads = async <Opened extends OpenedMessage>(
   opened: Opened,
 ): Promise<Opened> => {
   const messages = [opened.email, ...(opened.threadMessages ?? [])]
-  const [email = opened.email, ...members] = await keepStoredThreads(mailbox, accountId, messages)
+  const [email = opened.email, ...members] = await assignStoredThreads(mailbox, accountId, messages)
   return { ...opened, email, threadMessages: opened.threadMessages && members }
 }
 
-/** Often only this device knows which message a draft answers. */
+/** Keeps the link from a draft to the message that it answers, because often only this device knows it. */
 const keepReplyLink = (email: EmailRow, known: EmailRow | null | undefined): EmailRow =>
   known?.id === email.id && known.replyToMessageId && !email.replyToMessageId
     ? { ...email, replyToMessageId: known.replyToMessageId }
     : email
 
-/** Of an IMAP message the backend reads the invitation. While that is away, only its file comes. */
+/**
+ * Keeps the cached invitation. The backend reads those of IMAP messages, and while it is away, only the invitation's
+ * file comes.
+ */
 const keepInvitation = (email: EmailRow, known: EmailRow | null | undefined): EmailRow =>
   known?.calendarInvitation && email.calendarData && !email.calendarInvitation
     ? { ...email, calendarInvitation: known.calendarInvitation }
@@ -216,7 +228,7 @@ const writeClickedEmail = async (
   email: EmailRow,
   isCurrent: MailboxLease,
 ): Promise<void> => {
-  // Filed under its `folderId` alone, a message would lose its other labels.
+  // If it were filed under its `folderId` alone, a message would lose its other labels.
   const ownFolders = email.folderId ? computeEmailFolders(email) : []
   const folders = (await _routeSingleRowInboxHint(mailbox, email)) ?? ownFolders
   if (isCurrent()) await mailbox.cache?.setEmail(email, { ...FROM_SERVER, folders, extrasMode: 'overwrite' })
@@ -235,7 +247,7 @@ const writeConversation = async (
       mailbox.log.warn('openEmail thread cache write failed', { thread: threadId ?? '?', reason: error }),
     )
   if (!isCurrent()) return
-  // Before the push: the lists that it makes read again must already have their order.
+  // Done before the push, because the lists that it makes read again must already have their order.
   await _reassertResurfaceFloors(mailbox, accountId, 'open_email')
   if (!isCurrent()) return
   announceMemberFolders(mailbox, accountId, members)

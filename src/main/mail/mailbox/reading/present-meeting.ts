@@ -1,5 +1,6 @@
-// The backend reads each invitation of an IMAP mailbox by itself, and does not hear who has sent it. So this device looks
-// whether later mail of the same organiser has moved the meeting or called it off.
+// Shows a meeting as later mail has changed it. The backend reads each invitation of an IMAP account by itself, and
+// does not hear who has sent it. So this device looks whether later mail of the same organiser has moved the meeting or
+// called it off.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -8,8 +9,8 @@ import type { MailboxContext } from '../mailbox-context.ts'
 
 type MeetingMail = EmailRow & Readonly<{ calendarInvitation: CalendarInvitation }>
 
-/** Whoever opens an earlier invitation sees the meeting as it is now. */
-export const withPresentMeeting = async (mailbox: MailboxContext, email: EmailRow): Promise<EmailRow> => {
+/** Replaces an earlier invitation by the present state of the meeting. */
+export const applyLaterMeetingMail = async (mailbox: MailboxContext, email: EmailRow): Promise<EmailRow> => {
   const later = await listLaterMail(mailbox, email)
   const newest = later.at(-1)
   if (!newest) return email
@@ -19,7 +20,7 @@ export const withPresentMeeting = async (mailbox: MailboxContext, email: EmailRo
   return { ...email, calendarInvitation: { ...calendarInvitation, status } }
 }
 
-/** The message whose invitation is shown in place of that one's: an answer is for this. */
+/** Returns the message whose invitation is shown in place of the given one's, because an answer is for that. */
 export const findPresentInvitation = async (mailbox: MailboxContext, emailId: string): Promise<string> => {
   const email = await mailbox.storage?.getEmail(emailId)
   const later = email ? await listLaterMail(mailbox, email) : []
@@ -30,7 +31,7 @@ const isRequest = ({ calendarInvitation }: MeetingMail): boolean => calendarInvi
 const isCancellation = ({ calendarInvitation }: MeetingMail): boolean =>
   calendarInvitation.method === 'CANCEL'
 
-/** The newest version last. */
+/** Lists later mail about the same meeting, with the newest version last. */
 const listLaterMail = async (
   { storage }: MailboxContext,
   email: EmailRow,
@@ -42,18 +43,21 @@ const listLaterMail = async (
     mail
       .filter(isAboutAll)
       .filter(other => isRequest(other) || isCancellation(other))
-      // Any mail can name a meeting.
+      // Only mail of the same sender counts, because any mail can name a meeting.
       .filter(other => sameEmail(other.from, from) && compareVersions(other, email) > 0)
       .sort(compareVersions)
   )
 }
 
-/** Many a cancellation has the number of the invitation that it calls off. */
+/** Compares by number, then by date: many a cancellation has the number of the invitation that it calls off. */
 const compareVersions = (one: MeetingMail, other: MeetingMail): number =>
   one.calendarInvitation.sequence - other.calendarInvitation.sequence ||
   Date.parse(one.date) - Date.parse(other.date)
 
-/** And not about one date of a series. The series itself can bring its changed dates along. */
+/**
+ * Whether the message is about the whole meeting, and not about one date of a series. A series can bring its changed
+ * dates along.
+ */
 const isAboutAll = (email: EmailRow): email is MeetingMail =>
   Boolean(email.calendarInvitation) &&
   (Boolean(email.calendarInvitation?.recurrenceRule) || !/^RECURRENCE-ID/m.test(email.calendarData ?? ''))

@@ -1,4 +1,4 @@
-// One message with its body, without its conversation. It never changes what a list shows of the message.
+// Reads one message with its body, without its conversation. It never changes what a list shows of the message.
 
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -21,13 +21,13 @@ import {
 import { _isEmailGoneError, isSettledAsGone, settleFailedRead } from './gone-messages.ts'
 import { followMove } from './moved-mail.ts'
 import { _scheduleSilentRefresh } from './silent-refresh.ts'
-import { keepStoredThreads } from './stored-threads.ts'
+import { assignStoredThreads } from './stored-threads.ts'
 
 const NEWEST_DRAFTS = 50
 
 export type ReadParams = ReadEmailQuery & Readonly<{ accountEmail: string }>
 
-/** Fails as `openEmail` does, and with the code "cache-miss". */
+/** Fails like `openEmail`, and with the code "cache-miss". */
 export const readEmail = async (mailbox: MailboxContext, asked: ReadParams): Promise<EmailRow> => {
   const query = asked.followsMoves ? followMove(mailbox, asked) : asked
   try {
@@ -39,7 +39,7 @@ export const readEmail = async (mailbox: MailboxContext, asked: ReadParams): Pro
   }
 }
 
-/** Gmail gives a draft a new message at each save, also of another device. */
+/** Finds the present message of a draft: Gmail gives it a new one at each save, also at those of another device. */
 const findPresentMessage = async (
   mailbox: MailboxContext,
   { accountId, draftId, emailId }: ReadParams,
@@ -93,11 +93,11 @@ const readFromServer = async (
     throw await settleFailedRead(mailbox, { action: 'readEmail', target: params, isCurrent }, error)
   })
   await writeDetail(mailbox, emailId, answer, isCurrent)
-  const [detail = answer] = await keepStoredThreads(mailbox, accountId, [answer])
+  const [detail = answer] = await assignStoredThreads(mailbox, accountId, [answer])
   return detail
 }
 
-/** With whatever body is stored, also none. Null for a message of another account. */
+/** Returns the message with whatever body is stored, also with none. Null for a message of another account. */
 export const readStaleDetail = async (
   { cache }: MailboxContext,
   emailId: string,

@@ -15,7 +15,7 @@ import { listFromRemote } from '../lists/remote-page.ts'
 import { listWindowRead } from '../lists/window-read.ts'
 import { respondCalendarInvite } from './invitations.ts'
 import { openEmail } from './open-email.ts'
-import { withPresentMeeting } from './present-meeting.ts'
+import { applyLaterMeetingMail } from './present-meeting.ts'
 import { readEmail, readStaleDetail } from './read-email.ts'
 import { SILENT_REFRESH_SETTLE_MS } from './silent-refresh.ts'
 import { _stampResurfaceListSortTs } from './snooze-guards.ts'
@@ -78,7 +78,7 @@ test('a message without any text opens without the server, once it is known to h
   await storage.upsertBodyForPrefetch(message.id, null, null)
   const known = { id: message.id, subject: 'Call me back' }
   expect((await openEmail(message)).email).toMatchObject(known)
-  // As a draft is read that has only a subject yet.
+  // The message is stored like a draft that has only a subject yet.
   expect(await readEmail(message)).toMatchObject(known)
 })
 
@@ -198,7 +198,7 @@ test.each<[string, (reading: Reading) => unknown]>([
   const held = Promise.withResolvers<void>()
   for (const endpoint of [OPEN, READ, THREAD] as const)
     backend.faults.plan(endpoint, { heldUntil: held.promise }, 2)
-  // The next sign-in compares the inbox with the server, and would store what it finds.
+  // After the next sign-in the inbox is compared with the server, which would store what it finds.
   backend.faults.plan(LIST, { answer: { status: 500 } }, Infinity)
 
   const answers = Promise.allSettled([
@@ -492,7 +492,7 @@ test('whoever names an IMAP message as it was before the user moved it can still
   expect((await openEmail(mailbox, params)).email.id).toBe(email.id)
 })
 
-/** Opens a mailbox that holds one message, whose id it gives. */
+/** Opens a mailbox that holds one message, and returns the message's id. */
 const readOneAhead = async (opened: Awaited<ReturnType<typeof createImapMailbox>>): Promise<string> => {
   const { accountId, stores, prefetchClock, query } = opened
   await opened.open()
@@ -667,7 +667,7 @@ test('an earlier IMAP invitation shows the meeting as its organiser has moved it
   }
   const shown = async ({ id }: EmailRow) => {
     const email = await readEmail(mailbox, { emailId: id, accountId, accountEmail: account.address })
-    return (await withPresentMeeting(mailbox, email)).calendarInvitation
+    return (await applyLaterMeetingMail(mailbox, email)).calendarInvitation
   }
 
   const first = await receive('first', 'REQUEST', 1)

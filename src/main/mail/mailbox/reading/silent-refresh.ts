@@ -1,11 +1,11 @@
-// Revalidates cached messages behind the user's back. Someone who arrows through a list opens many in a row: each
-// account has one refresh under way at most, and one waiting, which is the latest.
+// Refreshes cached messages from the server without the user noticing. Someone who moves through a list opens many in a
+// row, so each account has one refresh under way at most, and one waiting, which is the latest.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 
 export const SILENT_REFRESH_SETTLE_MS = 1000
 
-/** Reports its own failures. */
+/** A refresh, which reports its own failures. */
 type Refresh = () => Promise<void>
 
 type Slot = { readonly timer: SingleTimer; pending: Refresh | null; isRunning: boolean }
@@ -14,7 +14,7 @@ export type SilentRefreshes = Readonly<{ clock: Clock; slotByAccount: Map<string
 
 export const createSilentRefreshes = (clock: Clock): SilentRefreshes => ({ clock, slotByAccount: new Map() })
 
-/** A later one replaces the refresh that waits, and does not push its time back. */
+/** Schedules a refresh. It replaces the one that waits, and does not push its time back. */
 export const _scheduleSilentRefresh = (
   { clock, slotByAccount }: SilentRefreshes,
   accountId: string,
@@ -33,7 +33,7 @@ export const _scheduleSilentRefresh = (
 export const _clearSilentRefreshSlots = ({ slotByAccount }: SilentRefreshes): void => {
   for (const slot of slotByAccount.values()) {
     slot.timer.cancel()
-    // A refresh that is still under way would arm the timer for it.
+    // A refresh that is still under way would otherwise arm the timer for the one that waits.
     slot.pending = null
   }
   slotByAccount.clear()

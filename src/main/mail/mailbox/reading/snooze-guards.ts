@@ -1,5 +1,5 @@
-// The server knows nothing of snooze and keeps naming the Inbox. These guards keep its mail from bringing a snoozed
-// conversation back, and from putting a returned one at its old date. None of them fails.
+// Keeps the server's mail from undoing snoozes. The server knows nothing of them and keeps naming the Inbox, which
+// would bring a snoozed conversation back, and put a returned one at its old date. None of these guards fails.
 
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -8,7 +8,10 @@ import type { MailboxContext } from '../mailbox-context.ts'
 
 type FiledEmail = Readonly<{ email: EmailRow; folders: readonly string[] }>
 
-/** An empty list for a member of a snoozed conversation: written with it, a message stays where it is. */
+/**
+ * Returns the folders with which the message is to be written. An empty list, for a member of a snoozed conversation,
+ * leaves it where it is.
+ */
 export const _routeSingleRowInboxHint = async (
   mailbox: MailboxContext,
   { accountId, threadId }: Pick<EmailRow, 'accountId' | 'threadId'>,
@@ -33,7 +36,7 @@ export const _stripInboxHintForSnoozed = async (
   )
 }
 
-/** After a write that has filed mail as the server says, without asking for snoozes first. */
+/** Must be called after a write that has filed mail as the server says, without asking for snoozes first. */
 export const reassertSnoozeHides = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   try {
     await mailbox.storage?.reapplySnoozeHides(accountId, _resolveInboxFolderId(mailbox, accountId))
@@ -42,7 +45,7 @@ export const reassertSnoozeHides = async (mailbox: MailboxContext, accountId: st
   }
 }
 
-/** After every write that may have filed mail in the Inbox. `context` names that write in the log. */
+/** Must be called after every write that may have filed mail in the Inbox. `context` names that write in the log. */
 export const _reassertResurfaceFloors = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -62,7 +65,10 @@ export const _reassertResurfaceFloors = async (
   }
 }
 
-/** A page of the server, with the sort times that the cache would give it. A later reply keeps its own time. */
+/**
+ * Gives the messages of a server's page the sort times that the cache would give them. A later reply keeps its own
+ * time.
+ */
 export const _stampResurfaceListSortTs = async (
   { storage, log }: MailboxContext,
   accountId: string,
@@ -82,7 +88,7 @@ export const _stampResurfaceListSortTs = async (
   }
 }
 
-/** None when the database cannot tell. */
+/** Selects the snoozed conversations. None when the database cannot tell. */
 const selectSnoozedThreads = async (
   { storage, log }: MailboxContext,
   accountId: string,

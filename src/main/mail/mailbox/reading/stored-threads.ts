@@ -5,10 +5,11 @@ import type { MailboxContext } from '../mailbox-context.ts'
 type InThread = Pick<EmailRow, 'id' | 'threadId'>
 
 /**
- * An IMAP message is read with the conversation that its own headers tell. An answer that names only the message before
- * it has been put into the right one by the database, which knows that message. Never fails.
+ * Puts IMAP messages into the conversations that the database knows. Such a message is read with the conversation that
+ * its own headers tell, but an answer that names only the message before it belongs to that one's conversation. Never
+ * fails.
  */
-export const keepStoredThreads = async <Email extends InThread>(
+export const assignStoredThreads = async <Email extends InThread>(
   { storage, log }: MailboxContext,
   accountId: string,
   emails: readonly Email[],

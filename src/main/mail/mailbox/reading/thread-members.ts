@@ -1,4 +1,4 @@
-// A conversation without opening one of its messages: from the server, or from the cache alone.
+// Lists a conversation without opening one of its messages: from the server, or from the cache alone.
 
 import { imapMemberRefs } from '#main/mail-api/actions/imap-members.ts'
 import type { ThreadParams } from '#main/mail-api/reading/read-thread.ts'
@@ -10,13 +10,15 @@ import { watchFeed } from '../../sync/changes/feed-watch.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _reassertResurfaceFloors } from './snooze-guards.ts'
-import { keepStoredThreads } from './stored-threads.ts'
+import { assignStoredThreads } from './stored-threads.ts'
 import { _reconcileThreadMembership, announceMemberFolders, writeThreadMembers } from './thread-writes.ts'
 import { resolveThreadView } from './view-folder.ts'
 
 export type ListThreadParams = Omit<ThreadParams, 'memberIds'>
 
-/** The server's members with their bodies. None when the mailbox was closed, or the account removed, meanwhile. */
+/**
+ * Lists the server's members with their bodies. None when the mailbox was closed, or the account removed, meanwhile.
+ */
 export const listThreadMessages = async (
   mailbox: MailboxContext,
   params: ListThreadParams,
@@ -30,7 +32,7 @@ export const listThreadMessages = async (
     ...params,
     memberIds,
   })
-  const messages = await keepStoredThreads(mailbox, accountId, members)
+  const messages = await assignStoredThreads(mailbox, accountId, members)
   if (!isCurrent() || messages.length === 0) return []
 
   try {
@@ -46,7 +48,7 @@ export const listThreadMessages = async (
   return messages
 }
 
-/** Newest first. Only members that were read before have a body. */
+/** Lists the cached members, newest first. Only those that were read before have a body. */
 export const getLocalThreadMembers = async (
   mailbox: MailboxContext,
   query: LocalThreadQuery,
@@ -56,7 +58,7 @@ export const getLocalThreadMembers = async (
   return (await mailbox.cache?.getEmailsForThread(accountId, threadId, options)) ?? []
 }
 
-/** With its folders when it could be worth a notification. */
+/** Returns a cached message, with its folders when it could be worth a notification. */
 export const getLocalEmailById = async (
   { cache, storage, log }: MailboxContext,
   emailId: string,
@@ -71,7 +73,7 @@ export const getLocalEmailById = async (
   }
 }
 
-/** The members that this device knows. Without them an IMAP server has to search every folder. */
+/** Lists the members that this device knows. Without them an IMAP server has to search every folder. */
 export const _imapThreadMemberIds = async (
   { storage, log }: MailboxContext,
   accountId: string,

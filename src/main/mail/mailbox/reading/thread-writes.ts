@@ -12,7 +12,7 @@ import { FROM_SERVER } from './cached-messages.ts'
 import { keepLaterAnswer } from './invitations.ts'
 import { _stripInboxHintForSnoozed } from './snooze-guards.ts'
 
-/** Made before the request leaves. */
+/** A request for a conversation. Must be made before the request leaves. */
 export type ServerRead = Readonly<{
   accountId: string
   isCurrent: MailboxLease
@@ -22,10 +22,10 @@ export type ServerRead = Readonly<{
 }>
 
 /**
- * What the change feed has told since the request is newer. A message that it has brought whole keeps its place and marks,
- * and one that it has deleted is left out.
+ * Applies what the change feed has brought since the request. A message that it has brought whole keeps its folders and
+ * marks, and one that it has deleted is left out.
  */
-export const withFeedNews = async (
+export const updateFromFeedNews = async (
   { storage }: MailboxContext,
   feed: FeedWatch,
   emails: readonly EmailRow[],
@@ -43,7 +43,7 @@ export const withFeedNews = async (
   })
 }
 
-/** A member that names no folder stays where it is. */
+/** Stores the members. One that names no folder stays where it is. */
 export const writeThreadMembers = async (
   mailbox: MailboxContext,
   { accountId, isCurrent, askedAt, feed }: ServerRead,
@@ -54,7 +54,7 @@ export const writeThreadMembers = async (
   const answered = members
     .map(member => (member.accountId ? member : { ...member, accountId }))
     .map(member => keepLaterAnswer(mailbox, askedAt, member))
-  const owned = await withFeedNews(mailbox, feed, answered)
+  const owned = await updateFromFeedNews(mailbox, feed, answered)
   const pairs = await _stripInboxHintForSnoozed(
     mailbox,
     accountId,

@@ -1,4 +1,4 @@
-// What the folder that the user looks at means for a read of a conversation.
+// Tells what the folder that the user looks at means for a read of a conversation.
 
 import { findFolderById, findFolderByKey, flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_KEYS, folderKeyOf } from '#shared/mail/folders.ts'
@@ -9,7 +9,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 type Registry = Pick<MailboxContext, 'accounts'>
 type Name = string | null | undefined
 
-/** The options of the database's reads of a conversation. */
+/** Returns the options of the database's reads of a conversation. */
 export const resolveThreadView = (
   mailbox: Registry,
   accountId: string,
@@ -19,7 +19,10 @@ export const resolveThreadView = (
   viewFolderId: _resolveViewFolderId(mailbox, accountId, folderId, folderWellKnownName),
 })
 
-/** `folderId` may also be a folder key. Queued deletions name the real id, so only that one hides them. */
+/**
+ * Finds the id of the folder; `folderId` may also be a folder key. Queued deletions name the real id, so only that one
+ * hides them.
+ */
 export const _resolveViewFolderId = (
   { accounts }: Registry,
   accountId: string,
@@ -36,7 +39,7 @@ export const _resolveViewFolderId = (
   return folder?.id ?? null
 }
 
-/** Members that lie only in the trash or in spam show only from there. */
+/** Whether members in the trash and in spam are shown: only from one of these folders. */
 export const _trashSpamViewFlags = (
   mailbox: Registry,
   accountId: string,

@@ -3,7 +3,7 @@ import { _runOnDraftChain } from '../drafts/draft-requests.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** A save that is still under way lands first. `closeOut` gets the id that the draft has by then. */
+/** Runs `closeOut` after the saves of the draft that are still under way, with the id that the draft has by then. */
 export const afterDraftWrites = (
   mailbox: MailboxContext,
   data: ComposeEmailData,

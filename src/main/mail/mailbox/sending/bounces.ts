@@ -1,4 +1,4 @@
-// A report that names an Outlook send which is still on its way turns that send into a failed draft.
+// Turns an Outlook send that is still on its way into a failed draft when a report says that it has bounced.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ParsedEmail } from '#main/mail-api/wire/message.ts'
@@ -48,8 +48,8 @@ export const _inspectPossibleNdrs = async (
 }
 
 /**
- * Before a send is given up: the text of its report may have been out of reach when that came. An older report names the
- * same Message-ID when the draft has come back before.
+ * Reads the stored reports again before a send is given up: the text of its report may have been out of reach when that
+ * came. Only recent ones are read, since an older report names the same Message-ID when the draft has come back before.
  */
 export const inspectStoredReports = async (
   mailbox: MailboxContext,
@@ -60,11 +60,16 @@ export const inspectStoredReports = async (
   await _inspectPossibleNdrs(mailbox, { accountId, sendId, emails: recent?.map(({ email }) => email) ?? [] })
 }
 
-/** A wrong suspicion costs one read: only a report with the send's Message-ID counts. */
+/**
+ * Whether a message may be such a report. A wrong suspicion costs one read: only a report with the send's Message-ID
+ * counts.
+ */
 export const isBounceSuspect = ({ from, subject }: Pick<EmailRow, 'from' | 'subject'>): boolean =>
   _NDR_FROM_RE.test(textOf(from)) || _NDR_SUBJECT_RE.test(textOf(subject))
 
-/** The answer to a save does not tell it, so a draft that no sync has read is asked for. */
+/**
+ * Finds the Message-ID of a send. The answer to a save does not tell it, so a draft that no sync has read is asked for.
+ */
 const findMessageId = async (
   { api, log }: MailboxContext,
   { id, messageId }: EmailRow,

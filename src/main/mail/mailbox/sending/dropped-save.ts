@@ -1,5 +1,5 @@
-// What passes the queue by has first dropped the draft's saves that still waited. The composer counts them as saved, so
-// they come back when the send is refused.
+// Queues a draft's save again that was dropped. A send that passes the queue by first drops the saves that still wait,
+// but the composer counts them as saved, so they come back when the send is refused.
 
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { OpsService } from '../../ops/ops-service.ts'
@@ -13,7 +13,7 @@ import type { MailboxContext } from '../mailbox-context.ts'
 export const requeueDroppedSave = (mailbox: MailboxContext, data: ComposeEmailData): Promise<void> =>
   _runOnDraftChain(mailbox, data.emailId, turn => _requeueDroppedSave(mailbox, data, turn))
 
-/** Drops the saves, and fails when the server has to be asked for the draft's id and cannot be reached. */
+/** Drops the saves. Fails when the server has to be asked for the draft's id and cannot be reached. */
 export const _prepareDirectDispatch = async (
   mailbox: MailboxContext,
   queue: OpsService,
@@ -30,7 +30,10 @@ export const _prepareDirectDispatch = async (
   }
 }
 
-/** What leaves now is newer than those words. They need no draft of their own when the server's one goes with it. */
+/**
+ * Takes the failure off an unsaved text. What leaves now is newer than those words, which need no draft of their own
+ * when the server's one goes with it.
+ */
 const replaceFailedSave = async (
   { storage }: MailboxContext,
   emailId: string,
@@ -40,7 +43,7 @@ const replaceFailedSave = async (
   if (unsaved?.failedAt) await storage?.setPendingDraft(emailId, accountId, unsaved.payload)
 }
 
-/** Within the turn of the draft that the caller holds. */
+/** Must be called within the turn of the draft that the caller holds. */
 export const _requeueDroppedSave = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,

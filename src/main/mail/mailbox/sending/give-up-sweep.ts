@@ -1,4 +1,5 @@
-// A message that is marked as being sent shows in no list. When nothing has been heard of it for long, it is a draft again.
+// Turns a message into a draft again when nothing has been heard of it for long. Until then it is marked as being sent,
+// and shows in no list.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
@@ -14,7 +15,7 @@ import { _handleSendConfirmCandidates, measureSendingMs } from './send-confirmat
 const _SEND_GIVE_UP_MS = 10 * 60_000
 const _SEND_SWEEP_INTERVAL_MS = 60_000
 
-/** Once for each opening. It stops when the mailbox begins to close. */
+/** Must be called once for each opening. The sweep stops when the mailbox begins to close. */
 export const _startSendTimeoutSweep = (mailbox: MailboxContext): void => {
   const { closing, log, schedulerTimers: timers = SYSTEM_TIMERS } = mailbox
   const sweep = () =>
@@ -29,7 +30,7 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
   const marked = (await storage?.listSendingEmails(null)) ?? []
   if (!storage || marked.length === 0) return
   const nowMs = mailbox.now()
-  // The system's clock was set back since, and would have to catch up first.
+  // The system's clock was set back since the message was marked, and would have to catch up first.
   for (const { id, sendingSince } of marked)
     if (Date.parse(sendingSince ?? '') > nowMs)
       await storage.renewEmailSending(id, new Date(nowMs).toISOString())
@@ -72,14 +73,14 @@ export const _sweepSendTimeouts = async (mailbox: MailboxContext): Promise<void>
 }
 
 /**
- * Outlook's copy may have arrived while the computer slept or had no network. A message that is taken for a draft then
- * would be sent a second time.
+ * Finds the accounts whose Sent folder cannot be read now. Outlook's copy may have arrived while the computer slept or
+ * had no network, and a message that is taken for a draft then would be sent a second time.
  */
 const findAccountsOutOfReach = async (
   mailbox: MailboxContext,
   accountIds: ReadonlySet<string>,
 ): Promise<ReadonlySet<string>> => {
-  // Taken before the waits: afterwards it may be that of another user.
+  // Read before the waits: afterwards it may be that of another user.
   const { syncManager } = mailbox
   const outOfReach = new Set<string>()
   for (const accountId of accountIds) {

@@ -17,7 +17,7 @@ const WITH_FILE = Buffer.concat([
     rawMail('Content-Type: text/plain', '', 'Here it is'),
     rawMail(
       'Content-Type: text/plain',
-      // With marks for the direction of writing, which the application leaves out.
+      // The name holds marks for the direction of writing, which the application leaves out.
       "Content-Disposition: attachment; filename*=UTF-8''%E2%81%A8plan.txt%E2%81%A9",
       '',
       'the plan',
@@ -25,7 +25,7 @@ const WITH_FILE = Buffer.concat([
   ),
 ])
 
-/** An IMAP message with a file, and that file as a forward takes it along. */
+/** Stores an IMAP message with a file, and returns that file as a forward takes it along. */
 const openForward = async () => {
   const world = await openSending('imap')
   const { accountId, handlers, folderId } = world

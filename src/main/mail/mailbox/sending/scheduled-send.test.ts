@@ -18,7 +18,7 @@ const CANCEL_ROUTE = 'POST /api/vu-zodar/emails/scheduled/cancel'
 
 const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
 
-/** With one message that waits on the server. */
+/** Opens an account with one message that waits on the server. */
 const openScheduled = async (given?: Partial<ComposeEmailData>) => {
   const world = await openSending('gmail')
   const { handlers, accountId } = world
@@ -56,7 +56,7 @@ test('no draft stays of a scheduled message that another device had deleted and 
   backend.faults.plan(SAVE_ROUTE, { heldUntil: save.promise })
   await dataOf(handlers.upsertDraft(WINDOW, message('Written on', draft)))
   await waitFor('the save', async () => (await world.outbox()).some(({ status }) => status === 'running'))
-  // As when the synchronisation has heard of the deletion.
+  // The state after the synchronisation has heard of the deletion.
   world.query('DELETE FROM emails')
   const scheduled = handlers.scheduleSend(WINDOW, message('Later', { ...draft, scheduledTime: inHours(1) }))
   save.resolve()
@@ -64,14 +64,14 @@ test('no draft stays of a scheduled message that another device had deleted and 
   expect(world.onServer('drafts')).toEqual([])
 })
 
-test('a message that is slow to be scheduled holds up no other draft of its mailbox', async () => {
+test('a message that is slow to be scheduled holds up no other draft of its account', async () => {
   const { handlers, backend, mailbox, message, ...world } = await openSending('gmail')
   const emailId = await world.upload('Draft')
   const answer = Promise.withResolvers<void>()
   backend.faults.plan(SCHEDULE_ROUTE, { heldUntil: answer.promise })
   const scheduled = handlers.scheduleSend(WINDOW, message('Later', { emailId, scheduledTime: inHours(1) }))
   await backend.requests.waitFor(SCHEDULE_ROUTE)
-  // A quit that the user calls off has stored its text.
+  // A quit that the user calls off has stored the text of the draft.
   await drainDraftWrites(mailbox, 1)
   await world.save('Other')
   await waitFor('the other draft', () => world.onServer('drafts').includes('Other'))
@@ -184,7 +184,7 @@ test('a cancelled message whose answer was lost is in Drafts after the next star
   }
 })
 
-test('with its mailbox a cancelled message that is in no draft yet goes from this device', async () => {
+test('a cancelled message that is in no draft yet goes from this device with its account', async () => {
   const { folder, mailbox, ...world } = await openScheduled()
   const stored = () => {
     const path = join(folder, 'cancelled-sends')
@@ -265,7 +265,7 @@ test.for([
     const { opQueueStorage, opsService } = world.stores()
     const goOnline = world.goOffline()
     await world.save('Waiting', emailId)
-    // As after a failed attempt: the network is back, and the save still waits.
+    // The state after a failed attempt: the network is back, and the save still waits.
     const waiting = await waitFor('the save to wait', async () => {
       const saves = (await world.outbox()).filter(({ status }) => status === 'queued')
       return saves.length > 0 && saves
@@ -299,6 +299,6 @@ test('after a schedule without a network, the text reaches the draft whose first
   goOnline()
   await world.untilSettled()
   expect(world.onServer('drafts')).toEqual(['Newest'])
-  // The change feed tells of both uploads.
+  // The change feed brings both uploads.
   await expect.poll(() => world.shown('drafts')).toEqual(['Newest'])
 })

@@ -1,4 +1,5 @@
-// Sends that the server carries out later. They pass the queue by, whose retries are for what is due now.
+// Schedules messages that the server sends later, and cancels them. They pass the queue by, whose retries are for what
+// is due now.
 
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { MOST_LISTED_SENDS } from '#main/mail-api/sending/scheduled-sends.ts'
@@ -22,7 +23,7 @@ import { _requireOps } from '../require-ops.ts'
 import { _prepareDirectDispatch, _requeueDroppedSave } from './dropped-save.ts'
 import { dropStoredCancel, storeCancel } from './unsettled-cancels.ts'
 
-/** After every failure the draft is still there. */
+/** Schedules a message. After every failure its draft is still there. */
 export const scheduleSend = async (
   mailbox: MailboxContext,
   given: ComposeEmailData,
@@ -31,26 +32,29 @@ export const scheduleSend = async (
   const lease = captureAccountCacheLease(mailbox, accountId)
   const queue = _requireOps(mailbox)
   const schedule = async (turn: DraftTurn | null): Promise<ScheduleResult> => {
-    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, withoutSchedule(given), turn)
+    const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, removeSchedule(given), turn)
     turn?.letUploadsPass()
     assertLease(lease)
     const presentDraftId = draftId || (given.draftId && queue.resolveEmailId(given.draftId))
     const data = { ...withPresentIds(queue, given), emailId, draftId: presentDraftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
-      if (lease()) await _requeueDroppedSave(mailbox, withoutSchedule(data), turn)
+      if (lease()) await _requeueDroppedSave(mailbox, removeSchedule(data), turn)
       throw error
     })
-    // Reported as failed, it would be scheduled a second time.
+    // A failure here is only logged: the user would schedule the message a second time.
     if (emailId && lease())
       await endDraft(mailbox, accountId, emailId, turn).catch(error =>
         mailbox.log.warn('scheduleSend draft removal failed', { emailId, reason: error }),
       )
     return scheduled
   }
-  return _runOnDraftChain(mailbox, given.emailId, schedule, { kind: 'write', data: withoutSchedule(given) })
+  return _runOnDraftChain(mailbox, given.emailId, schedule, { kind: 'write', data: removeSchedule(given) })
 }
 
-/** An IMAP server keeps the draft that another program has put there: sent from there, it would arrive twice. */
+/**
+ * Ends the draft of a scheduled message. An IMAP server keeps the draft that another program has put there, and if that
+ * was sent too, the message would arrive twice.
+ */
 const endDraft = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -72,14 +76,15 @@ export const listScheduled = async (
   if (!account) throw new Error(`listScheduled: unknown account_id ${accountId}`)
   const query = { accountId, accountEmail: account.email, provider: account.platform }
   const waiting = await api.listScheduledEmails(query)
-  // Cancelled after all, or sent. The answer to another cancel tells, and brings the text again.
+  // Such a send was cancelled after all, or has left. The answer to another cancel tells which, and brings the text
+  // again.
   for (const [actionId, cancel] of [...unsettledCancels])
     if (cancel.accountId === accountId && !waiting.some(email => email.scheduledActionId === actionId))
       await cancelScheduled(mailbox, accountId, actionId, cancel.listed)
   return waiting
 }
 
-/** `listed` serves when the answer lacks the message. Never fails. */
+/** Cancels a scheduled send. `listed` is used when the answer lacks the message. Never fails. */
 export const cancelScheduled = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -95,15 +100,17 @@ export const cancelScheduled = async (
   return result
 }
 
-/** After an error too: only the answer may have been lost. */
+/**
+ * Whether the text may still be in no draft. That holds after an error too, because only the answer may have been lost.
+ */
 const mayLackDraft = (result: CancelScheduledResult): boolean => {
   if (result.outcome === 'cancelled') return result.retreatFailed === true
   return result.outcome === 'error' || (result.outcome === 'sendFailed' && !result.isInDrafts)
 }
 
 /**
- * The server keeps no draft of a cancelled or failed send, so one is made here: only after the answer, or a message that
- * still leaves would stay in Drafts too.
+ * Cancels a send and makes a draft of it. The server keeps none of a cancelled or failed send. The draft is made only
+ * after the answer: a message that still leaves would stay in Drafts too.
  */
 const cancelIntoDrafts = async (
   mailbox: MailboxContext,
@@ -113,12 +120,12 @@ const cancelIntoDrafts = async (
 ): Promise<CancelScheduledResult> => {
   const { api, log, retreatedScheduledActionIds: retreatedIds } = mailbox
   const lease = captureAccountCacheLease(mailbox, accountId)
-  const wasCancelledElsewhere = listed ? await hasLeftServer(mailbox, accountId, actionId) : false
+  const wasCancelledElsewhere = listed ? await isCancelledElsewhere(mailbox, accountId, actionId) : false
   if (listed && lease()) await storeCancel(mailbox, actionId, { accountId, listed })
   const result = await api.cancelScheduledSend(actionId)
   if (result.outcome !== 'cancelled' && result.outcome !== 'sendFailed') return result
   const isCancelled = result.outcome === 'cancelled'
-  // A second click can come between the first one's request and its answer.
+  // A draft that was made here means a second click, which can come between the first request and its answer.
   if (isCancelled && wasCancelledElsewhere && !retreatedIds.has(actionId))
     return { outcome: 'alreadyCancelled' }
   const retreated: CancelScheduledResult = isCancelled ? result : { ...result, isInDrafts: true }
@@ -141,10 +148,10 @@ const cancelIntoDrafts = async (
 }
 
 /**
- * Whether another device has cancelled it. That one has made the draft, and the server answers each further cancel like
- * the first.
+ * Whether another device has cancelled the send. That one has made the draft, and the server answers each further
+ * cancel like the first.
  */
-const hasLeftServer = async (
+const isCancelledElsewhere = async (
   mailbox: MailboxContext,
   accountId: string,
   actionId: string,
@@ -163,7 +170,7 @@ const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData):
   try {
     return await mailbox.api.scheduleEmail(data)
   } catch (error) {
-    // Only the answer may have been lost. Whoever then sends the message at once would send it twice.
+    // Only the answer may have been lost, and a user who then sends the message at once would send it twice.
     const waiting = await listScheduled(mailbox, data.accountId).catch(() => null)
     if (!waiting && mayHaveArrived(error))
       throw new MailApiError({ message: messageOf(error), code: 'schedule_outcome_unknown', cause: error })
@@ -174,7 +181,10 @@ const requestSchedule = async (mailbox: MailboxContext, data: ComposeEmailData):
   }
 }
 
-/** Two answers in one conversation are often put off until the same morning, so the text counts as well. */
+/**
+ * Whether these are the same message. Two answers in one conversation are often put off until the same morning, so the
+ * text counts as well.
+ */
 const isSameSend = (email: ScheduledEmail, data: ComposeEmailData): boolean => {
   const describe = ({ to, cc = [], bcc = [], subject }: ScheduledEmail | ComposeEmailData) =>
     JSON.stringify([subject, ...[to, cc, bcc].map(row => row.map(bareAddressOf))])
@@ -186,7 +196,7 @@ const isSameSend = (email: ScheduledEmail, data: ComposeEmailData): boolean => {
   )
 }
 
-const withoutSchedule = ({ scheduledTime, clientSendId, ...draft }: ComposeEmailData): ComposeEmailData =>
+const removeSchedule = ({ scheduledTime, clientSendId, ...draft }: ComposeEmailData): ComposeEmailData =>
   draft
 
 const _retreatScheduledToDrafts = async (
@@ -216,7 +226,10 @@ const _retreatScheduledToDrafts = async (
   return true
 }
 
-/** Null for a file of the former draft, which has gone with it. The original of a forward or reply still has its own. */
+/**
+ * Returns null for a file of the former draft, which is gone with it. The original of a forward or reply still has its
+ * own files.
+ */
 const keepFile = (
   file: ComposeAttachmentRef,
   { forwardFromMessageId, replyToMessageId }: ScheduledEmail,
@@ -227,7 +240,7 @@ const keepFile = (
   return isOfOriginal ? { ...file, id: null } : null
 }
 
-/** The conversation of a new message was that of its draft, and has gone with it. */
+/** Leaves out the conversation of a new message: it was that of its draft, and is gone with it. */
 const draftContentOf = (email: ScheduledEmail) => {
   const { fromAddress, to, cc, bcc, subject, body, contentType, threadId, conversationId } = email
   const { replyToMessageId, inReplyTo, references, forwardFromMessageId, isReplyAll } = email

@@ -14,7 +14,7 @@ import { _handleSendConfirmCandidates } from './send-confirmation.ts'
 
 const MINUTE_MS = 60_000
 
-/** Outlook has taken the message, and nothing more has happened. */
+/** Sends a message that Outlook has taken, and of which nothing more is heard. */
 const openSilentSend = async () => {
   const world = await openSending('outlook', { outlook: 'silence' })
   const emailId = await world.upload('Report')
@@ -36,7 +36,7 @@ test.for(['with the same id', 'with another id'] as const)('a Sent copy %s ends 
     [],
     ['Report'],
   ])
-  // Only the copy may end it here, not the feed's word that the draft is gone.
+  // Only the copy may end the wait here, not the feed's report that the draft is gone.
   box.withoutEvents(() => box.remove(draft.id))
   submitOutlookDraft(box, { ...draft, bcc: [], written: { html: null, text: '' } }, draft, `copy ${kind}`)
   await waitFor('the confirmation', () => listSending(world).length === 0)
@@ -241,7 +241,7 @@ test.for([
   await world.mailbox.longPollService?.stop()
   const [, answer, way] = row
   world.backend.faults.plan(SEND_ROUTE, { answer })
-  // By a server whose clock is behind ours.
+  // The copy is dated by a server whose clock is behind ours.
   box.deliver({
     id: emailId,
     subject: 'Report',
@@ -251,7 +251,7 @@ test.for([
   const { opId } = await world.send('Report', emailId)
   await waitFor('the copy', async () => (await world.list('sent')).length === 1)
   expect(await world.shown('drafts')).toEqual([])
-  // The mailbox was missing from the lists of the mailboxes for a while.
+  // The account was missing from the lists for a while.
   if (way === 'dropped') await world.stores().opsService.disconnectAccount(world.accountId)
   const { opsDiscardOp, opsRetryDead } = world.handlers
   expect(await dataOf((way === 'dropped' ? opsDiscardOp : opsRetryDead)(WINDOW, opId))).toBe(true)

@@ -1,5 +1,6 @@
-// Outlook answers a send when it has taken the message, which may still bounce. Its draft stays marked as being sent
-// until the Sent copy arrives (here), a bounce names it (`bounces.ts`) or the wait is over (`give-up-sweep.ts`).
+// Ends an Outlook send when its copy arrives. Outlook answers when it has taken the message, which may still bounce.
+// The draft stays marked as being sent until the Sent copy arrives (here), a bounce names it (`bounces.ts`) or the wait
+// is over (`give-up-sweep.ts`).
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -22,7 +23,9 @@ export const _handleSendConfirmCandidates = async (
   for (const candidate of candidates) await confirmSend(mailbox, candidate)
 }
 
-/** For a send whose draft is not marked: the server's own message takes its place. False when that has failed. */
+/**
+ * Replaces the draft of a send by the server's own message when the draft is not marked. False when that has failed.
+ */
 export const _adoptDirectSend = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -47,7 +50,7 @@ export const _adoptDirectSend = async (
   return (await adoption.catch(warn('direct-send adoption failed'))) ?? false
 }
 
-/** How long a message has been marked as being sent. Undefined when the mark has no readable time. */
+/** Returns how long a message has been marked as being sent. Undefined when the mark has no readable time. */
 export const measureSendingMs = (
   { now }: MailboxContext,
   sendingSince: string | null | undefined,

@@ -33,7 +33,7 @@ const SERVERS: readonly Server[] = [
 const listCachedIds = ({ query, accountId }: Sending) =>
   query('SELECT id FROM emails WHERE account_id = ?', accountId).map(String)
 
-/** Also after the provider's own copy has come. */
+/** Expects the message once in Sent, also after the provider's own copy has come. */
 const expectSentOnce = async (world: Sending, subject: string): Promise<void> => {
   await world.untilSettled()
   await waitFor("the provider's copy alone", async () => {
@@ -130,7 +130,7 @@ test.for(PROVIDERS)(
   },
 )
 
-test('a message that waits for its undo leaves before its own mailbox is removed, not another', async () => {
+test('a message that waits for its undo leaves before its own account is removed, not another', async () => {
   const { mailbox, mail, backend, config, send, outbox } = await openSending('gmail')
   await config.setUndoSendDelaySeconds(30)
   await send('Whole')
@@ -140,7 +140,7 @@ test('a message that waits for its undo leaves before its own mailbox is removed
   expect(backend.requests.to(SEND_ROUTE)).toHaveLength(1)
 })
 
-test('what a window still writes is among the drafts on the server before its mailbox is removed', async () => {
+test('what a window still writes is among the drafts on the server before its account is removed', async () => {
   const { mailbox, accountId, backend, save } = await openSending('gmail')
   Object.assign(mailbox, { storeDrafts: () => save('Last words') })
   const { email = '' } = mailbox.accounts.get(accountId) ?? {}
@@ -157,7 +157,7 @@ test.for(PROVIDERS)(
     const sends = ['First', 'Second', 'Third']
     for (const subject of drafts) await world.save(subject)
     for (const subject of sends) await world.send(subject, await world.save('Unfinished'))
-    // What waits to be sent is no draft any more: it could be sent there once more.
+    // A message that waits to be sent is no draft any more: it could be sent there once more.
     expect((await world.shown('drafts')).toSorted()).toEqual(drafts)
     await world.service.close()
     expect(world.delivered()).toEqual([])
@@ -294,7 +294,7 @@ test('the time in which a send can be taken back begins when the upload of its d
   expect((await sent).undoUntil).toBeGreaterThanOrEqual(uploadedAt + 30_000)
 })
 
-/** The same text has left once before. */
+/** Opens a send whose answer was lost, after the same text has left once before. */
 const openUncertainSend = async (isDraftOnServer = false) => {
   const world = await openSending('imap')
   const { smtp } = world
@@ -426,7 +426,7 @@ test.each(['quit', 'sign-out'])(
       let elapsedMs = performance.now()
       const clock = vi.spyOn(performance, 'now').mockImplementation(() => (elapsedMs += 10_000))
       onTestFinished(() => clock.mockRestore())
-      // Asked when the message has had its minute.
+      // The user is asked when the message has had its minute.
       await service.finishForSignOut(async () => {
         clock.mockRestore()
         return true

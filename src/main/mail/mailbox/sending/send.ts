@@ -1,4 +1,4 @@
-// A message from the composer into the queue, and what becomes of its draft once a server has taken it.
+// Puts a message from the composer into the queue, and ends its draft once a server has taken it.
 
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -21,7 +21,7 @@ import { startSentFolderUpdate, writeLocalSentRow } from './sent-row.ts'
 
 type SendOptions = Readonly<{ undoDelayMs?: number }>
 
-/** Answers as soon as the queue has the message. What becomes of it is told by the queue's pushes. */
+/** Resolves as soon as the queue has the message. The queue's pushes tell what becomes of it. */
 export const sendEmail = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -31,9 +31,9 @@ export const sendEmail = async (
   const { accountId } = data
   const lease = captureAccountCacheLease(mailbox, accountId)
   const holdMs = Number.isFinite(undoDelayMs) ? Math.floor(undoDelayMs) : 0
-  // Its turn comes after the upload of an earlier save, which can take longer than the hold.
+  // This runs after the upload of an earlier save, which can take longer than the hold.
   const enqueue = async (turn: DraftTurn | null): Promise<QueuedSend> => {
-    // The queue and the window compare it with the system's time.
+    // The queue and the window compare this with the system's time.
     const undoUntil = holdMs > 0 ? Date.now() + holdMs : undefined
     const options = undoUntil ? { initialNextRetryAt: undoUntil } : {}
     const opId = await queue.queueSend(data, options, turn).catch(async error => {
@@ -48,7 +48,10 @@ export const sendEmail = async (
   return _runOnDraftChain(mailbox, data.emailId, enqueue, { kind: 'write', data })
 }
 
-/** For a send that passes the queue by: the present ids of all that it names, and no save of its draft brings that back. */
+/**
+ * Prepares a send that passes the queue by. Returns the present ids of all that it names, and makes sure that no save
+ * brings its draft back.
+ */
 export const prepareDirectSend = (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -59,7 +62,10 @@ export const prepareDirectSend = (
     return { ...withPresentIds(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 
-/** The Sent row takes the draft's place. Outlook has only submitted the message, so its draft waits for the Sent copy. */
+/**
+ * Ends the draft of a message that has left. The Sent row replaces it. Outlook has only accepted the message, so its
+ * draft waits for the Sent copy.
+ */
 export const completeSendSuccess = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -76,7 +82,7 @@ export const completeSendSuccess = async (
   if (lease()) startSentFolderUpdate(mailbox, data.accountId)
 }
 
-/** By one of these the Sent copy of an Outlook draft is recognised. */
+/** Whether the Sent copy of an Outlook draft can be recognised, by one of these ids. */
 const isKnownToServer = ({ draftId, messageId }: EmailRow): boolean => Boolean(draftId || messageId)
 
 const followOutlookSend = async (
@@ -85,11 +91,11 @@ const followOutlookSend = async (
   { messageId }: SendResult,
   lease: MailboxLease,
 ): Promise<boolean> => {
-  if (data.emailId && (await keepInFlight(mailbox, data.emailId, data.accountId))) return true
+  if (data.emailId && (await awaitSentCopy(mailbox, data.emailId, data.accountId))) return true
   return messageId !== '' && lease() && _adoptDirectSend(mailbox, data, messageId)
 }
 
-const keepInFlight = async (
+const awaitSentCopy = async (
   mailbox: MailboxContext,
   emailId: string,
   accountId: string,

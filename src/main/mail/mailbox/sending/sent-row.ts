@@ -1,4 +1,4 @@
-// What Sent shows of a message until the provider's own copy has arrived.
+// Writes the row that Sent shows of a message until the provider's own copy has arrived.
 
 import type { SendResult } from '#main/mail-api/sending/send.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -14,7 +14,7 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 
-/** Never fails: the message has left. */
+/** Never fails, because the message has already left. */
 export const writeLocalSentRow = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -52,14 +52,14 @@ export const _buildLocalSentRow = (
   return {
     ...row,
     threadId: _localImapSentThreadId(data, messageId),
-    // By these the provider's copy, which has another id, takes this row over.
+    // By these fields the provider's copy, which has another id, replaces this row.
     messageId,
     localSmtpSent: true,
     ...(messageIdProvisional && { localSmtpSentIdProvisional: true }),
   }
 }
 
-/** The id that the provider's copy will get. Null for a reply whose headers are unknown. */
+/** Returns the conversation to which the provider's copy will belong. Null for a reply whose headers are unknown. */
 export const _localImapSentThreadId = (
   { accountId, threadId, replyToMessageId, inReplyTo, references }: ComposeEmailData,
   messageId: string,
@@ -70,13 +70,13 @@ export const _localImapSentThreadId = (
 }
 
 /**
- * Forced, because the change feed tells of a copy only once. If that was before the send's answer, the draft's snapshot
- * has kept it out, or it has found no local row to take over.
+ * Updates the Sent folder. Forced, because the change feed reports a copy only once. If that was before the send's
+ * answer, the draft's snapshot has kept the copy out, or it has found no local row to replace.
  */
 export const startSentFolderUpdate = (mailbox: MailboxContext, accountId: string): void =>
   startUpdateAfterSend(mailbox, accountId, _resolveSentItemsFolderId(mailbox, accountId))
 
-/** No change feed tells of a group's posts. */
+/** Updates the folder of a group, because no change feed covers its posts. */
 export const startGroupUpdate = (mailbox: MailboxContext, accountId: string, groupId: string): void =>
   startUpdateAfterSend(mailbox, accountId, GROUP_FOLDER_PREFIX + groupId)
 

@@ -1,5 +1,6 @@
-// A device keeps only the newest mail of an inbox, and so may lack a conversation that was put off long ago, or on another
-// device. Nobody could find it under Snoozed then, and it would not return.
+// Fetches snoozed conversations that are not in the cache. A device keeps only the newest mail of an inbox, and so may
+// lack a conversation that was put off long ago, or on another device. Nobody could find it under Snoozed then, and it
+// would not return.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -10,10 +11,13 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { listThreadMessages } from '../reading/thread-members.ts'
 
-/** After twice as long each time: the provider may no longer have it, and the server still its snooze. */
+/**
+ * Wait before the second request for a conversation; it doubles each time. The provider may no longer have the
+ * conversation, while the server still has its snooze.
+ */
 const ASK_AGAIN_MS = 10 * 60_000
 
-/** After the change feed has told what is snoozed; that of an IMAP account tells of none. Never fails. */
+/** Must be called after the change feed has brought the snoozes. That of an IMAP account brings none. Never fails. */
 export const fetchAbsentSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { storage, rateLimitGate, now, log, absentSnoozesAsked: asked } = mailbox
   if (!storage || isImapAccountId(accountId)) return

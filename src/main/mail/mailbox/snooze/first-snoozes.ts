@@ -1,5 +1,6 @@
-// The first page of an Inbox also holds what is snoozed: only the change feed tells of that. A new device would show it
-// until the next look at the feed, which can take minutes.
+// Reads the snoozes of an account right after the first page of its Inbox. That page also holds what is snoozed,
+// because only the change feed tells of that. A new device would show it until the next look at the feed, which can
+// take minutes.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isSnoozeEnabled } from '#shared/mail/snooze.ts'
@@ -7,7 +8,7 @@ import type { FolderRef } from '../../sync/sync-types.ts'
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** After the first page of any folder. Never fails. */
+/** Called after the first page of any folder. Never fails. */
 export const readFirstSnoozes = async (
   mailbox: MailboxContext,
   { accountId, folderId }: FolderRef,

@@ -55,7 +55,7 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
     expect(await subjects()).toEqual(['Cake'])
     return threadId
   }
-  /** For the client and the local backend. No snooze ends before, however slow the machine is. */
+  /** Moves the clocks of the client and the local backend. No snooze ends before, however slow the machine is. */
   const pass = (ms: number) => {
     clock.advance(ms)
     vi.setSystemTime(clock.now())
@@ -98,7 +98,7 @@ test('a snoozed IMAP conversation returns when it is due, also when nothing ran 
   await sync()
   await waitFor('the answered conversation', async () => (await subjects()).length === 3)
 
-  // This one names only the message before it, and not how the conversation began.
+  // This answer names only the message before it, and not how the conversation began.
   await snooze(HOUR_MS)
   await answer('second', 'In-Reply-To: <first@t>')
   await sync()
@@ -139,7 +139,7 @@ test('an IMAP conversation returns that another device has brought back, also af
   const threadId = email?.threadId ?? ''
   const snoozedUntil = new Date(Date.now() + 24 * HOUR_MS).toISOString()
   const kept = backend.store.of(snoozes)
-  /** Only then is the time of the next one set. */
+  /** Waits for the end of a comparison, which sets the time of the next one. */
   const untilCompared = () =>
     waitFor('the end of the comparison', () => Number.isFinite(mailbox.nextSnoozeRepairAt.get(accountId)))
   const snoozeAndBringBack = async () => {
@@ -172,7 +172,7 @@ test('a conversation whose return was told while this device slept comes back wi
   await pull(accountId, 'INBOX')
   const { storage, syncManager } = stores()
   const sync = () => syncManager.updateFolder(accountId, 'INBOX', { bypassThrottle: true })
-  // With this the comparison at the start is over.
+  // After this sync, the comparison at the start is over.
   await sync()
   const snoozedUntil = new Date(Date.now() - HOUR_MS).toISOString()
   const cycle = { snoozedUntil, snoozedAt: null, version: 1, resurfacedAt: null, effectiveSortAt: null }
@@ -202,7 +202,7 @@ test('a snoozed conversation returns at its time also without a network, and sta
   syncManager.on('snoozeResurfaced', () => void returns++)
   vi.useFakeTimers({ toFake: ['Date'], now: clock.now() })
   afterUse(() => vi.useRealTimers())
-  // As after a start without it: nobody has told yet whether the user has snooze.
+  // The state after a start without a network: nobody has told yet whether the user has snooze.
   configureSnoozeGate(() => Promise.reject(new Error('Not told yet')), getLogger('main'))
   forceOffline(true)
   afterUse(() => forceOffline(false))
@@ -225,7 +225,7 @@ test('a snoozed conversation returns at its time also without a network, and sta
   expect([await listed(), returns]).toEqual([[id], 1])
 })
 
-test('only an answer about this very mailbox gives back what the server no longer hides', async () => {
+test('only an answer about this very account gives back what the server no longer hides', async () => {
   const outcomes = trackRepairs()
   switchSnooze(true)
   const { mail, mailbox, backend, pull, stores } = await openMailCalls()
@@ -271,7 +271,7 @@ test('only an answer about this very mailbox gives back what the server no longe
   ] as const
   for (const [fault, reason] of failures) {
     backend.faults.plan(ROUTE, fault)
-    // Otherwise it would be asked again each minute.
+    // Otherwise the server would be asked again each minute.
     expect(await repair()).toBe(reason === 'identity_mismatch')
     expect(outcomes.at(-1)).toMatchObject({ name: 'failed', reason, failed_batches: 1, released: 0 })
     expect(await listed()).toEqual([badge])

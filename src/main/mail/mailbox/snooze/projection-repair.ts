@@ -1,6 +1,7 @@
-// The change feed cannot correct every snooze that this device remembers: the server may have dropped one while its
-// conversation is still hidden here, and the feeds of IMAP accounts tell of no snooze at all. So the server is asked
-// about each by name. Meanwhile a change page can move a record on, and every write names the record that it goes over.
+// Corrects the snoozes that this device remembers, where the change feed cannot. The server may have dropped one while
+// its conversation is still hidden here, and the feeds of IMAP accounts know of no snooze at all. So the server is
+// asked about each by name. Meanwhile a change page can move a record on, so every write names the record that it
+// replaces.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isTransientError } from '#main/foundation/http/errors.ts'
@@ -42,7 +43,7 @@ type Repair = SnoozeAccount &
 type Changed = {
   released: number
   consumed: number
-  /** Conversations whose time has come, and of whose return nothing else tells. */
+  /** Conversations that are due, and whose return nothing else reports. */
   readonly dueIds: string[]
 }
 
@@ -52,7 +53,10 @@ const OVERDUE_REPAIR_INTERVAL_MS = 60_000
 const RETRY_MS = 60_000
 const IMAP_REPAIR_INTERVAL_MS = 30 * 60_000
 
-/** False when another attempt may tell more. Never fails. Does nothing while another one of the account runs. */
+/**
+ * Compares the snoozes of an account. Returns false when another attempt may tell more. Does nothing while another
+ * comparison of the account runs. Never fails.
+ */
 export const _reconcileSnoozeProjection = async (
   mailbox: MailboxContext,
   account: SnoozeAccount,
@@ -73,10 +77,14 @@ export const _reconcileSnoozeProjection = async (
 }
 
 /**
- * After the account's first sync since the mailbox was opened, or the account added. An IMAP account hears from nobody else
- * what another device has brought back, and so is compared now and then. Never fails.
+ * Compares the snoozes after the account's first sync since the mailbox was opened, or the account added. An IMAP
+ * account hears from nobody else what another device has brought back, so it is compared again every half hour. Never
+ * fails.
  */
-export const repairSnoozesInTurn = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
+export const repairSnoozesPeriodically = async (
+  mailbox: MailboxContext,
+  accountId: string,
+): Promise<void> => {
   const { nextSnoozeRepairAt: nextAt, elapsedMs, log } = mailbox
   if (elapsedMs() < (nextAt.get(accountId) ?? 0)) return
   nextAt.set(accountId, Infinity)
@@ -96,7 +104,7 @@ export const repairSnoozesInTurn = async (mailbox: MailboxContext, accountId: st
   else if (isImapAccountId(accountId)) nextAt.set(accountId, elapsedMs() + IMAP_REPAIR_INTERVAL_MS)
 }
 
-/** The snoozed conversations to which somebody else has written since. */
+/** Lists the snoozed conversations to which somebody else has written since. */
 const listAnswered = async (
   mailbox: MailboxContext,
   storage: SqliteStorageProxy,
@@ -113,9 +121,9 @@ const isOverdue = ({ state, snoozedUntil }: Target, nowMs: number): boolean =>
   state === 'snoozed' && Date.parse(snoozedUntil ?? '') <= nowMs
 
 /**
- * Nothing but the server's answer tells an IMAP account that a snoozed conversation is due. Other accounts hear it from
- * their feed, but not of a return that was seen on another device while this one slept for long. An answer that only a
- * comparison has found is overdue as well. Never fails.
+ * Compares the snoozes when one is overdue. Only the server's answer tells an IMAP account that a snoozed conversation
+ * is due. Other accounts hear it from their feed, but not of a return that was seen on another device while this one
+ * slept for long. An answer that only a comparison has found makes its conversation overdue as well. Never fails.
  */
 export const repairOverdueSnoozes = async (mailbox: MailboxContext, accountId: string): Promise<void> => {
   const { storage, now, log, overdueSnoozesAskedAt: askedAt } = mailbox
@@ -178,7 +186,7 @@ const _reconcileSnoozeProjectionLocked = async (
   if (released + consumed > 0 && isCurrent()) _notifySnoozeListChanged(mailbox, accountId)
   if (dueIds.length > 0 && isCurrent() && mailbox.syncManager)
     _emit(mailbox.syncManager.context, 'snoozeResurfaced', { accountId, threadIds: dueIds })
-  // An answer for another mailbox will be the same the next time.
+  // An answer for another account will be the same the next time, so no retry is needed.
   return failures.every(each => each === 'identity_mismatch')
 }
 
@@ -197,7 +205,10 @@ const listTargets = async ({
   }
 }
 
-/** The reason when there is no answer that counts. An answer without a conversation says that it is not snoozed. */
+/**
+ * Asks the server about some conversations, or returns why no answer counts. A conversation that the answer lacks is
+ * not snoozed.
+ */
 const askServer = async (
   repair: Repair,
   batch: readonly Target[],
@@ -224,7 +235,10 @@ const askServer = async (
   }
 }
 
-/** Without a network the time counts that the user has chosen. What the feed tells afterwards holds again. */
+/**
+ * Brings due conversations back without a network, at the time that the user has chosen. What the feed reports
+ * afterwards counts again.
+ */
 const returnOverdue = async (
   { mailbox: { syncManager, now }, accountId, isCurrent }: Repair,
   batch: readonly Target[],
@@ -260,7 +274,7 @@ const settleBatch = async (
     const record = known.get(target.threadId)
     try {
       assertLease(repair.isCurrent)
-      if (record) await followServer(repair, target, record, changed)
+      if (record) await applyServerRecord(repair, target, record, changed)
       else if (target.state === 'snoozed') await releaseHide(repair, target, changed)
     } catch (error) {
       repair.mailbox.log.warn('snooze reconcile row failed', {
@@ -272,7 +286,7 @@ const settleBatch = async (
   }
 }
 
-/** Nothing on the server hides it any more, and no list here shows it. */
+/** Ends a snooze that the server no longer knows: no list here shows the conversation. */
 const releaseHide = async (
   repair: Repair,
   { threadId, ...guard }: Target,
@@ -280,9 +294,9 @@ const releaseHide = async (
 ): Promise<void> => {
   const { mailbox, storage, accountId } = repair
   if ((await storage.clearThreadSnooze(accountId, threadId, guard)) > 0) {
-    await putBack(repair, threadId, null)
+    await returnToInbox(repair, threadId, null)
     changed.released++
-    // The change feed tells of those of other accounts.
+    // Returns in other accounts are reported by the change feed.
     const isDue = Date.parse(guard.snoozedUntil ?? '') <= mailbox.now()
     if (isDue && isImapAccountId(accountId)) changed.dueIds.push(threadId)
   } else {
@@ -291,10 +305,10 @@ const releaseHide = async (
 }
 
 /**
- * Only a badge that was seen on another device is news, and that the server has not heard of an answer. Everything else
- * comes with the change feed.
+ * Takes over what only the server's record tells: that the return was seen on another device, or that the server has
+ * not heard of an answer. Everything else comes with the change feed.
  */
-const followServer = async (
+const applyServerRecord = async (
   repair: Repair,
   { threadId, state }: Target,
   record: SnoozeReconcileRecord,
@@ -326,7 +340,7 @@ const followServer = async (
       })
       return
     }
-    await putBack(repair, threadId, sortMs)
+    await returnToInbox(repair, threadId, sortMs)
     changed.released++
   }
   assertLease(repair.isCurrent)
@@ -337,19 +351,22 @@ const followServer = async (
   })
 }
 
-const putBack = async (repair: Repair, threadId: string, sortMs: number | null): Promise<void> => {
+const returnToInbox = async (repair: Repair, threadId: string, sortMs: number | null): Promise<void> => {
   const { mailbox, storage, accountId, isCurrent } = repair
   assertLease(isCurrent)
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
   await storage.restoreThreadToFolder(threadId, accountId, inboxId, sortMs)
   if (!isImapAccountId(accountId))
-    await takeOutMoved(repair, threadId, inboxId).catch(error =>
+    await removeFiledElsewhere(repair, threadId, inboxId).catch(error =>
       mailbox.log.warn('snooze reconcile left unchecked', { accountId, threadId, reason: error }),
     )
 }
 
-/** Filed elsewhere on another device since its return. No later repair takes out of the Inbox what has come back. */
-const takeOutMoved = async (
+/**
+ * Takes messages out of the Inbox again that another device has filed elsewhere since the return. No later repair would
+ * do so.
+ */
+const removeFiledElsewhere = async (
   { mailbox, storage, accountId, isCurrent }: Repair,
   threadId: string,
   inboxId: string,

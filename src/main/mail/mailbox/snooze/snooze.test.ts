@@ -23,7 +23,7 @@ const HOUR_MS = 3_600_000
 
 const inHours = (hours: number): string => new Date(Date.now() + hours * HOUR_MS).toISOString()
 
-/** An inbox of two conversations, the newer one on top. */
+/** Opens an inbox of two conversations, the newer one on top. */
 const openInbox = async (platform: 'gmail' | 'outlook' = 'gmail') => {
   switchSnooze(true)
   const opened = await openMailCalls()
@@ -109,7 +109,7 @@ test.each([
       await sync()
     }
     expect(await list()).toEqual([newer.id])
-    // After five minutes the way back to the inbox is written once more, unless the feed has told of the message since.
+    // After five minutes the return to the inbox is written once more, unless the feed has named the message since.
     stores().syncManager.context.feedNews.clear()
     query(`UPDATE op_queue SET confirmed_at = confirmed_at - ${CONFIRMED_TTL_MS}`)
     await stores().opsService.sweepExpiredConfirmed()
@@ -249,7 +249,7 @@ test('an answer brings a snoozed conversation back at once, and one that was thr
   await snooze()
   const answer = server.deliver({ previous: older })
   await sync()
-  // Both sort at the time of the return.
+  // The older message and its answer both sort at the time of the return.
   expect(new Set(await list())).toEqual(new Set([older.id, answer.id, newer.id]))
   expect((await list()).at(-1)).toBe(newer.id)
 
@@ -432,7 +432,7 @@ test('old mail that another device puts off is listed here as well, and returns 
   expect((await first.list(device.stores()))[0]).toBe(older.id)
   expect(due).toEqual([{ accountId, threadIds: [older.threadId] }])
 
-  // As when this device was off until the return.
+  // The state of a device that was off until the return.
   await storage.deleteEmail(older.id)
   device.clock.advance(HOUR_MS)
   await sync()
@@ -489,7 +489,7 @@ test('everything that is snoozed is counted once, however much it is', async () 
   const { call, thread, kept, server, backend } = await openInbox()
   const owner = { accountId: server.accountId, provider: 'gmail', address: server.owner.address } as const
   for (let index = 0; index < 101; index++) kept.start(owner, `later-${index}`, Date.now() + HOUR_MS)
-  // Put off between two requests, another conversation has moved this one to the next page.
+  // Another conversation was put off between two requests, and has moved this one to the next page.
   const answer = ok({ threads: [{ thread_id: 'later-0', snooze_state: 'snoozed' }], next_cursor: '0' })
   backend.faults.plan(`GET ${ROUTE}/snoozed`, { answer })
   expect((await dataOf(call.listSnoozed(thread))).records).toHaveLength(101)
@@ -526,7 +526,7 @@ test('two devices agree on the inbox, in whatever order they snooze, end, open a
       return { name, device: random.below(2) }
     })
     for (const { name, device } of taken) await steps[name]?.(devices[device] as typeof second)
-    // A hide that was told just after the user has ended the snooze here counts only later.
+    // A hide that arrives just after the user has ended the snooze here counts only later.
     for (const { clock } of devices) clock.advance(UNSNOOZE_GUARD_MS + 1)
     for (const device of devices) {
       await sync(device)
@@ -536,7 +536,7 @@ test('two devices agree on the inbox, in whatever order they snooze, end, open a
   }
 })
 
-test('added again after its removal, a mailbox shows what was snoozed before: the server has forgotten it', async () => {
+test('added again after its removal, an account shows what was snoozed before: the server has forgotten it', async () => {
   const { call, thread, older, newer, server, list, sync, mail, mailbox, service } = await openInbox()
   await sync()
   await dataOf(call.snoozeThread({ ...thread, snoozedUntil: inHours(1) }))

@@ -19,10 +19,10 @@ import { getAccountPlatform, getAccountSelfEmails } from '../accounts/lookups.ts
 import { _resolveInboxFolderId } from '../folder-lookups.ts'
 import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
-import { keepStoredThreads } from '../reading/stored-threads.ts'
+import { assignStoredThreads } from '../reading/stored-threads.ts'
 import { _notifySnoozeListChanged } from '../window-events.ts'
 
-/** Also gives a snoozed conversation another time. */
+/** Snoozes a conversation, or gives a snoozed one another time. */
 export const snoozeThread = async (
   mailbox: MailboxContext,
   request: SnoozeTarget & Readonly<{ snoozedUntil: string }>,
@@ -38,7 +38,7 @@ export const snoozeThread = async (
   const snapshot = describeForNotice(mailbox, accountId, members)
   const record = await mailbox.api.snoozeThread({ ...request, snapshot })
 
-  // Should the lease have ended, the change feed brings what the server has taken.
+  // If the lease has ended, the change feed brings what the server has accepted.
   assertLease(isCurrent)
   const { snoozedUntil, snoozedAt, version, resurfacedAt } = record
   const isNewest = await mailbox.storage?.upsertThreadSnooze({
@@ -54,13 +54,13 @@ export const snoozeThread = async (
   mailbox.syncManager?.clearUnsnoozeGuard(accountId, threadId)
   assertLease(isCurrent)
   const inboxId = _resolveInboxFolderId(mailbox, accountId)
-  // Another device may have brought it back while this answer was on its way.
+  // Another device may have brought the conversation back while this answer was on its way.
   if (isNewest) await mailbox.storage?.reapplySnoozeHides(accountId, inboxId)
   _notifySnoozeListChanged(mailbox, accountId)
   return record
 }
 
-/** Brings it back now, to the place of its own date. */
+/** Ends a snooze. The conversation returns now, to the place of its own date. */
 export const unsnoozeThread = async (
   mailbox: MailboxContext,
   { isUndo, ...thread }: UnsnoozeRequest,
@@ -78,8 +78,8 @@ export const unsnoozeThread = async (
 }
 
 /**
- * An answer brings a snoozed conversation back. The backend sees to that where it reads the mail itself; that of an IMAP
- * account only this device sees. Never fails: at the latest the conversation returns when it is due.
+ * Brings snoozed conversations back that somebody has answered. The backend does so where it reads the mail itself;
+ * that of an IMAP account only this device sees. Never fails: at the latest the conversation returns when it is due.
  */
 export const wakeAnsweredThreads = async (
   mailbox: MailboxContext,
@@ -88,7 +88,7 @@ export const wakeAnsweredThreads = async (
 ): Promise<void> => {
   const platform = getAccountPlatform(mailbox, accountId)
   if (!platform || !isImapAccountId(accountId)) return
-  const answers = await keepStoredThreads(mailbox, accountId, arrivals)
+  const answers = await assignStoredThreads(mailbox, accountId, arrivals)
   for (const [threadId, members] of Map.groupBy(answers, email => email.threadId)) {
     try {
       if (!threadId || !(await mailbox.storage?.isThreadSnoozed(accountId, threadId))) continue
@@ -102,8 +102,9 @@ export const wakeAnsweredThreads = async (
 }
 
 /**
- * While this device slept, another one may have shown the answer already, and the user has put the conversation off again
- * there. No change feed tells of that. Answers whether it was so.
+ * Follows a later snooze of the same conversation, and returns whether there was one. While this device slept, another
+ * one may have shown the answer already, and the user has put the conversation off again there. No change feed reports
+ * that.
  */
 const followLaterSnooze = async (
   mailbox: MailboxContext,
@@ -131,8 +132,8 @@ const followLaterSnooze = async (
 }
 
 /**
- * The user has opened a conversation, which may have come back. The server is asked first: it may know of a return that
- * this device has not heard of, and without its answer the badge stays for the next opening.
+ * Ends the badge of a returned conversation that the user has opened. The server is asked first: it may know of a
+ * return that this device has not heard of, and without its answer the badge stays for the next opening.
  */
 export const acknowledgeSnooze = async (
   mailbox: MailboxContext,
@@ -161,13 +162,13 @@ export const acknowledgeSnooze = async (
   return { serverAcknowledged, localMark: marked > 0 ? 'ahead' : 'none' }
 }
 
-/** Those that have come back, opened since or not. */
+/** Lists the conversations that have come back, opened since or not. */
 export const listResurfaced = async (
   { storage }: MailboxContext,
   accountId: string,
 ): Promise<readonly ResurfacedThread[]> => (await storage?.listResurfacedThreads(accountId)) ?? []
 
-/** Newest first, without bodies. None when they cannot be read. */
+/** Lists the members, newest first and without bodies. None when they cannot be read. */
 export const _readThreadMembers = async (
   { storage, log }: MailboxContext,
   accountId: string,
@@ -182,7 +183,7 @@ export const _readThreadMembers = async (
   }
 }
 
-/** For the notice at its return, which speaks of the newest message from somebody else. */
+/** Describes the conversation for the notice at its return, which speaks of the newest message from somebody else. */
 const describeForNotice = (
   mailbox: MailboxContext,
   accountId: string,

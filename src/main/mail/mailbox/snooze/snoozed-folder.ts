@@ -1,4 +1,4 @@
-// What is snoozed, as the server lists it: to count it, and to show it with the cached mail.
+// Lists what is snoozed as the server knows it: to count it, and to show it with the cached mail.
 
 import { isTransientError } from '#main/foundation/http/errors.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -22,8 +22,8 @@ const SNOOZED_LIST_MAX_PAGES = 10
 const SNOOZED_LIST_PAGE_SIZE = 100
 
 /**
- * The whole list, unless a page is asked for. It answers a count, which every window asks for: those requests of an
- * account share their answers.
+ * Lists all snoozed conversations, unless a page is asked for. The whole list gives a count, which every window asks
+ * for, so those requests of an account share their answers.
  */
 export const listSnoozedThreads = (
   mailbox: MailboxContext,
@@ -45,7 +45,8 @@ export const listSnoozedEmails = async (
   const { accountId } = account
   const { records, nextCursor } = await listAllRecords(mailbox, account)
   const snoozed = records.filter(({ state }) => state === 'snoozed')
-  // A snooze that changes meanwhile can slip from one page to the next, so what is missing here ends no local one.
+  // A snooze that changes meanwhile can slip from one page to the next, so what is missing here does not end a local
+  // one.
   await _reconcileSnoozeProjection(mailbox, account, 'folder_open')
 
   const emails: EmailRow[] = []
@@ -71,11 +72,16 @@ export const listSnoozedEmails = async (
   }
 }
 
-/** The server keeps the snooze of what was thrown away or reported as spam, and an undo brings that back. */
+/**
+ * Lists the snoozes without conversations that were thrown away or reported as spam. The server keeps those, and an
+ * undo brings them back.
+ */
 const listAllRecords = async (mailbox: MailboxContext, account: SnoozeAccount): Promise<SnoozedPage> => {
-  const page = await fetchAllRecords(mailbox, account).catch(error => recallRecords(mailbox, account, error))
+  const page = await fetchAllRecords(mailbox, account).catch(error =>
+    listRememberedRecords(mailbox, account, error),
+  )
   const threadIds = page.records.map(({ threadId }) => threadId)
-  // The user's own answers stay where they are.
+  // The user's own answers stay in their folders.
   const spared = (['sent', 'drafts'] as const).flatMap(
     key => findFolderIdByKey(mailbox, account.accountId, key) ?? [],
   )
@@ -83,7 +89,7 @@ const listAllRecords = async (mailbox: MailboxContext, account: SnoozeAccount): 
   return { ...page, records: page.records.filter(({ threadId }) => !discarded?.includes(threadId)) }
 }
 
-/** Its cursor is set only when there are still more. */
+/** Reads all pages. The cursor of the result is set only when there are still more. */
 const fetchAllRecords = async (
   { api, log }: MailboxContext,
   account: SnoozeAccount,
@@ -107,8 +113,11 @@ const fetchAllRecords = async (
   }
 }
 
-/** No other list shows their mail, and without a network it is here all the same. */
-const recallRecords = async (
+/**
+ * Lists the snoozes that this device remembers when the server is out of reach: no other list shows their mail, which
+ * is here all the same.
+ */
+const listRememberedRecords = async (
   mailbox: MailboxContext,
   { accountId, platform }: SnoozeAccount,
   failure: unknown,
@@ -129,8 +138,9 @@ const byReturn = (one: SnoozeRecord, other: SnoozeRecord): number => {
 }
 
 /**
- * The members come in the order of the list, where a later date can stand behind an earlier one. An unfinished answer
- * would open in the composer, and a line of a draft offers no way to end the snooze.
+ * Finds the newest message, without drafts. The members come in the order of the list, where a later date can stand
+ * behind an earlier one. An unfinished answer would open in the composer, and a line of a draft offers no way to end
+ * the snooze.
  */
 const findNewest = (members: readonly EmailRow[]): EmailRow | undefined =>
   members

@@ -14,7 +14,7 @@ import { markFolderReadViaOps } from './folder-read.ts'
 const STEPS = Number(process.env.VEDOVUD_BADGE_STEPS ?? 60)
 const SUBJECTS = Array.from({ length: 8 }, (_, n) => `Letter ${n}`)
 
-/** Where a message is, as the user has left it. */
+/** The place of a message, as the user has left it. */
 type Place = { folderId: string; unread: boolean }
 
 const countUnread = (places: Iterable<Place>, folderId: string): number =>
@@ -51,7 +51,7 @@ test.each<ProviderKind>(['gmail', 'outlook', 'imap'])(
 
     const places = new Map<string, Place>(SUBJECTS.map(each => [each, { folderId: inboxId, unread: true }]))
     const history: string[] = []
-    /** Unread mail that has left one folder counts in the other only once the server has moved it. */
+    /** Messages that are being moved. Unread ones count in their new folder only once the server has moved them. */
     const onTheirWay = new Set<Place>()
     const expectBadges = async (step: string): Promise<void> => {
       history.push(step)
@@ -229,7 +229,7 @@ test('the badges of IMAP folders follow at once when the look at one of them sho
   await client.append('Junk', plainMessage('Four'))
   await pull(accountId, 'Junk')
   expect(await badges()).toEqual([1, 1])
-  // Once it is really gone, mail that arrives counts before anybody looks into the folder.
+  // Once the mail is really gone, new mail counts before anybody looks into the folder.
   const countAfterNewsIn = async (folder: string) => {
     await client.append(folder, plainMessage('News'))
     await pull(accountId, folder)
@@ -319,7 +319,7 @@ test.each(['new', 'moved'])('more than a page of %s mail leaves an Outlook folde
   const since = file(150, 10, kind === 'new' ? folderId : inboxId)
   if (kind === 'moved') {
     await listFromRemote(mailbox, { accountId, folderId: inboxId, limit: 150, includeBody: false })
-    // By another device.
+    // Another device moves this mail.
     for (const id of since) server.update(id, { folderIds: [folderId] })
   }
   await pull(accountId, folderId)

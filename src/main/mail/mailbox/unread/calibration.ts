@@ -1,4 +1,4 @@
-// The database keeps running counts of each folder. Now and then they are counted anew.
+// Counts a folder's mail anew now and then, because the database only keeps running counts.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'

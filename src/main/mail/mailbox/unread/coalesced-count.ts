@@ -1,10 +1,11 @@
-// The two counts of the sidebar that come from the cache. Every change of mail asks for them again.
+// Counts for the sidebar what comes from the cache: unread mail in the inbox, and drafts. Every change of mail asks for
+// both again.
 
 import type { FolderKey } from '#shared/mail/folders.ts'
 import { findFolderIdByKey } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** Null when it is unknown. */
+/** Null when the count is unknown. */
 type Count = number | null
 
 type FolderCount = Readonly<{
@@ -23,8 +24,8 @@ export const countDraftsInFolder = (mailbox: MailboxContext, accountId: string):
   _coalesceCount(mailbox, `drafts:${accountId}`, () => countInFolder(mailbox, accountId, DRAFTS))
 
 /**
- * A burst of callers costs two scans at most. Nobody shares the scan that is under way: the write that made them ask
- * may stand behind it in the database's queue.
+ * Runs a count so that a burst of callers costs two scans at most. Nobody shares the scan that is under way: the write
+ * that made them ask may stand behind it in the database's queue.
  */
 export const _coalesceCount = (
   { countRuns }: Pick<MailboxContext, 'countRuns'>,

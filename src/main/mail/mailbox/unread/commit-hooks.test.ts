@@ -3,7 +3,7 @@ import { openBadges } from '#tests/support/mailbox/open-badges.ts'
 import { _buildUnreadCorrectionHooks } from './commit-hooks.ts'
 import { listFolderUnreadOverrides } from './overrides.ts'
 
-/** A conversation of two unread messages in Outlook's archive, which has a timed count. */
+/** Opens a conversation of two unread messages in Outlook's archive, which has a timed count. */
 const openHooks = async () => {
   const opened = await openBadges()
   const server = opened.mail.of('outlook')

@@ -1,4 +1,4 @@
-// The queue's side of the unread ledger. What is booked is the difference between a read before a write and one after
+// Connects the queue to the unread ledger. What is booked is the difference between a read before a write and one after
 // it, so a write that changed nothing books nothing.
 
 import type { UnreadCorrectionHooks, UnreadTarget } from '../../ops/cache-bridge.ts'
@@ -71,8 +71,8 @@ export const _buildUnreadCorrectionHooks = (mailbox: MailboxContext): UnreadCorr
 }
 
 /**
- * One write at a time, in the order of the calls; one that starts inside another waits for ever. There is no time-out,
- * because an undo that gave up waiting could file its messages back twice.
+ * Runs one write at a time, in the order of the calls; one that starts inside another waits for ever. There is no
+ * time-out, because an undo that gave up waiting could file its messages back twice.
  */
 const fenceRawWrite = <Result>(mailbox: MailboxContext, write: () => Promise<Result>): Promise<Result> => {
   const isSameSession = captureSessionLease(mailbox)
@@ -89,7 +89,7 @@ const fenceRawWrite = <Result>(mailbox: MailboxContext, write: () => Promise<Res
   return written
 }
 
-/** A write that fails has what it changed until then booked all the same. */
+/** Measures a write and books it. When the write fails, what it has changed until then is booked all the same. */
 const trackWrite = (
   mailbox: MailboxContext,
   { target, afterExtraIds = [], write, book }: TrackedWrite,

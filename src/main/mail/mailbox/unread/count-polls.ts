@@ -1,4 +1,5 @@
-// Keeps the server's counts coming while something waits for them: a folder that is being marked read, or a debt.
+// Asks for the server's counts again and again while something waits for them: a folder that is being marked as read,
+// or a debt.
 
 import type { RefreshOptions } from '../../sync/coalesced-refresh.ts'
 import { UNREAD_DEBT_FOLLOW_UP_MS } from '../../sync/unread-corrections.ts'
@@ -8,7 +9,7 @@ import { _anyFolderReadOpLive } from './folder-read.ts'
 
 export const FOLDER_READ_CONFIRM_POLL_MS = 60_000
 
-/** Never fails: the badges keep their numbers until the next refresh. */
+/** Refreshes the counts. Never fails: the badges keep their numbers until the next refresh. */
 export const refreshCountsQuietly = async (
   mailbox: MailboxContext,
   options?: RefreshOptions,
@@ -19,7 +20,7 @@ export const refreshCountsQuietly = async (
     .catch(error => mailbox.log.debug('unread count refresh ended', { reason: error }))
 }
 
-/** The server has accepted the job. Only its counts tell when the job is done. */
+/** Called when the server has accepted to mark a folder as read. Only its counts tell when that is done. */
 export const followAcceptedFolderRead = (mailbox: MailboxContext): void => {
   void refreshCountsQuietly(mailbox, { force: true, fresh: true })
   _armFolderReadConfirmPoll(mailbox)
@@ -38,7 +39,7 @@ export const _armFolderReadConfirmPoll = (mailbox: MailboxContext): void => {
   timer.arm(FOLDER_READ_CONFIRM_POLL_MS, () => void poll())
 }
 
-/** Does nothing without a debt. Each count gives the debts a chance to retire before their fuse. */
+/** Asks for counts while there are debts. Each count gives them a chance to retire before their fuse. */
 export const _armUnreadDebtFollowUp = (mailbox: MailboxContext): void => {
   const timer = mailbox.unread.debtFollowUp
   const isCurrent = captureSessionLease(mailbox)

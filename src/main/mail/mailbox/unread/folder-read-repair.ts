@@ -1,5 +1,5 @@
-// No count has confirmed a folder read in time, and its mask is about to fall. The first page gets the server's read
-// state before that; the rest is left to a reconcile.
+// Repairs a folder that was marked as read when no count has confirmed that in time, and its mask is about to fall. The
+// first page gets the server's read state before that; the rest is left to a reconcile.
 
 import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
@@ -25,7 +25,7 @@ export const _repairFolderReadOnFuse = async (
   const report = { folder: folderId, provider: mailbox.accounts.get(accountId)?.platform, accountId }
   const abandoned = `${TOPIC} abandoned account_id:${accountId} reason:session_changed`
 
-  // A listing, because a sync asks only for mail that is newer than what the mask has covered.
+  // The folder is listed, because a sync asks only for mail that is newer than what the mask has covered.
   const page = await api
     .listEmails({
       accountId,

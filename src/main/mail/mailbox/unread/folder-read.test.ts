@@ -14,7 +14,7 @@ import {
 
 const HOUR_MS = 3_600_000
 
-/** Outlook's archive with three unread messages, all cached. */
+/** Puts three unread messages into Outlook's archive, all cached. */
 const openFolder = async () => {
   const opened = await openBadges()
   const { mailbox, service, query, backend } = opened
@@ -33,7 +33,7 @@ const openFolder = async () => {
     deliver,
     isMasked,
     markAll: () => markFolderReadViaOps(mailbox, { accountId, folderId }),
-    /** The server accepts the job and leaves it to the test. */
+    /** Makes the server accept to mark the folder, and leaves the marking to the test. */
     delayJob: () => backend.faults.plan(MARK_ALL_READ_ROUTE, { answer: ok() }),
     badge: () => opened.badgeOf(accountId, folderId),
     storedUnread: () => query('SELECT count(*) FROM emails WHERE unread = 1')[0],
@@ -259,7 +259,7 @@ test('a job that never ends outlives a restart; at its fuse the first page is re
   server.withoutEvents(() => server.update(done, { unread: false }))
   using file = new DatabaseSync(folder.fileOf(), { timeout: 5000 })
   file.exec('UPDATE op_queue SET confirmed_at = confirmed_at - 300000')
-  // As after a sleep, when the time is up before the network is back.
+  // The time is up before the network is back, as after a sleep of the computer.
   forceOffline(true)
   afterUse(() => forceOffline(false))
   await folder.stores().opsService.sweepExpiredConfirmed()

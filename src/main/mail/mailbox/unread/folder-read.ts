@@ -1,5 +1,5 @@
-// "Mark all read". While its row lives in the queue, the row masks the folder's unread mail. The mask becomes real read
-// state once the server's own count shows that its job is done.
+// Marks whole folders as read. While the change waits in the queue, its row masks the folder's unread mail. The mask
+// becomes real read state once the server's own count shows that the server has marked the mail.
 
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { AGGREGATE_MARK_READ_KEYS } from '#shared/mail/folders.ts'
@@ -10,7 +10,7 @@ import { parsePayload } from '../../ops/op-payload.ts'
 import { _aggregatePairs } from '../folder-lookups.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 
-/** By account id, then by folder id. */
+/** Maps an account to the unread count of each folder. */
 export type ServerCounts = Readonly<Record<string, Readonly<Record<string, number>>>>
 
 type CountedFolderRead = AccountFolder & Readonly<{ providerUnread: number; clickedAt: number | null }>
@@ -34,7 +34,7 @@ export const markFolderReadViaOps = async (
   })
 }
 
-/** Fails only when every account has. */
+/** Marks one kind of folder in all accounts. Fails only when every account has failed. */
 export const markAggregateFolderReadViaOps = async (
   mailbox: MailboxContext,
   { folderKey }: Readonly<{ folderKey: string }>,
@@ -57,7 +57,7 @@ export const markAggregateFolderReadViaOps = async (
   if (queued === 0) throw failures.at(-1)
 }
 
-/** The folders that the user has marked read while the server has not yet, newest first. Never fails. */
+/** Lists the folders that the user has marked as read while the server has not yet, newest first. Never fails. */
 export const listActiveFolderReadOps = async (
   { opsService }: MailboxContext,
   accountId: string,
@@ -70,7 +70,7 @@ export const _anyFolderReadOpLive = async (mailbox: MailboxContext): Promise<boo
   return false
 }
 
-/** Answers whether the counts have settled any folder read. Never fails. */
+/** Returns whether the counts have confirmed any marked folder. Never fails. */
 export const _confirmFolderReadsFromCounts = async (
   mailbox: MailboxContext,
   counts: ServerCounts,
@@ -87,7 +87,7 @@ export const _confirmFolderReadsFromCounts = async (
       const providerUnread = byFolder[folderId]
       if (typeof providerUnread !== 'number') continue
       try {
-        if (await landMaskIfDone(mailbox, { accountId, folderId, providerUnread, clickedAt }))
+        if (await applyMaskIfConfirmed(mailbox, { accountId, folderId, providerUnread, clickedAt }))
           hasSettled = true
       } catch (error) {
         mailbox.log.warn('mark-folder-read confirm failed', { accountId, reason: error })
@@ -97,7 +97,7 @@ export const _confirmFolderReadsFromCounts = async (
   return hasSettled
 }
 
-/** Takes the mask down when no unread mail is left under it. Never fails: the row then waits for its fuse. */
+/** Removes the mask when no unread mail is left under it. Never fails: the row then waits for its fuse. */
 export const _releaseFolderReadIfSettled = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -127,11 +127,12 @@ const firstClickByFolder = (newestFirst: readonly ActiveFolderRead[]): ReadonlyM
   return clicks
 }
 
-const landMaskIfDone = async (mailbox: MailboxContext, read: CountedFolderRead): Promise<boolean> => {
+const applyMaskIfConfirmed = async (mailbox: MailboxContext, read: CountedFolderRead): Promise<boolean> => {
   const { accountId, folderId, providerUnread, clickedAt } = read
   const { storage, log } = mailbox
   if (!storage) return false
-  // Not zero: mail that has arrived since, or was marked unread again, counts on both sides.
+  // Compared with the visible count, not with zero: mail that has arrived since, or was marked as unread again, counts
+  // on both sides.
   const visibleUnread = await storage.countUnreadInFolder(accountId, folderId)
   if (providerUnread > visibleUnread || (await isStillToBeSent(mailbox, read))) return false
 
@@ -154,8 +155,8 @@ const landMaskIfDone = async (mailbox: MailboxContext, read: CountedFolderRead):
 }
 
 /**
- * Releasing such a row would lose the click. An old count, or a cache that holds none of the folder's unread mail, looks
- * just like a finished job.
+ * Whether the change has not reached the server yet. Removing such a row would lose the click, and an old count, or a
+ * cache that holds none of the folder's unread mail, looks just like a confirmation.
  */
 const isStillToBeSent = async (
   { opQueueStorage }: MailboxContext,

@@ -1,12 +1,12 @@
-// The list of accounts brings unread counts too, but without a time. It could set a badge back to a number from before
-// the user's change, so it never overwrites a count that a timed snapshot has written.
+// Keeps timed unread counts when accounts are listed. Such a list brings counts too, but without a time, and could set
+// a badge back to a number from before the user's change.
 
 import { flattenAccountFolders } from '#shared/mail/folder-tree.ts'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
 import type { Account, Folder } from '#shared/types/account.ts'
 import type { FolderUnreadCorrections } from '../../sync/unread-corrections.ts'
 
-/** Answers `next` itself when it changes no frozen count. */
+/** Returns `next` itself when it changes no frozen count. */
 export const _keepFrozenFolderUnread = (
   ledger: Pick<FolderUnreadCorrections, 'isUnreadFrozen'>,
   next: Account,

@@ -1,5 +1,5 @@
-// Notices an Outlook inbox whose cache keeps showing more unread mail than the server has. Less is no fault: the cache
-// is only incomplete then.
+// Notices an Outlook inbox whose cache keeps showing more unread mail than the server has. Less is no fault, because
+// the cache is then only incomplete.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { toLedgerKey } from '../../sync/unread-ledger/raw-unread.ts'
@@ -10,7 +10,7 @@ import { reconcileNewestSegment } from './reconcile-newest.ts'
 const UNREAD_DRIFT_MIN_OBSERVATION_INTERVAL_MS = 5 * 60_000
 const OBSERVATIONS_TO_RECONCILE = 2
 
-/** Never fails. */
+/** Compares the inbox with the server's count. Never fails. */
 export const _checkOutlookUnreadDrift = async (
   mailbox: MailboxContext,
   accountId: string,
@@ -24,11 +24,11 @@ export const _checkOutlookUnreadDrift = async (
   if (!storage || !reconcileService || !account) return
   const key = toLedgerKey({ accountId, folderId })
   const where = { accountId, folderId }
-  // Closing raises the generation too.
+  // Closing the mailbox raises the generation too.
   const isCurrent = () =>
     mailbox.unreadCountRefreshGeneration === generation && mailbox.accounts.get(accountId) === account
 
-  /** Null ends the check. */
+  /** Returns null when the check is over. */
   const countIfTooMany = async (): Promise<number | null> => {
     const cached = await storage.countUnreadInFolder(accountId, folderId)
     if (!isCurrent()) return null

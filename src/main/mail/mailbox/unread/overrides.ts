@@ -1,5 +1,5 @@
-// The badges that must differ from the server's last count: that of a folder which is being marked read, and those that
-// waiting changes, or changes that no count contains yet, have moved.
+// Computes the badges that must differ from the server's last count: those of folders that are being marked as read,
+// and those that waiting changes, or changes that no count contains yet, have moved.
 
 import { findFolderById } from '#shared/mail/folder-tree.ts'
 import type { FolderUnread, FolderUnreadOverrides } from '#shared/types/mail-lists.ts'
@@ -12,7 +12,7 @@ import { listActiveFolderReadOps } from './folder-read.ts'
 const READ_ATTEMPTS = 3
 export const QUIESCE_MS = 1000
 
-/** Fails when the ledger never holds still for a whole read. */
+/** Fails when the ledger keeps changing during every attempt to read it. */
 export const listFolderUnreadOverrides = async (mailbox: MailboxContext): Promise<FolderUnreadOverrides> => {
   if (!mailbox.storage) return { revision: 0, overrides: [] }
   let failure: unknown
@@ -26,7 +26,7 @@ export const listFolderUnreadOverrides = async (mailbox: MailboxContext): Promis
   throw failure instanceof Error ? failure : new Error('folder unread overrides unavailable')
 }
 
-/** Of the operations behind unconfirmed debts. One without a row is missing. */
+/** Reads the status of the changes behind unconfirmed debts. A change without a row is missing. */
 export const _readDebtOpStatuses = async ({
   storage,
   unreadCorrections,
@@ -38,7 +38,7 @@ export const _readDebtOpStatuses = async ({
   )
 }
 
-/** By how much the account's waiting changes will move each folder's count. Empty after a failure. */
+/** Returns by how much the account's waiting changes will move each folder's count. Empty after a failure. */
 const readProjections = async (
   { storage, log }: MailboxContext,
   accountId: string,
@@ -54,7 +54,7 @@ const readProjections = async (
 
 const readOverrides = async (mailbox: MailboxContext): Promise<FolderUnreadOverrides> => {
   const ledger = mailbox.unreadCorrections
-  // No await may come between the second test and the version: a write could begin unseen.
+  // No `await` may come between the second test and the version, because a write could begin unseen.
   if (!(await ledger.waitForQuiescence(QUIESCE_MS)) || !ledger.isQuiescent())
     throw new Error('unread ledger not quiescent')
   const version = ledger.ledgerVersion()

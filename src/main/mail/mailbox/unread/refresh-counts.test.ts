@@ -53,7 +53,7 @@ test('an account list overtakes counts that are on their way, and gives way to t
 
 test('a folder is calibrated once in ten minutes, unless forced or registered anew', async () => {
   const { mail, mailbox, clock, service, stores } = await openBadges()
-  // Its refresh of the accounts would register them anew at a moment of its own.
+  // The scheduler's refresh of the accounts would register them anew at a moment of its own.
   stores().scheduler.stop()
   const { accountId } = mail.of('gmail')
   const startsRun = async (force = false) => {
@@ -77,7 +77,7 @@ test('an Outlook inbox with too much unread mail is reconciled once for each cou
   await pull(accountId, inboxId)
   stores().scheduler.stop()
   if (!mailbox.reconcileService) throw new Error('No mailbox is open')
-  // The drift must outlast its reconcile here.
+  // Comparing the folder does nothing here, so that the difference lasts.
   const reconcile = vi.spyOn(mailbox.reconcileService, 'scheduleSegmentReconcile').mockResolvedValue(true)
   const observe = async (serverUnread: number, afterMinutes: number) => {
     clock.advance(afterMinutes * 60_000)

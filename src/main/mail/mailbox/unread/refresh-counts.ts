@@ -30,13 +30,19 @@ type Snapshot = Readonly<{
 
 type Installation = Readonly<{
   accountId: string
-  /** Also when a retired debt has moved a badge. */
+  /** True also when a retired debt has moved a badge. */
   hasChanged: boolean
-  /** Without the counts that were held back. A mask that fell on one of those would uncover the old badge. */
+  /**
+   * The counts without those that were held back. A mask that is removed because of such a count would uncover the old
+   * badge.
+   */
   trustedCounts: ServerCounts[string]
 }>
 
-/** A burst of callers shares one request. Those who still wait at a close fail with `CoalescedRefreshReset`. */
+/**
+ * Refreshes the counts. A burst of callers shares one request. Those who still wait at a close fail with
+ * `CoalescedRefreshReset`.
+ */
 export const refreshUnreadCounts = (
   mailbox: MailboxContext,
   options?: RefreshOptions,
@@ -51,7 +57,7 @@ export const _refreshUnreadCountsNow = async (mailbox: MailboxContext): Promise<
   const counts = await api.getUnreadCounts()
   if (isOvertaken()) return listKnownAccounts(mailbox)
   const accountsInFlux = await findAccountsInFlux(mailbox)
-  // A change that has just been answered books its debt first.
+  // Waits until a change that has just been answered has booked its debt.
   await mailbox.unreadCorrections.waitForQuiescence(QUIESCE_MS)
   const readStatuses = await readDebtStatusesOrWarn(mailbox)
   if (isOvertaken()) return listKnownAccounts(mailbox)
@@ -79,8 +85,8 @@ export const _refreshUnreadCountsNow = async (mailbox: MailboxContext): Promise<
 }
 
 /**
- * The accounts with a change that is on its way to the server. Their counts may contain it or not, and the ledger learns
- * of it only with its commit.
+ * Finds the accounts with a change that is on its way to the server. Their counts may contain it or not, and the ledger
+ * learns of it only with its commit.
  */
 const findAccountsInFlux = async (mailbox: MailboxContext): Promise<ReadonlySet<string>> => {
   const { opQueueStorage, log } = mailbox
@@ -96,7 +102,7 @@ const findAccountsInFlux = async (mailbox: MailboxContext): Promise<ReadonlySet<
   }
 }
 
-/** Names every operation that it has asked about, also one without a row. Empty after a failure. */
+/** Names every change that was asked about, also one without a row. Empty after a failure. */
 const readDebtStatusesOrWarn = async (mailbox: MailboxContext): Promise<OpStatuses> => {
   const askedOpIds = mailbox.unreadCorrections.unconfirmedOpIds()
   try {
@@ -108,11 +114,14 @@ const readDebtStatusesOrWarn = async (mailbox: MailboxContext): Promise<OpStatus
   }
 }
 
-/** A debt that was booked during the read, or whose status could not be read, must not be dropped as abandoned. */
+/**
+ * Takes the other changes for running. A debt that was booked during the read, or whose status could not be read, must
+ * not be dropped as abandoned.
+ */
 const assumeOthersRunning = ({ unreadCorrections }: MailboxContext, known: OpStatuses): OpStatuses =>
   new Map(unreadCorrections.unconfirmedOpIds().map(opId => [opId, known.get(opId) ?? 'running']))
 
-/** Null for an account without counts. */
+/** Returns null for an account without counts. */
 const installCounts = (
   mailbox: MailboxContext,
   account: Account,
@@ -122,7 +131,7 @@ const installCounts = (
   const byFolder = counts[accountId]
   if (!byFolder) return null
   const folderIds = flattenAccountFolders(account.folders).map(({ id }) => id)
-  // A first timed count is always taken: without one no debt could be booked.
+  // A first timed count is always installed, because without one no debt could be booked.
   const mustWait = (folderId: string) =>
     accountsInFlux.has(accountId) &&
     mailbox.unreadCorrections.isUnreadFrozen(accountId, folderId) &&

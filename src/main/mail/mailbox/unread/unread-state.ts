@@ -1,4 +1,4 @@
-// What the mailbox keeps between two reads of the unread counts.
+// The state that the mailbox keeps between two reads of the unread counts.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -6,13 +6,13 @@ import type { CoalescedRefresh } from '../../sync/coalesced-refresh.ts'
 
 export type Calibration = Readonly<{ drifted: boolean }>
 
-/** How often in a row the cache has had more unread mail than this count of the server. */
+/** Counts how often in a row the cache has had more unread mail than this count of the server. */
 type DriftStreak = Readonly<{ serverUnread: number; streak: number; observedAt: number; triggered: boolean }>
 
 /** The maps are keyed by `toLedgerKey`. */
 export const createUnreadState = (refresher: CoalescedRefresh<readonly Account[]>, clock: Clock) => ({
   refresher,
-  /** The end of the latest tracked or fenced write. Never rejects. */
+  /** Settles at the end of the latest tracked or fenced write. Never rejects. */
   rawWriteTail: Promise.resolve<unknown>(undefined),
   folderReadPoll: new SingleTimer(clock),
   debtFollowUp: new SingleTimer(clock),

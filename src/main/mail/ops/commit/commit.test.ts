@@ -283,7 +283,7 @@ test.for([
 )
 
 test.for(['gmail', 'outlook'] as const)(
-  'old mail shows at once in the folder into which the user has moved it, also when a sync has told of it before the answer: %s',
+  'old mail shows at once in the folder into which the user has moved it, also when a sync has brought it before the answer: %s',
   async provider => {
     const mail = await openProviderMail(provider)
     const { ops, bridge, accountId } = mail

@@ -37,7 +37,7 @@ export const accountData = ({
       if (key.startsWith(toListKey(accountId, ''))) listRuntime.delete(key)
     unfinishedRemovals.add(accountId)
     try {
-      // The mail is deleted in pieces: behind a large mailbox all reads would wait for seconds. What the user adds
+      // The mail is deleted in pieces: behind a large account all reads would wait for seconds. What the user adds
       // again meanwhile stays.
       while (leases.isAccountRemoved(accountId) && (await storage.deletePieceOfAccount(accountId)));
       if (leases.isAccountRemoved(accountId)) await storage.deleteAccount(accountId)

@@ -141,7 +141,7 @@ test('the last hundred bodies are answered from memory, until an account is remo
   expect(cache.isAccountRemoved(ANN)).toBe(true)
 })
 
-test('a mailbox that is being removed as the application ends leaves nothing behind', async () => {
+test('an account that is being removed as the application ends leaves nothing behind', async () => {
   const { storage, cache, storedIds } = await openCache()
   await storage.setAccount({ id: ANN })
   await storage.setEmails(

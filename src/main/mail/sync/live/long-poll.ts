@@ -1,4 +1,4 @@
-// Keeps one request open on the backend's stream of changes, which covers all Gmail and Outlook mailboxes of the
+// Keeps one request open on the backend's stream of changes, which covers all Gmail and Outlook accounts of the
 // user and brings the backend's notifications. An answer with events is a wake: the owner pulls the changes, and its
 // verdict moves the cursor.
 

@@ -106,7 +106,7 @@ test('a degraded backend is swept again after its back-off, also when the clock 
   expect(await callsWithin(30)).toEqual(SWEEP)
 })
 
-test('once the network is back, also what only the backend reaches is asked at once, beside a local mailbox', async () => {
+test('once the network is back, also what only the backend reaches is asked at once, beside a local account', async () => {
   const { scheduler, callsWithin } = startScheduler({ localAccountIds: () => new Set(['b']) })
   scheduler.setServerDegraded(true)
   scheduler.catchUpAfterOutage()

@@ -108,7 +108,7 @@ export const fetchLateDeltaLinks = async (
   awaitingLateLinks.add(progress)
   await _fetchOutlookDeltaLink(sync, accountId, progress)
   awaitingLateLinks.delete(progress)
-  // Noted whatever the result was, because some mailboxes lack one of the folders.
+  // Noted whatever the result was, because some accounts lack one of the folders.
   sync.outlookFailedDeltaRetryAt.set(accountId, sync.now())
 }
 

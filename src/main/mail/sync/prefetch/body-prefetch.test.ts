@@ -268,7 +268,7 @@ test.each([
   expect(clock.armedDelays()).toEqual([30 * SECOND])
 })
 
-test('two mailboxes whose own server is down keep no body of the others away', async () => {
+test('two accounts whose own server is down keep no body of the others away', async () => {
   const { add, serve, run, clock, bodiless } = openPrefetch()
   const unreachable = ['i1', 'i2', 'i3', 'i4', 'i5', 'i6']
   for (const [place, thread] of unreachable.entries()) add(place % 2 ? 'imap-dee' : 'imap-cy', thread)

@@ -3,7 +3,7 @@
 import { locateEmailAccount } from '#main/mail/mailbox/accounts/identity.ts'
 import { getFolderStats } from '#main/mail/mailbox/accounts/small-reads.ts'
 import { openEmail } from '#main/mail/mailbox/reading/open-email.ts'
-import { withPresentMeeting } from '#main/mail/mailbox/reading/present-meeting.ts'
+import { applyLaterMeetingMail } from '#main/mail/mailbox/reading/present-meeting.ts'
 import { readEmail } from '#main/mail/mailbox/reading/read-email.ts'
 import { getLocalThreadMembers, listThreadMessages } from '#main/mail/mailbox/reading/thread-members.ts'
 import { countDraftsInFolder, countInboxUnread } from '#main/mail/mailbox/unread/coalesced-count.ts'
@@ -22,7 +22,7 @@ export const readingHandlers = ({ mailService }: MailServices) => {
         threadId: filledText(query.threadId),
         conversationView: query.conversationView !== false,
       })
-      return { ...opened, email: await withPresentMeeting(mailbox, opened.email) }
+      return { ...opened, email: await applyLaterMeetingMail(mailbox, opened.email) }
     },
     async readEmail(_window, query) {
       const email = await readEmail(mailbox, {
@@ -38,7 +38,7 @@ export const readingHandlers = ({ mailService }: MailServices) => {
         followsMoves: query.followsMoves === true,
         skipSilentRefresh: query.skipSilentRefresh === true,
       })
-      return withPresentMeeting(mailbox, email)
+      return applyLaterMeetingMail(mailbox, email)
     },
     listThreadMessages: (_window, query) =>
       listThreadMessages(mailbox, {

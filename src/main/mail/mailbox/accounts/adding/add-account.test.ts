@@ -24,7 +24,7 @@ const NEW_ID = `gmail-${NEW_ADDRESS}`
 
 type Adding = Awaited<ReturnType<typeof openAdding>>
 
-/** `reached` settles when the request waits. */
+/** Holds a request back. `reached` settles when it waits. */
 const hold = ({ backend }: Adding, endpoint: `${'GET' | 'POST'} /${string}`) => {
   const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
   const earlier = backend.requests.to(endpoint).length
@@ -34,7 +34,7 @@ const hold = ({ backend }: Adding, endpoint: `${'GET' | 'POST'} /${string}`) => 
 
 const refresh = ({ service }: Adding) => service.refreshAccountsFromServer({ force: true })
 
-test('a link that comes twice binds once, and a first mailbox is listed before the account list answers', async () => {
+test('a link that comes twice binds once, and a first account is listed before the account list answers', async () => {
   const readLog = captureLog()
   const world = await openAdding()
   const { backend, mail, mailbox, events } = world
@@ -120,7 +120,7 @@ test('a browser tab from before the last start does not spoil the attempt after 
   expect([world.outcomes(), world.mailbox.accounts.has(NEW_ID)]).toEqual([['ok'], true])
 })
 
-test('a mailbox whose redeem has worked is listed, and no failure told, also when the answer is lost', async () => {
+test('an account whose redeem has worked is listed, and no failure told, also when the answer is lost', async () => {
   const world = await openAdding()
   await world.addAccount('google')
   const link = await world.consent()
@@ -239,7 +239,7 @@ test.for([
   expect([world.outcomes(), world.reported()]).toEqual([outcomes, ['succeeded landing', 'funnel true']])
 })
 
-test('a mailbox that heals by itself ends the wait, but the refusal of its reconnect is still told', async () => {
+test('an account that heals by itself ends the wait, but the refusal of its reconnect is still told', async () => {
   const world = await openAdding()
   const { store } = world.backend
   const { accountId } = world.mail.of('outlook')
@@ -256,7 +256,7 @@ test('a mailbox that heals by itself ends the wait, but the refusal of its recon
   ])
 })
 
-test('a reconnected mailbox works, however often its old sign-in was refused during the consent', async () => {
+test('a reconnected account works, however often its old sign-in was refused during the consent', async () => {
   const world = await openAdding()
   const { accountId, owner } = world.mail.of('outlook')
   const [shared, untouched] = ['outlook-team', world.mail.of('gmail').accountId]
@@ -271,14 +271,14 @@ test('a reconnected mailbox works, however often its old sign-in was refused dur
   expect(world.mailbox.accounts.get(accountId)?.needsReauth).toBe(false)
 })
 
-test('a mailbox that is added brings its mail at once', async () => {
+test('an account that is added brings its mail at once', async () => {
   const world = await openAdding({ messagesPerMailbox: 20, longPollOptions: { enabled: false } })
   await world.addAccount('google')
   await world.follow(await world.consent())
   await expect.poll(() => world.query('SELECT id FROM emails WHERE account_id = ?', NEW_ID)).not.toEqual([])
 })
 
-test('a reconnected mailbox brings at once what it has missed', async () => {
+test('a reconnected account brings at once what it has missed', async () => {
   const world = await openAdding({ longPollOptions: { enabled: false } })
   const outlook = world.mail.of('outlook')
   const { accountId } = outlook
@@ -290,7 +290,7 @@ test('a reconnected mailbox brings at once what it has missed', async () => {
   await expect.poll(() => world.stores().storage.getEmail(id)).toMatchObject({ id })
 })
 
-test('a reconnected mailbox gets its texts at once for a time without a network', async () => {
+test('a reconnected account gets its texts at once for a time without a network', async () => {
   const world = await openAdding({ messagesPerMailbox: 0, longPollOptions: { enabled: false } })
   const { backend, mail, prefetchClock, query } = world
   const { accountId } = mail.of('outlook')

@@ -1,4 +1,4 @@
-// Opens the browser to add or reconnect a Gmail or Outlook mailbox: as a bind, whose claim only this process can
+// Opens the browser to add or reconnect a Gmail or Outlook account: with a bind, whose claim only this process can
 // redeem, or on the older page where the backend cannot start one.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -26,13 +26,13 @@ type Launch = Readonly<{
   isSameSession: MailboxLease
 }>
 
-/** "superseded": nothing is left to wait for. */
+/** "superseded" means that there is nothing left to wait for. */
 type LaunchResult = 'launched' | 'superseded'
 
 const BIND_PLATFORM = 'desktop'
 const BIND_CLIENT_SOURCE = 'vedovud_desktop'
 
-/** Settles when the browser is open. The outcome comes later, with `onOauthReturn`. */
+/** Resolves when the browser is open. The outcome comes later, with the event `onOauthReturn`. */
 export const addAccount = async (
   mailbox: MailboxContext,
   provider: BindProvider,
@@ -54,13 +54,13 @@ export const addAccount = async (
 
   const bindResult = await _launchBindFlow(mailbox, launch)
   const result = bindResult === 'unavailable' ? await launchLegacyPage(mailbox, launch) : bindResult
-  // A deadline for an attempt that is back already would report it a second time.
+  // An attempt that has already ended gets no deadline, which would report it a second time.
   const isBack = adding.returnedAttempts.has(launch.attemptId)
   if (result === 'launched' && launch.isSameSession() && !isBack)
     adding.attempt.start(provider, launch.attemptId, reconnectTarget?.id)
 }
 
-/** A shared mailbox lives on its owner's grant. */
+/** Returns the account to reconnect: for a shared mailbox its owner's, because it lives on that sign-in. */
 const findReconnectTarget = (mailbox: MailboxContext, provider: BindProvider, accountId: string): Account => {
   const asked = mailbox.accounts.get(accountId)
   const isOwner = ({ isShared, platform, email }: Account) =>
@@ -95,7 +95,7 @@ const _launchBindFlow = async (
     return isSameSession() ? fallBackOrFail(mailbox, launch, error) : 'superseded'
   }
   if (!isSameSession()) return 'superseded'
-  // A reconnect must never bind another mailbox.
+  // Without this promise of the server, a reconnect could bind another account.
   if (reconnectTarget && !started.targetEmailEnforced) throw reconnectUnsupported()
 
   const startedAt = adding.clock.now()
@@ -108,7 +108,7 @@ const _launchBindFlow = async (
     flowRef: started.flowRef ?? '',
     expiresAt: startedAt + started.expiresIn * 1000,
   }
-  // Before the browser opens: the link can be back before the system has confirmed the opening.
+  // Stored before the browser opens: the link can be back before the system has confirmed the opening.
   if (!adding.bindFlow.arm(flow)) {
     log.info('addAccount bind_start result=superseded', { provider, attempt: attemptId })
     return 'superseded'
@@ -132,7 +132,10 @@ const _launchBindFlow = async (
   return 'launched'
 }
 
-/** Only a backend that lacks the bind, or is out of reach, leads to the older page. One that has said no does not. */
+/**
+ * Decides whether the older page is opened instead. Only a backend that lacks the bind, or is out of reach, leads
+ * there; one that has said no does not.
+ */
 const fallBackOrFail = ({ log }: MailboxContext, launch: Launch, error: unknown): 'unavailable' => {
   const { provider, reconnectTarget } = launch
   const isUnsupported = error instanceof OauthBindUnsupportedError
@@ -186,7 +189,7 @@ const launchLegacyPage = async (mailbox: MailboxContext, launch: Launch): Promis
   return 'launched'
 }
 
-/** Outlook's sign-in shows its chooser by itself. */
+/** Whether the user has to choose among their accounts. Outlook's sign-in shows such a chooser by itself. */
 const needsAccountChooser = ({ provider, loginHint }: Launch): boolean => provider === 'google' && !loginHint
 
 const reconnectUnsupported = (): MailApiError =>

@@ -1,4 +1,4 @@
-// What the service remembers about attempts to add a Gmail or Outlook mailbox, and what it needs of the application.
+// What the service remembers about attempts to add a Gmail or Outlook account, and what it needs of the application.
 
 import type { Clock } from '#main/foundation/clock.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
@@ -27,7 +27,7 @@ export type AddingSurroundings = Readonly<{
     }>,
   ): Promise<void>
   buildAddAccountFunnelResult(result: FunnelResult & Readonly<{ knownAccountCount: number }>): TelemetryEvent
-  /** Of the deadline and the status poll. */
+  /** The clock of the deadline and of the status poll. */
   clock?: Clock
 }>
 
@@ -42,7 +42,7 @@ type Reactions = Readonly<{
 
 const LEDGER_LENGTH = 8
 
-/** The last few attempts to which something has happened. */
+/** Remembers the last few attempts to which something has happened. */
 class AttemptLedger {
   #ids: readonly number[] = []
 
@@ -68,18 +68,18 @@ export const createAddingState = ({ api, log, clock, onPendingChanged, onTimeout
     log: (line, facts) => log.info(`addAccount ${line}`, facts),
     clock,
   }),
-  /** Takes an outcome that the poll has brought to where those of a link go. */
+  /** Takes outcomes that the poll has brought to where those of a link go. */
   oauthBindSettle: null as ((outcome: BindOutcome) => void) | null,
 
-  /** Their mailbox has appeared in the account list: the success is reported, and a late failure is not shown. */
+  /** Attempts whose account has appeared in the list: the success is reported, and a late failure is not shown. */
   landedAttempts: new AttemptLedger(),
-  /** The deadline has reported their funnel result. */
+  /** Attempts whose funnel result was reported at the deadline. */
   funnelClosedAttempts: new AttemptLedger(),
-  /** A link or the poll has told how they ended. */
+  /** Attempts whose end a link or the poll has told. */
   returnedAttempts: new AttemptLedger(),
 
   lastMintedAttemptId: 0,
-  /** Ids only rise, so this and all lower ones belong to mailboxes that are closed. */
+  /** Ids only rise, so this and all lower ones belong to sessions that have ended. */
   lastAbandonedAttemptId: 0,
 })
 

@@ -1,4 +1,5 @@
-// The two ways in which an attempt ends without an answer from the browser: its mailbox appears, or its time runs out.
+// Ends an attempt to which the browser has not answered: because its account has appeared, or because its time has run
+// out.
 
 import { trackBuilt, trackEvent } from '#main/foundation/tracking/facade.ts'
 import { ADD_ACCOUNT_TIMEOUT_MS, type BindProvider } from '#main/session/bind/add-mailbox-attempt.ts'
@@ -7,7 +8,7 @@ import type { MailboxContext } from '../../mailbox-context.ts'
 import type { FunnelResult } from './adding-state.ts'
 import { providerOfPlatform } from './bind-providers.ts'
 
-/** Before the new account is registered, so that a first mailbox counts as the first. */
+/** Must be called before the new account is registered, so that a first account counts as the first. */
 export const _trackAddAccountFunnelResult = (
   mailbox: MailboxContext,
   result: FunnelResult,
@@ -17,10 +18,10 @@ export const _trackAddAccountFunnelResult = (
 }
 
 /**
- * Ends the wait when the list that is about to be registered has a new or a healed mailbox of the awaited provider.
- * Verifier and poll live on: the mailbox may have come from elsewhere while the user is still at the consent page.
+ * Ends the wait when the list that is about to be registered has a new or a healed account of the awaited provider.
+ * Verifier and poll live on: the account may have come from elsewhere while the user is still at the consent page.
  */
-export const standDownLandedAttempt = (mailbox: MailboxContext, incoming: readonly Account[]): void => {
+export const settleLandedAttempt = (mailbox: MailboxContext, incoming: readonly Account[]): void => {
   const { accounts: previous, adding, log } = mailbox
   const { pendingProvider: provider, pendingAttemptId: attemptId } = adding.attempt
   if (!provider) return
@@ -30,7 +31,7 @@ export const standDownLandedAttempt = (mailbox: MailboxContext, incoming: readon
   if (!hasNew && !hasHealed) return
 
   adding.attempt.settle({ provider })
-  // A healed mailbox is no proof that this attempt has finished, so its failure must still reach the user.
+  // A healed account does not prove that this attempt has finished, so its failure must still reach the user.
   if (hasNew) {
     adding.landedAttempts.add(attemptId)
     trackEvent('account_add_succeeded', { provider, source: 'landing' })

@@ -15,7 +15,7 @@ export type AttemptEnd = Readonly<{
   attemptId?: number
   source?: BindSource
   bound?: BoundAccounts
-  /** The mailbox has appeared, and its success was reported, before the attempt came back. */
+  /** True when the account has appeared, and its success was reported, before the attempt came back. */
   terminalAlreadyReported?: true
   funnelAlreadyClosed?: true
 }>
@@ -24,6 +24,6 @@ export type BindOutcome = Omit<OauthReturn, 'provider' | 'flow'> &
   AttemptEnd &
   Readonly<{
     provider: BindProvider | null
-    /** Neither shown nor reported. */
+    /** A stale outcome is neither shown nor reported. */
     stale?: boolean
   }>

@@ -1,4 +1,5 @@
-// A consent comes home by link, usually twice, and by poll. The first arrival redeems its claim; the others are stale.
+// Ends a bind when the consent comes home: by link, usually twice, and by the status poll. The first arrival redeems
+// its claim; the others are stale.
 
 import { parseAttemptId } from '#main/session/bind/add-mailbox-attempt.ts'
 import { OauthBindRefusedError } from '#main/session/bind/bind-errors.ts'
@@ -36,7 +37,7 @@ export const completeBindFlow = async (
   if (outcome.stale || !isSameSession()) return { ...outcome, stale: true }
   const { attemptId } = outcome
   const hasLanded = adding.landedAttempts.has(attemptId)
-  // A success is what makes the new mailbox appear, so the landing never withholds one.
+  // A success is never withheld: it is what makes the new account appear.
   const isLateFailure = hasLanded && !outcome.ok
   if (isLateFailure || pollSettlement) {
     const reason = isLateFailure ? 'attempt_already_stood_down' : 'poll_already_settled'
@@ -50,14 +51,17 @@ export const completeBindFlow = async (
   }
 }
 
-/** Never rejects: the deadline still reports an attempt that could not be settled. */
+/**
+ * Ends an attempt with what the poll has brought. Never rejects: the deadline still reports an attempt that could not
+ * be settled.
+ */
 export const _completeBindFromPoll = async (
   mailbox: MailboxContext,
   attemptId: number,
   answer: BindAnswer,
 ): Promise<void> => {
   const { adding, log } = mailbox
-  // Redeeming into a newer flow would spend the wrong verifier.
+  // The claim is dropped, because redeeming it into a newer flow would spend the wrong verifier.
   if (adding.bindFlow.pending?.attemptId !== attemptId)
     return log.info('addAccount bind_poll result=stale', { attempt: attemptId })
   try {
@@ -75,7 +79,9 @@ const findPollSettlement = ({ adding: { bindFlow } }: MailboxContext, back: Bind
     ? bindFlow.pollSettlement(back.namedAttemptId)
     : null
 
-/** A foreign claim under the id of a settled attempt is not dropped: posting it uses it up. */
+/**
+ * Returns why an arrival is dropped. A foreign claim under the id of a settled attempt is not: posting it uses it up.
+ */
 const findDropReason = (mailbox: MailboxContext, back: BindReturn): string | undefined => {
   const { adding } = mailbox
   const { bindCode, namedAttemptId } = back
@@ -101,7 +107,7 @@ const _settleBindReturn = async (mailbox: MailboxContext, back: BindReturn): Pro
   if (flow) {
     returnedAttempts.add(flow.attemptId)
     bindPoller.stop(flow.attemptId)
-    // Before the redeem, so that a link which arrives during it finds the settlement.
+    // Noted before the redeem, so that a link which arrives during it finds the settlement.
     if (source === 'poll') bindFlow.markSettledByPoll(flow.attemptId, back.bindCode)
   }
   const attemptId = flow?.attemptId ?? namedAttemptId
@@ -155,7 +161,7 @@ const judgeReturn = async (
     const verdict =
       thrown instanceof OauthBindRefusedError ? readRefusal(thrown, flow) : failure('bind_failed')
     log.warn('addAccount bind_complete result=failed', { code: verdict.errorCode })
-    // Only the answer may be lost. A new mailbox in the list then ends the attempt as a success.
+    // Only the answer may be lost. A new account in the list then ends the attempt as a success.
     if (flow && !isRefusal(thrown))
       await refreshAccountsFromServer(mailbox, { force: true, reason: 'oauth-bind' })
     return verdict
@@ -167,7 +173,7 @@ const isRefusal = (thrown: unknown): boolean =>
 
 const readRefusal = (refusal: OauthBindRefusedError, flow: PendingBindFlow | null): Verdict => {
   const { httpStatus, errorCode, sovereignCloud, mailProvider, allowedDomains } = refusal
-  // A 401 does not say why.
+  // A 401 does not say why, so the reason follows from whether the attempt is known.
   if (httpStatus === 401) return failure(flow ? 'bind_expired' : 'verifier_mismatch')
   return {
     ...failure(errorCode),

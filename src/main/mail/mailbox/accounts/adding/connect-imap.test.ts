@@ -40,7 +40,7 @@ test('a right password connects the mailbox, which a list that lacks it does not
   expect(pushed('onAccountsChanged')).toHaveLength(1)
 })
 
-test('a mailbox is connected also when the answer is lost', async () => {
+test('an account is connected also when the answer is lost', async () => {
   const { backend, connectImap, login, accountId, mailbox, events } = await openServers()
   backend.faults.plan(CONNECT, { drop: 'after-effect' })
   expect(await connectImap(login)).toMatchObject({ data: { id: accountId } })
@@ -52,7 +52,7 @@ test('a mailbox is connected also when the answer is lost', async () => {
   expect(await connectImap({ ...login, password: 'another' })).toMatchObject({ success: false })
 })
 
-test('a mailbox that is connected again keeps its folders, also while no list of accounts comes', async () => {
+test('an account that is connected again keeps its folders, also while no list of accounts comes', async () => {
   const { backend, connectImap, mail, mailbox } = await openAdding()
   const { accountId: id, owner } = mail.of('imap')
   const folders = mailbox.accounts.get(id)?.folders
@@ -72,7 +72,7 @@ test('the backend writes the account, and never its password', async () => {
   expect([written.includes(login.email), written.includes(login.password)]).toEqual([true, false])
 })
 
-test('a mailbox whose user has signed out meanwhile is not listed for the next one', async () => {
+test('an account whose user has signed out meanwhile is not listed for the next one', async () => {
   const { backend, connectImap, login, accountId, mailbox, service, open } = await openServers()
   const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()
   backend.faults.plan(CONNECT, { heldUntil })

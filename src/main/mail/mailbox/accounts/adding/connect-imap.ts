@@ -11,18 +11,21 @@ import type { MailboxContext } from '../../mailbox-context.ts'
 import { pullInbox } from '../pull-inbox.ts'
 import { refreshAccountsFromServer } from '../refresh.ts'
 import { _trackAddAccountFunnelResult } from './attempt-ends.ts'
-import { refreshKeeping, registerAddedAccounts } from './provisional-account.ts'
+import { refreshWithoutDropping, registerAddedAccounts } from './provisional-account.ts'
 
 const provider = 'imap'
 
-/** One submission of the connect wizard. The backend tries both logins; every window then lists the mailbox at once. */
+/**
+ * Connects an IMAP account from the wizard's form. The backend tries both logins; every window then lists the account
+ * at once.
+ */
 export const connectImapSmtpAccount = async (
   mailbox: MailboxContext,
   login: ImapSmtpLogin,
 ): Promise<Account> => {
   const { profile } = login
   const isSameSession = captureSessionLease(mailbox)
-  // Before the request: a refresh can list the mailbox while its answer is on the way, or lost.
+  // Counted before the request: a refresh can list the account while its answer is on the way, or lost.
   const knownAccountCount = mailbox.accounts.size
   trackEvent('account_add_started', { provider, profile })
   const account = await mailbox.api.connectImapSmtpAccount(login).catch(async error => {
@@ -36,8 +39,9 @@ export const connectImapSmtpAccount = async (
   _trackAddAccountFunnelResult(mailbox, { ok: true, provider }, knownAccountCount)
   if (isSameSession()) {
     registerAddedAccounts(mailbox, [account])
-    await refreshKeeping(mailbox, [account], 'imap-smtp-connected')
-    // It may have moved here from a server that no longer answers, and its pulls would go on waiting for that one.
+    await refreshWithoutDropping(mailbox, [account], 'imap-smtp-connected')
+    // The account may have moved here from a server that no longer answers, and its pulls would go on waiting for that
+    // one.
     mailbox.syncManager?.forgetImapFailures()
     void pullInbox(mailbox, account.id)
   }
@@ -45,7 +49,10 @@ export const connectImapSmtpAccount = async (
   return mailbox.accounts.get(account.id) ?? account
 }
 
-/** Only the answer may be lost. One that was listed before says nothing about its new password. */
+/**
+ * Looks for the account after a failed request, because only the answer may be lost. An account that was listed before
+ * says nothing about its new password.
+ */
 const findConnected = async (
   mailbox: MailboxContext,
   { email }: ImapSmtpLogin,
@@ -57,7 +64,7 @@ const findConnected = async (
   return mailbox.accounts.get(accountId)
 }
 
-/** Answers the error for the wizard. */
+/** Returns the error for the wizard. */
 const reportFailure = async (mailbox: MailboxContext, login: ImapSmtpLogin, failure: unknown) => {
   const { error, deviceProbe } = await explainConnectFailure(login, failure, {
     listPresets: mailbox.api.listImapSmtpPresets,

@@ -1,4 +1,4 @@
-// Lists a mailbox that was just connected at once: an outage of its provider can hold the backend's account list up.
+// Lists an account as soon as it is connected: an outage of its provider can hold up the backend's account list.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'
@@ -13,7 +13,7 @@ import { clearAuthFailuresForAccount } from '../revival.ts'
 import type { BoundAccounts } from './bind-outcome.ts'
 import { providerOfPlatform } from './bind-providers.ts'
 
-/** Only after the attempt is settled, or the new row would report its success a second time. */
+/** Must be called only after the attempt is settled, or the new row would report its success a second time. */
 export const registerBoundAccountsAndRefresh = async (
   mailbox: MailboxContext,
   bound: BoundAccounts | undefined,
@@ -21,17 +21,20 @@ export const registerBoundAccountsAndRefresh = async (
 ): Promise<void> => {
   const added = bound && mailbox.userId !== null ? buildProvisionalAccounts(mailbox, bound) : []
   const reconnectedIds = bound ? listBoundAccountIds(mailbox, bound) : []
-  // While the user was at the consent page, the old sign-in was refused again. One refusal already rests the prefetch.
+  // While the user was at the consent page, the old sign-in was refused again. Even one refusal pauses the prefetch.
   for (const accountId of reconnectedIds) clearAuthFailuresForAccount(mailbox, accountId)
   if (added.length > 0) {
     registerAddedAccounts(mailbox, added)
     mailbox.log.info('addAccount provisional_registered', { platform: bound?.platform, count: added.length })
   }
-  await refreshKeeping(mailbox, added, reason)
+  await refreshWithoutDropping(mailbox, added, reason)
   for (const accountId of reconnectedIds) void pullInbox(mailbox, accountId)
 }
 
-/** They come last. One that was connected before keeps what a connect does not answer, such as its folders. */
+/**
+ * Adds new accounts at the end of the list. One that was connected before keeps what the answer to a connect lacks,
+ * such as its folders.
+ */
 export const registerAddedAccounts = (mailbox: MailboxContext, added: readonly Account[]): void => {
   const others = listKnownAccounts(mailbox).filter(known => !added.some(({ id }) => id === known.id))
   const withSettings = added.map(account => carryForwardSettings(mailbox.accounts.get(account.id), account))
@@ -43,15 +46,15 @@ export const registerAddedAccounts = (mailbox: MailboxContext, added: readonly A
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts, source: 'server' })
 }
 
-/** A list that does not show them yet cannot drop them. */
-export const refreshKeeping = (mailbox: MailboxContext, added: readonly Account[], reason: string) =>
+/** Refreshes the accounts without dropping the added ones, which the server's list may not show yet. */
+export const refreshWithoutDropping = (mailbox: MailboxContext, added: readonly Account[], reason: string) =>
   _withAccountsPreservedDuringRefresh(
     mailbox,
     added.map(({ id }) => id),
     () => refreshAccountsFromServer(mailbox, { force: true, reason }),
   )
 
-/** Of those that are listed already. A shared mailbox lives on its owner's sign-in. */
+/** Lists the bound accounts that are known already. A shared mailbox lives on its owner's sign-in. */
 const listBoundAccountIds = (
   mailbox: MailboxContext,
   { platform, accounts }: BoundAccounts,
@@ -91,7 +94,7 @@ const _provisionalAccount = (platform: string, email: string): Account => ({
   reauthDetectedAt: null,
   failureCount: 0,
   suspended: false,
-  // The bind has just granted them. False would make the UI ask for them again.
+  // The bind has just granted both rights. With false, the UI would ask for them again.
   hasCalendarScope: true,
   hasContactsScope: true,
   lastSyncTime: null,

@@ -1,5 +1,5 @@
-// Outlook's folder ids belong to one mailbox, so two accounts that share them are the same mailbox under two names.
-// Gmail's are the same everywhere and prove nothing.
+// Finds one Outlook mailbox that is connected under two names. Its folder ids belong to it alone, so two accounts that
+// share them are the same. Gmail's ids are the same everywhere and prove nothing.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
@@ -10,7 +10,7 @@ import type { MailboxContext } from '../../mailbox-context.ts'
 
 const MIN_MATCHING_FOLDERS = 2
 
-/** Only reports, and each pair once. */
+/** Reports each pair once, and changes nothing. */
 export const _detectDuplicateMailboxes = (
   { hints, log }: MailboxContext,
   accounts: readonly Account[],

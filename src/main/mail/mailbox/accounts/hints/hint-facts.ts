@@ -1,4 +1,4 @@
-// What the decision about a hint reads of a registered account.
+// Reads from a registered account what the decision about a hint needs.
 
 import { findFolderByKey } from '#shared/mail/folder-tree.ts'
 import {
@@ -23,15 +23,15 @@ export const inboxFactsOf = (account: Account) => {
   }
 }
 
-/** It has no verdict, or one that a named provider could still change. */
+/** Whether the account has no verdict yet, or one that a named provider could still change. */
 export const isUndecided = (entry: MailboxHintEntry | undefined, account: Account): boolean =>
   !entry?.verdict || isMailboxHintVerdictUpgradable(entry, accountFactsOf(account))
 
-/** Folders come some seconds after a mailbox is connected. */
+/** Whether the inbox has come. Folders come some seconds after an account is connected. */
 export const hasInboxArrived = (before: Account, now: Account): boolean =>
   !hasCountedInbox(before) && hasCountedInbox(now)
 
-/** A new sign-in keeps the account's id. */
+/** Whether the account works again. A new sign-in keeps the account's id. */
 export const hasRecovered = (before: Account, now: Account): boolean =>
   isDegradedAccount(before) && !isDegradedAccount(now)
 

@@ -96,7 +96,10 @@ const judgeAccount = (round: Round, probed: Account, stats: MailboxStats | undef
   }
 }
 
-/** Only a provider that cannot measure the mailbox is charged: a later account list settles the other reasons. */
+/**
+ * Notes that an account could not be judged. Only a provider that cannot measure the account uses up one of its
+ * attempts: a later account list settles the other reasons.
+ */
 const noteRetry = (round: Round, account: Account, reason: string): void => {
   const { config, log } = round.mailbox
   if (reason === 'state_unknown' && config.chargeMailboxHintUnknown(round.userId, account.id))
@@ -104,7 +107,10 @@ const noteRetry = (round: Round, account: Account, reason: string): void => {
   trackProbe(round, account, { result: 'retry', retry_reason: reason })
 }
 
-/** A server without an answer must not use up the one re-check that a decided account gets. */
+/**
+ * Judges a decided account once more, when its provider can be named. A server without an answer must not use up this
+ * one re-check.
+ */
 const settleProviderRecheck = (
   round: Round,
   account: Account,

@@ -1,13 +1,13 @@
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
 
-/** Each opening has its own: no hint reaches the next user, and a round that still waits holds nobody up. */
+/** Creates the state of one opening: no hint reaches the next user, and a round that still waits holds nobody up. */
 export const createMailboxHintState = () => ({
   /** Counts the changes that could lead to another decision. */
   revision: 0,
-  /** The one that the last round has started from. */
+  /** The revision from which the last round has started. */
   observedRevision: 0,
   isDraining: false,
-  /** Oldest first. */
+  /** Hints that wait to be shown, oldest first. */
   pending: [] as readonly MailboxHint[],
   hasSeenFirstRefresh: false,
   reportedDuplicatePairs: new Set<string>(),

@@ -69,7 +69,7 @@ test('the hint of an account that has left is dropped, and is given when it retu
   expect(kinds).toEqual(['generic_empty', undefined, 'generic_empty'])
 })
 
-test('a mailbox that cannot be measured costs five probes, none after a restart, and more after a new sign-in', async () => {
+test('an account that cannot be measured costs five probes, none after a restart, and more after a new sign-in', async () => {
   const { gmail, imap, backend, config, listWith, refresh, reopen, countProbes } = await openDecided()
   const attempts = () => config.getMailboxHintEntry(USER, gmail.accountId)?.unknownAttempts
   const list = async (fields: object, others = {}) => {
@@ -77,7 +77,7 @@ test('a mailbox that cannot be measured costs five probes, none after a restart,
     await refresh()
     stop()
   }
-  /** Another account leaves and comes back. */
+  /** Starts a round: another account leaves and comes back. */
   const causeRound = async (beforeReturn?: () => void) => {
     await list({}, { [imap.accountId]: null })
     beforeReturn?.()

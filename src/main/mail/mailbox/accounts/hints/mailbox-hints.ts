@@ -1,5 +1,5 @@
-// A mailbox that receives no mail shows an empty inbox and no reason. Its user is told once: changes of the registry
-// start a round of decisions, and a hint stays queued until a window says that it has shown it.
+// Tells the user once about an account that receives no mail, because it shows an empty inbox and no reason. Changes of
+// the registry start a round of decisions, and a hint stays queued until a window says that it has shown it.
 
 import type { Account } from '#shared/types/account.ts'
 import type { MailboxHint } from '#shared/types/mailbox-hint.ts'
@@ -10,10 +10,10 @@ import { createMailboxHintState, type MailboxHintState } from './hint-state.ts'
 
 type Registry = ReadonlyMap<string, Account>
 
-/** The oldest one. It stays queued, so a window that reloads gets it again. */
+/** Returns the oldest hint. It stays queued, so a window that reloads gets it again. */
 export const peekMailboxHint = ({ hints }: MailboxContext): MailboxHint | null => hints.pending[0] ?? null
 
-/** False for a hint that is not queued, such as one of an earlier user. */
+/** Records that a hint was shown. False for one that is not queued, such as one of an earlier user. */
 export const ackMailboxHint = (
   { hints, userId, config, log }: MailboxContext,
   deliveryId: string,
@@ -26,7 +26,7 @@ export const ackMailboxHint = (
   return true
 }
 
-/** For a step whose failure must not end the registration, removal or closing that it belongs to. */
+/** Runs a step whose failure must not end the registration, removal or closing that it belongs to. */
 export const _runMailboxHintStep = ({ log }: MailboxContext, name: string, step: () => unknown): void => {
   try {
     step()
@@ -37,7 +37,7 @@ export const _runMailboxHintStep = ({ log }: MailboxContext, name: string, step:
 
 export const _noteMailboxHintInputs = (mailbox: MailboxContext, previous: Registry, next: Registry): void => {
   const { config, hints, userId } = mailbox
-  // A stored account has no counted inbox, so every start would give the retry budget back.
+  // A stored account has no counted inbox, so otherwise every start would give the attempts back.
   const hasBecomeReady = (before: Account, now: Account) =>
     hasRecovered(before, now) || (hints.hasSeenFirstRefresh && hasInboxArrived(before, now))
   const reasons = new Set<string>()
@@ -53,14 +53,17 @@ export const _noteMailboxHintInputs = (mailbox: MailboxContext, previous: Regist
   if (reasons.size > 0) _bumpMailboxHintRevision(mailbox, [...reasons].join('+'))
 }
 
-/** Stored accounts are no news to the registry, so the server's first list starts a round of its own. */
+/** Starts a round after the server's first list, because stored accounts are no news to the registry. */
 export const noteAccountsRefreshed = (mailbox: MailboxContext): void => {
   if (mailbox.hints.hasSeenFirstRefresh) return
   mailbox.hints.hasSeenFirstRefresh = true
   _runMailboxHintStep(mailbox, 'first_refresh', () => _bumpMailboxHintRevision(mailbox, 'first_refresh'))
 }
 
-/** They do not count as shown: a mailbox that returns is judged anew. Answers their number. */
+/**
+ * Drops the hints of an account without counting them as shown: an account that returns is judged anew. Returns their
+ * number.
+ */
 export const _dropMailboxHintsForAccount = ({ hints, log }: MailboxContext, accountId: string): number => {
   const kept = hints.pending.filter(hint => hint.accountId !== accountId)
   const count = hints.pending.length - kept.length
@@ -69,7 +72,7 @@ export const _dropMailboxHintsForAccount = ({ hints, log }: MailboxContext, acco
   return count
 }
 
-/** Also ends every lease of the session. */
+/** Forgets all hints, and ends every lease of the session. */
 export const _resetMailboxHintState = (mailbox: MailboxContext): void => {
   mailbox.mailboxHintSessionGeneration++
   mailbox.hints = createMailboxHintState()
@@ -84,7 +87,7 @@ const _bumpMailboxHintRevision = (mailbox: MailboxContext, reason: string): void
   queueMicrotask(() => void drain(mailbox, hints))
 }
 
-/** Loops, so that an account that appears during a round gets the next one. */
+/** Runs rounds until nothing has changed, so that an account that appears during a round gets the next one. */
 const drain = async (mailbox: MailboxContext, hints: MailboxHintState): Promise<void> => {
   try {
     while (mailbox.hints === hints && hints.observedRevision < hints.revision) {
