@@ -26,10 +26,15 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
    * Lets it run, and nothing that it asks for leaves. It can share its process with the frame that has opened it: closed
    * while it stands still, it now and then left that frame standing still for ever.
    */
-  const refuse = (page: ProtocolSession): Promise<unknown> =>
-    Promise.all([page.send('Fetch.enable'), page.send('Runtime.runIfWaitingForDebugger')]).catch(
+  const refuse = (page: ProtocolSession): Promise<unknown> => {
+    // It answers no more while a request for its first document waits.
+    page.on('Fetch.requestPaused', ({ requestId }) => {
+      page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
+    })
+    return Promise.all([page.send('Fetch.enable'), page.send('Runtime.runIfWaitingForDebugger')]).catch(
       () => undefined,
     )
+  }
 
   browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
     if (type !== 'page' || url === PRINT_PREVIEW_ADDRESS) return
