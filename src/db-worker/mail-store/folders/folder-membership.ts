@@ -64,19 +64,27 @@ export const folderMembership = (store: StoreContext) => ({
       folderId || null,
     ) !== undefined,
 
-  /** Whether leaving this folder would leave the message in none, of any account. Never while an undo returns it there. */
-  isLastFolderOfEmail(emailId: string, accountId: string, folderId: string): boolean {
-    const [place, ...others] = store.all<{ account_id: string; folder_id: string }>(
-      'SELECT account_id, folder_id FROM email_folders WHERE email_id = ? LIMIT 2',
-      emailId || null,
-    )
-    if (place?.account_id !== accountId || place.folder_id !== folderId || others.length > 0) return false
-    return !_restorePinnedFolders(store, emailId, accountId).includes(folderId)
-  },
+  isLastFolderOfEmail: (emailId: string, accountId: string, folderId: string): boolean =>
+    _isLastFolder(store, emailId, accountId, folderId),
 
   setEmailFolders: (emailId: string, accountId: string, folders: readonly string[]): void =>
     replaceEmailFolders(store, emailId, accountId, folders),
 })
+
+/** Whether leaving this folder would leave the message in none, of any account. Never while an undo returns it there. */
+export const _isLastFolder = (
+  store: StoreContext,
+  emailId: string,
+  accountId: string,
+  folderId: string,
+): boolean => {
+  const [place, ...others] = store.all<{ account_id: string; folder_id: string }>(
+    'SELECT account_id, folder_id FROM email_folders WHERE email_id = ? LIMIT 2',
+    emailId || null,
+  )
+  if (place?.account_id !== accountId || place.folder_id !== folderId || others.length > 0) return false
+  return !_restorePinnedFolders(store, emailId, accountId).includes(folderId)
+}
 
 type FoldersById = ReadonlyMap<string, readonly string[]>
 type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: string }>

@@ -19,6 +19,7 @@ import {
 } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite, inCountedTransaction } from '../folders/folder-counters.ts'
+import { _isLastFolder } from '../folders/folder-membership.ts'
 import { addContactsFromRecord, type ContactMention } from '../records/contact-extraction.ts'
 import { _evictContactsIfOverCap, _upsertContactsInTx } from '../records/contacts.ts'
 import { type DraftGuard, isSparedDraft } from './draft-states.ts'
@@ -70,8 +71,21 @@ export const emailWrites = (store: StoreContext) => {
     }
   }
 
+  /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
+  const deleteEmail = (emailId: string, guard?: DraftGuard): number => {
+    if (!emailId || isSparedDraft(store, emailId, guard)) return 0
+    return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
+  }
+
   return {
     setEmail,
+    deleteEmail,
+
+    /** Null for a message that another write has filed elsewhere since its last folder was seen to let go of it. */
+    deleteEmailWithFolder(emailId: string, accountId: string, folderId: string): number | null {
+      const isFiled = store.get('SELECT 1 FROM email_folders WHERE email_id = ?', emailId || null)
+      return isFiled && !_isLastFolder(store, emailId, accountId, folderId) ? null : deleteEmail(emailId)
+    },
 
     /** All of them, or none. Answers which are new to this device. */
     setEmails(
@@ -119,12 +133,6 @@ export const emailWrites = (store: StoreContext) => {
         { durationMs: Math.round(performance.now() - start) },
       )
       return newIds
-    },
-
-    /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
-    deleteEmail(emailId: string, guard?: DraftGuard): number {
-      if (!emailId || isSparedDraft(store, emailId, guard)) return 0
-      return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
     },
 
     /** Over what is stored. The changes that still wait stay in the queue: the server may refuse them. */

@@ -37,6 +37,26 @@ test('a message leaves its folders one by one, and is deleted with the last', as
   expect([await storage.getEmail('m1'), left]).toEqual([null, ['INBOX']])
 })
 
+test('a message that comes to another folder while its last one lets go of it stays', async () => {
+  const { storage, manager, query } = await openSync({ messagesPerMailbox: 0 })
+  const file = (folderId: string) => storage.setEmails([{ id: 'm1', accountId, folderId }])
+  await file('Drafts')
+  const dropped: string[] = []
+  manager.installHook('onEmailHardDeleted', id => dropped.push(id))
+  const isLastFolderOfEmail: typeof storage.isLastFolderOfEmail = async (...place) => {
+    const isLast = await storage.isLastFolderOfEmail(...place)
+    await file('Sent')
+    return isLast
+  }
+  const overtaken = Object.create(storage, { isLastFolderOfEmail: { value: isLastFolderOfEmail } })
+  await unmapAndMaybeDelete('m1', 'Drafts', accountId, {
+    ...logging,
+    storage: overtaken,
+    syncManager: manager,
+  })
+  expect([query('SELECT folder_id FROM email_folders'), dropped]).toEqual([['Sent'], []])
+})
+
 test('IMAP mail counts as absent only when its server says so', async () => {
   const imap = await openImapSync()
   const other = await imap.connectOtherClient()

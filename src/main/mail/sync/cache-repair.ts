@@ -23,7 +23,7 @@ export type UnmapDeps = Logging<'info'> &
   Readonly<{
     storage: SqliteStorageProxy
     syncManager: Readonly<{
-      hardDeleteEmail(emailId: string, accountId: string): Promise<void>
+      hardDeleteEmail(emailId: string, accountId: string, lastFolderId: string): Promise<void>
       notifyUnmappedFromFolder(emailId: string, accountId: string, folderId: string): void
     }>
     isCurrent?: AccountLease
@@ -82,7 +82,7 @@ export const unmapAndMaybeDelete = async (
     }
   }
   // The row goes together with its last folder: no comparison finds a row that a dying thread has left without one.
-  await syncManager.hardDeleteEmail(emailId, accountId)
+  await syncManager.hardDeleteEmail(emailId, accountId, folderId)
   // The deletion spares a draft whose save is queued, and such a draft still leaves the folder.
   if (isLastFolder && isCurrent()) await storage.removeEmailFromFolderReturning(emailId, accountId, folderId)
   log.info(`${logTag} hard delete`, { emailId, accountId, folderId, reason: 'no_remaining_folder' })
@@ -93,7 +93,7 @@ export const unmapAndMaybeDelete = async (
 export const createUnmapDeps = (sync: SyncContext, lease: AccountLease): UnmapDeps => ({
   storage: sync.storage,
   syncManager: {
-    hardDeleteEmail: (emailId, accountId) => _hardDeleteEmail(sync, emailId, accountId),
+    hardDeleteEmail: (...deleted) => _hardDeleteEmail(sync, ...deleted),
     notifyUnmappedFromFolder: (...unmapped) => notifyUnmappedFromFolder(sync, ...unmapped),
   },
   log: logOf(sync),

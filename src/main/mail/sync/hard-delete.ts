@@ -8,12 +8,14 @@ import type { SyncContext } from './sync-types.ts'
 import { _isStorageValid } from './write-guards.ts'
 
 /**
- * Deletes a message, but spares a draft whose save is queued. Only a failure of the deletion itself reaches the caller.
+ * Deletes a message, but spares a draft whose save is queued, and with `lastFolderId` a message that has come to another
+ * folder meanwhile. Only a failure of the deletion itself reaches the caller.
  */
 export const _hardDeleteEmail = async (
   sync: SyncContext,
   emailId: string,
   accountId: string | null,
+  lastFolderId?: string,
 ): Promise<void> => {
   const isCurrent = accountId ? sync.cache.captureAccountLease(accountId) : () => _isStorageValid(sync)
   const which = { emailId, accountId }
@@ -30,8 +32,15 @@ export const _hardDeleteEmail = async (
   if (!isCurrent()) return
   const draft = await readGmailDraft(sync, emailId, accountId)
   if (!isCurrent()) return
-  const removedCount = await sync.storage.deleteEmail(emailId)
+  const removedCount =
+    accountId && lastFolderId
+      ? await sync.storage.deleteEmailWithFolder(emailId, accountId, lastFolderId)
+      : await sync.storage.deleteEmail(emailId)
   if (!isCurrent()) return
+  if (removedCount === null) {
+    _log(sync, 'info', 'hardDelete skipped — the message has come to another folder', which)
+    return
+  }
 
   callHook(sync, `R2 onEmailHardDeleted threw email_id:${emailId}`, () =>
     sync.hooks.onEmailHardDeleted?.(emailId, accountId),

@@ -172,7 +172,7 @@ const removeFromFolder = async (
   // The row goes together with its last folder, as in `unmapAndMaybeDelete`. What the deletion spares leaves the folder
   // below.
   if (isLastFolder)
-    await _hardDeleteEmail(sync, emailId, accountId).catch(error =>
+    await _hardDeleteEmail(sync, emailId, accountId, folderId).catch(error =>
       warnOfFailure(sync, `unmap-to-zero hard delete threw email_id:${emailId}`, error),
     )
   assertLease(lease)
@@ -193,7 +193,7 @@ const deleteOrAnnounce = async (
   assertLease(lease)
   if (!remainingFolders) return
   if (remainingFolders.length === 0) {
-    await _hardDeleteEmail(sync, emailId, accountId).catch(warn('unmap-to-zero hard delete'))
+    await _hardDeleteEmail(sync, emailId, accountId, folderId).catch(warn('unmap-to-zero hard delete'))
     return
   }
   callHook(sync, `onEmailUnmappedNotify threw email_id:${emailId} folder_id:${folderId}`, () =>
