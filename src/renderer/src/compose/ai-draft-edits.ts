@@ -8,7 +8,7 @@ import type { AiDraftEdit } from '#shared/types/email-brain.ts'
 import { leaveOutEmbeddedPictures } from './ai-write/embedded-pictures.ts'
 import { stripSignaturesForEvidence } from './signatures/signature-placement.ts'
 
-/** With the composer's own mode, and the signatures still in both texts. */
+/** The draft as the composer knows it: with its own word for the mode, and the signatures still in both texts. */
 type EditedDraft = Omit<AiDraftEdit, 'mode'> & Readonly<{ mode: string }>
 type Log = Pick<ReturnType<typeof getLogger>, 'info' | 'warn'>
 

@@ -21,7 +21,7 @@ import type { RecipientField } from './recipients/chip-moves.ts'
 import type { SendCheckDraftReference } from './saved-draft-reference.ts'
 import type { SendCheckAgentHandoff } from './send-check/agent-handoff.ts'
 
-/** `ComposerContext<typeof createBodyInput>` is for a section that builds on that one, and calls its actions. */
+/** The context of one section. `ComposerContext<typeof createBodyInput>` also offers the actions of that section. */
 export type ComposerContext<Sections extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createComposerContext>,
   Sections
@@ -32,17 +32,17 @@ export type AgentDraft = Readonly<{
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
-  /** The same three as it has written them: some people may have no address there. */
+  /** The same three fields as the assistant has written them: some people may have no address there. */
   written?: Readonly<Record<RecipientField, string | null>>
   subject: string
   html: string | null
-  /** Used when `html` is null. */
+  /** The body when `html` is null. */
   text: string
   fromAddress?: string | null
   attachments?: readonly AgentDraftFile[]
-  /** By the user, in an earlier composer. Quote and signature are in it, or were taken out. */
+  /** The user has edited the draft in an earlier composer: quote and signature are in the body, or were taken out. */
   isEdited?: boolean
-  /** The quote was not to be had in that composer. */
+  /** That earlier composer had no message to quote, so the quote is still missing. */
   isUnquoted?: boolean
 }>
 
@@ -50,7 +50,7 @@ export type AgentDraftFile = Readonly<{
   name: string
   type?: string | null
   size?: number | null
-  /** Where the server reads the bytes. None for a file that another message still holds. */
+  /** The address from which the server reads the bytes. A file that another message still holds has none. */
   url?: string | null
 }> &
   Pick<
@@ -60,43 +60,43 @@ export type AgentDraftFile = Readonly<{
 
 export type FocusedPlace = 'people' | 'subject' | 'text' | 'elsewhere'
 
-/** What the host sets. The fill reads it once, so another message needs another composer. */
+/** What the host sets. A composer fills in its message only once, so another message needs another composer. */
 export type ComposerInputs = {
   mode: ComposerMode
   /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
   originMail?: EmailRow | null
   accounts: readonly Account[]
-  /** The mailbox that the workspace shows. */
+  /** The account whose mail the workspace shows. */
   activeAccountId?: string | null
   initialDraft?: AgentDraft | null
   /** How `originMail` is quoted below an `initialDraft`. */
   quoteMode?: QuoteMode | null
   prefillTo?: readonly string[]
   prefillCc?: readonly string[]
-  /** Empty text counts too. */
+  /** An empty subject counts as prefilled too. */
   prefillSubject?: string | null
   prefillBody?: string | null
-  /** The files of the conversation, for a forward to take along. */
+  /** The files of the whole conversation, which a forward can take along. */
   threadAttachments?: readonly ThreadAttachmentEntry[]
-  /** The draft's row and its id on the server, once the host has saved it. */
+  /** The id of the draft's row, and below it the draft's id on the server, once the host has saved it. */
   currentEmailId?: string | null
   currentDraftId?: string | null
   focusRecipients?: boolean
-  /** For a composer that takes the place of another one: where the focus was. It stays there. */
+  /** Where the focus was in the composer that this one replaces. It stays there. */
   focusedPlace?: FocusedPlace | undefined
-  /** What the user wants the assistant to write. It is asked nothing yet. */
+  /** What the user wants the assistant to write. The panel opens with it, and waits for the user to send it. */
   replyAiPrompt?: string | null
   /** The assistant's panel, as the user left it in this message. */
   aiWriteRestore?: ParkedAiWriteState | null
-  /** The host has an agent that can go on with what the user has asked the assistant. */
+  /** Whether the host has an agent that can go on with what the user has asked the assistant. */
   allowAgentHandoff?: boolean
-  /** Saves the draft, for the agent to read it. Rejects when that fails. */
+  /** Saves the draft so that the agent can read it. Rejects when that fails. */
   prepareSendCheckDraft?: (signal: AbortSignal) => Promise<SendCheckDraftReference>
-  /** The host has a send button of its own and sends. */
+  /** The host has a send button of its own, and sends the message itself. */
   externalSend?: boolean
-  /** The host sends the message, or throws it away. Nobody can change it meanwhile. */
+  /** The host is sending the message or throwing it away, so nobody may change it. */
   sending?: boolean
-  /** While it is set, the sender cannot be changed. */
+  /** The sender cannot be changed while this is set. */
   senderSwitching?: boolean
   disableAutoSave?: boolean
 }
@@ -104,7 +104,7 @@ export type ComposerInputs = {
 export type SentMessage = Readonly<{
   messageId: string
   platform: string
-  /** With both the host can offer to take the send back. */
+  /** The host can offer to undo the send when it has both this and `undoUntil`. */
   opId?: string
   undoUntil?: number
   subject: string
@@ -120,26 +120,29 @@ export type Departure =
 export type ComposerEvents = {
   sent: [message: SentMessage]
   scheduled: [message: ScheduledMessage]
-  /** Mode "draft" only: nothing but the user changes the draft from now on. */
+  /** From now on only the user changes the draft. Only in mode "draft". */
   'baseline-ready': []
   'inline-inheritance-done': []
-  /** These three come once at creation, and at every change. */
+  /** These three events come once at creation, and at every change. */
   canSendChange: [canSend: boolean]
   sendingChange: [isSending: boolean]
   uploadingChange: [isUploading: boolean]
   sendShortcut: []
-  /** From the account that writes here. */
+  /** The user wants to write to this address, from the account of this message. */
   'compose-to': [address: string, fill: MailtoFill]
   'continue-in-agent': [handoff: AiWriteAgentHandoff | SendCheckAgentHandoff]
-  /** Something has changed. A picture of the signature or the quote comes by itself, and not by the user. */
+  /**
+   * The message has changed. A picture of the signature or the quote arrives by itself, so that is no change by the
+   * user.
+   */
   dirty: [isByUser: boolean]
-  /** Two seconds after the last change. */
+  /** The draft should be saved: two seconds after the last change, and ten seconds after the first at the latest. */
   autosave: []
   /** The user sends from another account now. */
   'sender-change': [accountId: string]
-  /** The draft is kept. */
+  /** The user leaves the message and keeps the draft. */
   close: []
-  /** The draft is thrown away. */
+  /** The user throws the draft away. */
   discard: []
 }
 
@@ -150,23 +153,29 @@ export type ComposerEmit = <Name extends keyof ComposerEvents>(
 
 export type AcceptedAiDraft = Readonly<{ aiHtml: string }>
 
-/** What the frame asks of a row of recipients. */
+/** What the composer asks of one row of recipients. */
 export type RecipientRow = Readonly<{
   flush(): void
   peekEmails(): string[]
-  /** What is typed there, if it holds no address. */
+  /** The typed text, if it holds no address. */
   openName: string
   hasFocus(): boolean
   focusInput(): void
-  /** Lets the suggestions search for a name. */
+  /** Types a name into the row, so that the suggestions search for it. */
   prefill(text: string): void
-  /** They wait there for an address, and hold the message back. The focus stays where it is. */
+  /**
+   * Leaves names without an address in the row. They hold the message back until each has one. The focus stays where it
+   * is.
+   */
   leaveNames(names: readonly string[]): void
 }>
 
-/** Each field is a shallow ref: a list is replaced, never changed in place. What one section needs stays there. */
+/**
+ * The state that several sections of a composer share. Lists are replaced, never changed in place: only the fields are
+ * reactive.
+ */
 const createComposerState = () => ({
-  /** Display forms: a name and the address in angle brackets, or the address alone. */
+  /** Each entry is a name with the address in angle brackets, or the address alone. */
   to: [] as readonly string[],
   cc: [] as readonly string[],
   bcc: [] as readonly string[],
@@ -174,50 +183,52 @@ const createComposerState = () => ({
   bccOpen: false,
   headerCollapsed: false,
   subject: '',
-  /** Follows the editor after every change. */
+  /** The HTML of the message. It follows the editor after every change. */
   body: '',
-  /** Neither text nor a picture. */
+  /** The body has neither text nor a picture. */
   bodyIsEmpty: true,
   bodyStartsLeftToRight: false,
-  /** By the user, since the fill. */
+  /** The user has changed the body since the composer filled it. */
   isBodyEdited: false,
-  /** By the user, anything of the message. */
+  /** The user has changed anything of the message. */
   isEdited: false,
   attachments: [] as readonly ComposeAttachmentRef[],
   userTouchedAttachments: false,
-  /** Picked, dropped or pasted, but not in the list yet: they are still being converted or measured. */
+  /** Counts the files that were picked, dropped or pasted, but are still being converted or measured. */
   filesOnTheirWay: 0,
-  /** What did not get into the message, one a line. */
+  /** The files that did not get into the message, one a line. */
   attachmentError: null as string | null,
-  /** The list follows the server, not the user. */
+  /** Set while the list of files follows the server, and not the user. */
   suppressAttachmentsWatch: false,
 
   fromAccountId: null as string | null,
-  /** Id of the chosen identity. */
+  /** The `id` of the chosen `FromIdentityOption`. */
   fromIdentityKey: '',
-  /** By the user, and not by the first choice. */
+  /** The user has picked the sender. At first the composer does. */
   isFromPicked: false,
   /** The user's own addresses with which the recipients of a reply were found. */
   sessionSelfAddrs: null as readonly string[] | null,
 
   error: null as string | null,
   isSending: false,
-  /** Sent or scheduled: nothing sends it again while the host closes the composer. */
+  /** The message was sent or scheduled: nothing may send it again while the host closes the composer. */
   hasLeft: false,
   /** The last text of the assistant that the user has accepted. */
   aiDraftBaseline: null as AcceptedAiDraft | null,
-  /** Both for recipients that the assistant names. */
+  /** These two are described at `AiWriteLookups`. */
   aiLookupEpoch: 0,
   isCommittingForSend: false,
-  /** Accepted answers whose recipients are still searched by their names. */
+  /** Counts the accepted answers whose recipients are still being searched by name. */
   aiLookupsRunning: 0,
-  /** A review looks for messages of the conversation that have come since then. */
+  /**
+   * The time at which the message was filled in. A review looks for messages of the conversation that have come since.
+   */
   sendCheckComposeStartedAt: 0,
-  /** While a review runs, no name of a recipient and no signature may arrive in the message. */
+  /** Set while a review runs: no name of a recipient and no signature may arrive in the message. */
   holdRecipientNames: false,
-  /** It lies over the text. */
+  /** The preview of the translation lies over the text. */
   showTranslatePreview: false,
-  /** Until the first render after the fill: changes are not the user's. */
+  /** True until the first render after the fill: until then changes are not the user's. */
   priming: true,
   composerUnmounted: false,
 })
@@ -243,9 +254,12 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     aiWrite: createAiWritePort(aiSession, aiPanel, state),
     aiSession,
 
-    /** The body has changed. Like the next, it runs its listeners at once, in the order of the composer's list. */
+    /**
+     * Fires when the body has changed. Like `bodyEdited`, it runs its listeners at once, in the order of the sections
+     * in `composer.ts`.
+     */
     bodyChanged: createEventHook<Event | undefined>(),
-    /** The message has changed: not only the assistant's panel, which stands in the body too. */
+    /** Fires when the message itself has changed, and not only the assistant's panel, which stands in the body too. */
     bodyEdited: createEventHook(),
 
     /** The components fill these while they are mounted. */
@@ -255,13 +269,13 @@ export const createComposerContext = (inputs: Readonly<ComposerInputs>, emit: Co
     editor,
     aiPanel,
     recipientRows,
-    /** A row with the typed text that is no chip yet, as far as it is an address. */
+    /** The recipients of a row, with the typed text that is no chip yet, as far as it is an address. */
     recipientsOf: (field: RecipientField): readonly string[] =>
       recipientRows[field].value?.peekEmails() ?? [...state[field]],
 
     isReply,
     bodyHasContent: (): boolean => (editor.value ? hasBodyContent(editor.value) : hasHtmlContent(state.body)),
-    /** How the origin is quoted. Null quotes nothing. */
+    /** How the origin is quoted, or null for no quote. */
     effectiveQuoteKind: computed((): QuoteMode | null => {
       const { mode, initialDraft, quoteMode } = inputs
       if (mode === 'reply' || mode === 'replyAll' || mode === 'forward') return mode

@@ -1,4 +1,5 @@
-// One message that is being written. A further section is a file with one `createX(composer)` and a line below.
+// Puts a composer together: one message that is being written. A new section is a file with one `createX(composer)`,
+// and a line in the list below.
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
@@ -56,7 +57,10 @@ import { createSignatureChange } from './signatures/signature-change.ts'
 import { createTemplateInsert } from './templates/template-insert.ts'
 import { createTranslateOverlay } from './translate/translate-overlay.ts'
 
-/** Watchers and listeners end with the calling scope. Refs are unwrapped, as on a store: do not destructure them. */
+/**
+ * Creates the composer of one message. Its watchers and listeners end with the calling scope. Refs are unwrapped, as on
+ * a store: do not destructure them.
+ */
 export const createComposer = (inputs: Readonly<ComposerInputs>, emit: ComposerEmit) => {
   const context = createComposerContext(inputs, emit)
   const actions = joinActions(context, [
@@ -139,7 +143,7 @@ const COMPOSER: InjectionKey<Composer> = Symbol('composer')
 
 export const provideComposer = (composer: Composer): void => provide(COMPOSER, composer)
 
-/** For the parts of a composer's own layout. */
+/** The composer around the calling component. */
 export const useComposer = (): Composer => {
   const composer = inject(COMPOSER)
   if (!composer) throw new Error('This component only works inside a composer')

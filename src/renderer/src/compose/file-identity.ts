@@ -3,12 +3,14 @@
 import { normaliseCid, UNNAMED_ATTACHMENT } from '#shared/mail/attachment-url.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 
-/** A server can list the texts of a message, and what holds them, beside its files. Those have no name. */
+/**
+ * The types of a message's own texts and their containers. Some servers list these beside the files, without a name.
+ */
 const STRUCTURAL_TYPES = /^(text|multipart)\//i
 
 /**
- * Each file once. A picture that the body shows is none, and neither are its copies. Many mail programs give a Content-ID
- * to files too, even the same one to several: the body shows the first of them.
+ * The files of a message, each once. A picture that the body shows is no file, and neither are its copies. Many mail
+ * programs give a Content-ID to files too, even the same one to several: the body shows the first of them.
  */
 export const selectQuotableFiles = (
   parts: readonly EmailAttachment[],
@@ -27,10 +29,12 @@ export const selectQuotableFiles = (
 const isQuotableFilePart = ({ filename, mimeType }: EmailAttachment): boolean =>
   Boolean(filename) || !STRUCTURAL_TYPES.test(mimeType)
 
-/** Equal for two copies of one file, whose ids differ from message to message. Nothing tells that of files without a name. */
+/**
+ * Equal for two copies of one file, whose ids differ from message to message. A file without a name equals only itself.
+ */
 const quotableFileIdentity = ({ id, filename, size }: EmailAttachment): string =>
   filename ? `${filename.toLowerCase()}\0${size}` : `\0${id}`
 
-/** In the message that takes it along. */
+/** The name of a file in the message that forwards it. */
 export const forwardedNameOf = ({ filename }: Pick<EmailAttachment, 'filename'>): string =>
   filename || UNNAMED_ATTACHMENT

@@ -105,7 +105,7 @@ export const buildComposeIdentityContext = ({
     : [],
 })
 
-/** Groups that the user may well not send as stand apart in the From menu. */
+/** The sections of the From menu. Groups that the user may not be allowed to send as stand apart. */
 export const partitionFromOptions = (options: Options): readonly FromSection[] => {
   const isDoubtfulGroup = ({ source, verified, learnedOutcome }: FromIdentityOption) =>
     source === 'group' && (!verified || learnedOutcome === 'denied')
@@ -119,7 +119,7 @@ export const partitionFromOptions = (options: Options): readonly FromSection[] =
 const ownedBy = (options: Options, accountId: OptionalText): Options =>
   accountId ? options.filter(({ ownerAccountId }) => ownerAccountId === accountId) : []
 
-/** Only a new message can change its account. */
+/** The senders that are offered in this mode: only a new message can change its account. */
 export const scopeFromOptionsForMode = (
   options: Options,
   mode: ComposerMode,
@@ -132,7 +132,7 @@ export const canPreferFromOption = (option: FromIdentityOption): boolean =>
   option.sendCapability !== 'unsupported' &&
   option.ownerAccountId !== null
 
-/** Among the options of one account. The right to send from a default can be taken away later. */
+/** The default sender of one account. The user may since have lost the right to send from the saved default. */
 export const resolveDefaultFromOption = (pool: Options): FromIdentityOption | null => {
   const allowed = pool.filter(({ sendCapability }) => sendCapability !== 'unsupported')
   return (
@@ -144,7 +144,10 @@ export const resolveDefaultFromOption = (pool: Options): FromIdentityOption | nu
   )
 }
 
-/** The most exact thing that the hint tells about an account decides. Without any, it is the first account. */
+/**
+ * The sender with which a composer starts. The most exact thing that the hint tells about an account decides. Without
+ * any, it is the first account.
+ */
 export const resolveInitialFromOption = (
   options: Options,
   hint?: IdentityHint | null,
@@ -182,7 +185,7 @@ const findOwnAmong = (
   return null
 }
 
-/** A reply starts from the alias that the message was sent to. */
+/** The address of the user to which the message was sent: a reply starts from that alias. */
 export const resolveAddressedFromOption = (delivery: Delivery): FromIdentityOption | null =>
   findOwnAmong(delivery, [...listOf(delivery.originTo), ...listOf(delivery.originCc)])
 
@@ -192,13 +195,16 @@ export const resolveAddressedAlias = (delivery: Delivery): string | null =>
 const resolveOwnerDefault = ({ options, ownerAccountId }: Delivery): FromIdentityOption | null =>
   resolveDefaultFromOption(ownedBy(options, ownerAccountId))
 
-/** Whoever writes to the same people once more does so under the same address. */
+/**
+ * The sender of a further message to the same people, who know the user by the address that received or wrote the last
+ * one.
+ */
 export const resolveDeliveredFromOption = (delivery: Delivery): FromIdentityOption | null =>
   resolveAddressedFromOption(delivery) ??
   findOwnAmong(delivery, [delivery.originFrom]) ??
   resolveOwnerDefault(delivery)
 
-/** From within its own mailbox a forward starts like a new message. */
+/** The sender of a forward, which starts like a new message while its own account is open. */
 export const resolveForwardFromOption = (
   delivery: Delivery & Readonly<{ openAccountId?: OptionalText }>,
 ): FromIdentityOption | null =>
@@ -206,13 +212,16 @@ export const resolveForwardFromOption = (
     ? resolveOwnerDefault(delivery)
     : resolveDeliveredFromOption(delivery)
 
-/** The primary address goes without saying, except to overwrite the From that a server's draft has stored. */
+/**
+ * The address to send with a message. The primary one goes without saying, except to overwrite the From that a server's
+ * draft has stored.
+ */
 export const fromAddressForSend = (
   option: Pick<FromIdentityOption, 'email' | 'isPrimary'> | null | undefined,
   serverDraftId: OptionalText,
 ): string | undefined => (option && (!option.isPrimary || serverDraftId) ? option.email : undefined)
 
-/** In lower case: those that the user has at more than one provider. */
+/** The addresses, in lower case, that the user has at more than one provider. */
 export const ambiguousFromAddresses = (options: Options): ReadonlySet<string> => {
   const firstProviders = new Map<string, ProviderKind>()
   const ambiguous = new Set<string>()
@@ -233,7 +242,10 @@ export const platformTagForFromOption = (
   return provider && ambiguous.has(fold(option.email)) ? PLATFORM_TAGS[provider] : ''
 }
 
-/** False only when the account's addresses are known and the draft's From is none of them. */
+/**
+ * Whether the draft may belong to this account. False only when the account's addresses are known and the draft's From
+ * is none of them.
+ */
 export const accountOwnsDraftFrom = (
   account: Pick<Account, 'email' | 'sendAs'>,
   from: OptionalText,

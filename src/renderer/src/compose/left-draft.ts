@@ -6,15 +6,15 @@ type Composer = Readonly<{
 }>
 
 /**
- * For a draft that is left for one in another mailbox, once the composer has read its files out of it. True when one
- * could not be read: nothing else has it then.
+ * Whether a file of this draft could not be read. A message that moves to another account takes its files out of the
+ * draft there, which must then stay: nothing else has the file.
  */
 export const stillHoldsFiles = async (composer: Composer): Promise<boolean> => {
   const listFiles = () => composer.snapshot().attachments ?? []
   const carried = listFiles().filter(isBeingCarried)
   if (carried.length > 0) await composer.untilUploadsEnd()
   const files = listFiles()
-  // A picture leaves the composer when it cannot be read, and a file only when the user takes it out.
+  // A picture that cannot be read leaves the composer by itself, and a file only when the user takes it out.
   const hasLeft = ({ clientId, isInline }: ComposeAttachmentRef) =>
     isInline === true && !files.some(file => file.clientId === clientId)
   return files.some(couldNotBeRead) || carried.some(hasLeft)

@@ -1,11 +1,13 @@
-// Addresses of pictures and files that mean something only on this device. They name the mailbox that these were copied from,
-// or hold a link that opens a file of the agent to anybody.
+// Removes addresses of pictures and files that mean something only on this device. They would tell which account these
+// were copied from, or open a file of the agent to anybody.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 
 const LOCAL_ADDRESS = /(?:blob|vedovud-attachment|vedovud-agent-file):/i
 
-/** For a body that leaves. A saved draft keeps them: its pictures are read again when it is opened. */
+/**
+ * For a body that leaves the device. A saved draft keeps the addresses: its pictures are read again when it is opened.
+ */
 export const dropLocalAddresses = (html: string): string => {
   if (!LOCAL_ADDRESS.test(html)) return html
   const template = parseCanonicalTemplate(html, document)

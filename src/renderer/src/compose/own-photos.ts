@@ -4,7 +4,7 @@ import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import type { Account } from '#shared/types/account.ts'
 
-/** From a bare address to the address of a photo. */
+/** Maps a bare address to the address of a photo. */
 export type SelfAvatarIndex = ReadonlyMap<string, string>
 
 export const buildSelfAvatarIndex = (accounts: readonly Account[]): SelfAvatarIndex => {
@@ -15,7 +15,8 @@ export const buildSelfAvatarIndex = (accounts: readonly Account[]): SelfAvatarIn
     for (const address of addresses.map(bareAddressOf))
       if (address && !index.has(address)) index.set(address, photoUrl)
   }
-  // A mailbox's own address comes first, or it would get the photo of another that has it as an alias.
+  // An account's own addresses come first, or it would get the photo of another account that has its address as an
+  // alias.
   for (const account of accounts) add(account, [account.email, account.displayEmail])
   for (const account of accounts) add(account, selfIdentityAddresses(account))
   return index

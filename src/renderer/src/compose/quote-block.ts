@@ -26,9 +26,11 @@ export type QuotedMessage = Partial<
 
 export type QuoteMode = 'reply' | 'replyAll' | 'forward'
 
-/** Nothing of the quote may lie over the answer above it. With `contain` nobody could scroll to the end of a wide table. */
+/**
+ * Keeps the quote from lying over the answer above it. With `contain` nobody could scroll to the end of a wide table.
+ */
 const CONTAINER_STYLE = 'display:flow-root;overflow-y:clip;transform:translate(0)'
-/** The recipient's mail program knows none of our tokens. These greys read on light and on dark paper. */
+/** These greys read on light and on dark paper: the recipient's mail program knows none of our tokens. */
 const SEPARATOR_STYLE = 'border-top:1px solid #b5b5b5;margin-top:12px;padding-top:8px'
 const HEADER_STYLE = 'font-size:14px;line-height:1.45;overflow-wrap:anywhere'
 const BODY_STYLE = 'overflow-wrap:break-word'
@@ -36,7 +38,7 @@ const CHIP_STYLE =
   'display:inline-block;margin:2px 4px 0 0;padding:0 6px;border:1px solid #b5b5b5;border-radius:4px'
 
 const DATE_STYLE = { dateStyle: 'long', timeStyle: 'short' } as const
-/** All time zones differ by so much, or several times that. */
+/** The offset of every time zone is a multiple of this. */
 const QUARTER_HOUR_MS = 15 * 60_000
 
 const ROOM_TO_WRITE = EMPTY_LINE.repeat(2)
@@ -53,11 +55,11 @@ export const buildReplyHtml = (message: QuotedMessage): string =>
 export const buildForwardHtml = (message: QuotedMessage): string =>
   ROOM_TO_WRITE + buildQuoteContent(message, { mode: 'forward' })
 
-/** To be appended to text that is written already. */
+/** The quote for a text that is written already. */
 export const buildQuoteBlock = (message: QuotedMessage, mode: QuoteMode): string =>
   EMPTY_LINE + buildQuoteContent(message, { mode })
 
-/** Without a header. `innerHtml` is taken as it is: the caller escapes it. */
+/** A quote without a header. `innerHtml` is taken as it is: the caller escapes it. */
 export const buildSimpleQuoteBlock = (innerHtml: string): string =>
   ROOM_TO_WRITE + buildContainer('', innerHtml)
 
@@ -67,11 +69,11 @@ export const buildQuoteContent = (
 ): string => {
   const original = originalBodyHtml(message)
   const body = mode === 'forward' ? stripLeadingBreaks(original) : original
-  // As a whole: only inside the container are the message's style sheets confined to the quote.
+  // Normalised as a whole: only inside the container are the message's style sheets confined to the quote.
   return normalizeEditorHtml(buildContainer(`${buildHeaderRows(message)}<br>`, body))
 }
 
-/** One that lies in another mail program's quote does not count. */
+/** Whether the body has a quote in our own container. One inside another mail program's quote does not count. */
 export const containsReferenceQuote = (body: string): boolean => {
   const root = parseCanonicalInert(body)
   const boundary = findQuoteBoundary(root)
@@ -82,7 +84,7 @@ export const containsReferenceQuote = (body: string): boolean => {
   )
 }
 
-/** Not yet fit for a page: see `sanitizeQuotedContent`. */
+/** The body of a message as HTML, not yet fit for a page: see `sanitizeQuotedContent`. */
 export const originalBodyHtml = ({ htmlBody, textBody, snippet }: QuotedMessage): string =>
   htmlBody && !isPlainTextContent(htmlBody)
     ? materializeLooseNewlines(sanitizeQuotedContent(htmlBody), htmlBody, textBody ?? '')
@@ -102,9 +104,9 @@ const buildContainer = (header: string, body: string): string =>
   [
     `<div id="${OWN_QUOTE_ID}" style="${CONTAINER_STYLE}">`,
     buildPart('direction:ltr', ''),
-    // Its labels are words of the UI, whatever the answer above is written in.
+    // The header follows the direction of the UI, whose words its labels are, whatever language the answer above is in.
     `<div style="${SEPARATOR_STYLE}" dir="${isRTL() ? 'rtl' : 'ltr'}">${buildPart(HEADER_STYLE, header)}</div>`,
-    // As in the reader, the text decides on its direction, and not the answer above it.
+    // The text decides on its direction, as in the reader, and not the answer above it.
     `<div class="${REFERENCE_MESSAGE_CLASS}" style="${BODY_STYLE}" dir="${findTextDirection(body)}">${body}</div>`,
     '</div>',
   ].join('')
@@ -121,7 +123,7 @@ const buildHeaderRows = (message: QuotedMessage): string => {
     buildRow(t('mail.quote.to'), buildValue(joinRecipients(to) || t('mail.quote.unknown'))),
     buildRow(t('mail.quote.cc'), buildValue(joinRecipients(cc))),
     buildRow(t('mail.quote.subject'), buildValue(subject?.trim() || t('mail.quote.noSubject'))),
-    // The reader finds this row again by its label: every translation stands in `attachment-labels.ts`.
+    // The reader finds this row again by its label: `attachment-labels.ts` lists every translation of it.
     buildRow(t('mail.quote.attachments'), attachmentChipsHtml(message)),
   ].join('')
 }
@@ -141,7 +143,7 @@ const formatQuoteDate = (iso: string | undefined): string | null => {
   return getDateTimeFormat(uiLocale(), DATE_STYLE).format(time)
 }
 
-/** As the header of a quote names this time in any place on earth, from 12 hours behind UTC to 14 before it. */
+/** Every text by which the header of a quote can name this time, from 12 hours behind UTC to 14 ahead of it. */
 export const quoteDatesAnywhere = (iso: string): readonly string[] => {
   const timeMs = Date.parse(iso)
   if (Number.isNaN(timeMs)) return []

@@ -19,7 +19,7 @@ export type RecipientDisplayNameOptions<List extends Readonly<Ref<Entries>>> = R
   lists: readonly List[]
   lookup: NameLookup
   write: (list: List, entries: string[], renamed: number) => void
-  /** While it answers true the lists stand still, and arriving names wait in the cache. */
+  /** While this answers true the lists stand still, and arriving names wait in the cache. */
   paused?: () => boolean
   cache?: RecipientNameCache
 }>
@@ -34,7 +34,7 @@ const useRecipientNameStore = defineStore('recipientNames', () => {
   return { sharedRecipientNameCache }
 })
 
-/** Keeps the lists named for as long as the calling component lives. */
+/** Names the recipients in the lists for as long as the calling component lives. */
 export const useRecipientDisplayNames = <List extends Readonly<Ref<Entries>>>({
   lists,
   lookup,
@@ -47,7 +47,8 @@ export const useRecipientDisplayNames = <List extends Readonly<Ref<Entries>>>({
     hasEnded = true
   })
 
-  // Held until they are written: a cache that fills up forgets all its names at once.
+  // Names that are not written yet. The cache may have lost them by then: one that fills up forgets all its names at
+  // once.
   const arrived = new Map<string, string | undefined>()
 
   const applyKnown = () => {
@@ -66,7 +67,7 @@ export const useRecipientDisplayNames = <List extends Readonly<Ref<Entries>>>({
     if (!batch.isPending.value) batch.start()
   }
 
-  // Every change of a list meets the running lookups again.
+  // The lookups whose end is awaited already: every change of a list meets the running ones again.
   const followed = new WeakSet<Promise<void>>()
   const startLookups = (): readonly Promise<void>[] => {
     const addresses = new Set(
@@ -99,7 +100,7 @@ export const useRecipientDisplayNames = <List extends Readonly<Ref<Entries>>>({
   }
 }
 
-/** Null when no entry has got a name. */
+/** Adds the names that are known to the entries. Null when no entry has got one. */
 export const nameRecipients = (
   entries: Entries,
   nameOf: (address: string) => string | undefined,
@@ -113,13 +114,13 @@ export const nameRecipients = (
   return renamed > 0 ? { next, renamed } : null
 }
 
-/** An address in the place of the name is none. */
+/** The address of an entry without a name, else null. An address in the place of the name is no name. */
 const unnamedRecipientAddress = (entry: string): string | null => {
   const address = bareAddressOf(entry)
   return address && formatRecipient(displayNameOf(entry), address) === address ? address : null
 }
 
-/** The address book first, then the directories. Empty when neither knows a name or answers. */
+/** Looks for a name in the address book first, then in the directories. Empty when neither knows one or answers. */
 export const lookupRecipientDisplayName = async (
   address: string,
   accountIds: readonly string[],

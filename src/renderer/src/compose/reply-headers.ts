@@ -28,7 +28,10 @@ export const buildRfcReplyHeaders = (
   }
 }
 
-/** A post always bears the user's own address, so a reply from an alias leaves as ordinary mail. */
+/**
+ * Whether a reply is posted to its Outlook group. A post always bears the user's own address, so a reply from an alias
+ * leaves as ordinary mail.
+ */
 export const shouldPostToOutlookGroupConversation = (context: GroupConversationContext): boolean => {
   const { mode, replyToMessageId, platform, selectedIsPrimary, groupId, threadId } = context
   const isReply = mode === 'reply' || mode === 'replyAll' || (mode === 'draft' && Boolean(replyToMessageId))

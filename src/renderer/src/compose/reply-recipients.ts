@@ -21,7 +21,10 @@ type ReplyRequest = Readonly<{ origin: Origin; selfAddrs: readonly string[]; mod
 
 const CLOSING_ADDRESS = /<([^<>]*)>$/
 
-/** A plain reply to the user's own message goes back to them; a reply to all leaves them out, and meeting rooms. */
+/**
+ * The recipients of a reply. A plain reply to the user's own message goes back to the user. A reply to all leaves out
+ * the user and meeting rooms.
+ */
 export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest): RecipientSet => {
   const senders = resolveSenderEntries(origin)
   if (mode === 'reply') return { to: dedupeEntries(senders, []), cc: [], bcc: [] }
@@ -32,14 +35,14 @@ export const buildReplyRecipients = ({ origin, selfAddrs, mode }: ReplyRequest):
   const originTo = listWritten(origin.to)
   const to = [...dedupeEntries(senders.filter(isWritten), originTo), ...originTo]
   const cc = listWritten(origin.cc)
-  // A note to oneself.
+  // The message was a note to oneself.
   if (to.length + cc.length === 0) return { to: dedupeEntries(senders, []), cc, bcc: [] }
   return { to, cc, bcc: [] }
 }
 
 const resolveSenderEntries = ({ replyTo, from }: Origin): readonly string[] => {
   const replyAddresses = [replyTo ?? []].flat().flatMap(splitAddressList)
-  // Some web forms write "undefined" there, and an answer to that would have no recipient.
+  // Some web forms write "undefined" as the address for replies, and an answer to that would have no recipient.
   return replyAddresses.some(bareAddressOf) ? replyAddresses : splitAddressList(from)
 }
 
@@ -54,7 +57,10 @@ const dedupeEntries = (entries: readonly string[], leftOut: readonly string[]): 
   })
 }
 
-/** Beside those of the answered message; of its own ones, when it is a draft that was opened again. */
+/**
+ * Whether the user has added anybody who had no part in the answered message. For a reopened draft, `origin` is the
+ * draft itself.
+ */
 export const hasAddedPeople = ({ to, cc, bcc }: RecipientSet, origin: Origin): boolean => {
   const known = addressSet(
     [origin.from, ...[origin.replyTo ?? []].flat(), ...listOf(origin.to), ...listOf(origin.cc)].flatMap(
@@ -64,7 +70,10 @@ export const hasAddedPeople = ({ to, cc, bcc }: RecipientSet, origin: Origin): b
   return !addressSet([...to, ...cc, ...bcc]).isSubsetOf(known)
 }
 
-/** Null for an answer that somebody was added to: it goes by mail, for a post would not reach them. */
+/**
+ * The group to which an answer is posted. Null when the user has added somebody: the answer then goes by mail, because
+ * a post would not reach them.
+ */
 export const groupIdOfAnswer = (
   recipients: RecipientSet,
   origin: (Origin & Pick<EmailRow, 'groupId'>) | null | undefined,
@@ -90,7 +99,10 @@ export const parseOne = (recipient: string | null | undefined): Participant | nu
   return { email, displayName: name.toLowerCase() === email.toLowerCase() ? '' : name }
 }
 
-/** The sender, then To, then Cc; each person once, under the first name that any entry gives them. */
+/**
+ * Everybody in a message: the sender, then To, then Cc. Each person comes once, under the first name that any entry
+ * gives them.
+ */
 export const threadParticipants = (
   origin: Origin | null | undefined,
   excluded: readonly string[] = [],
@@ -107,7 +119,7 @@ export const threadParticipants = (
   return [...participants.values()]
 }
 
-/** Recipients as the assistant proposes them: addresses, and names for which it knows none. */
+/** Splits recipients as the assistant proposes them into addresses, and names for which it knows none. */
 export const splitAddressMetadata = (
   text: string | null | undefined,
 ): Readonly<{ emails: readonly string[]; names: readonly string[] }> => {

@@ -1,5 +1,5 @@
-// How the assistant is told of a message that is still being written: by the draft as its mailbox holds it. Whoever
-// hands over saves first and waits here until the save has arrived.
+// The draft of an unfinished message, as its server holds it. It is how the assistant gets to know the message, so
+// whoever hands one over saves it first, and waits here until the save has arrived.
 
 import type { MailFacade } from '#renderer/mail/mail-facade.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
@@ -14,15 +14,15 @@ type DraftIdentity = Readonly<{ messageId: string; draftId: string | null }>
 
 export type SendCheckDraftReference = DraftIdentity &
   Readonly<{
-    /** The mailbox that holds the draft. */
+    /** The address of the account that holds the draft. */
     fromAccount: string
-    /** For a draft that only this device has: a description of it that the assistant can read. */
+    /** A file that describes a draft which only this device has, so that the assistant can read it. */
     localFile?: Readonly<{ name: string; ext: 'json'; size: number; privateStorageUrl: string }>
   }>
 
 /** The draft as its editor shows it. */
 type ExpectedDraft = Readonly<{
-  /** None for the account's own address. */
+  /** Absent when it is the account's own address. */
   fromAddress?: string | null | undefined
   to?: readonly string[]
   cc?: readonly string[]
@@ -38,14 +38,16 @@ const SAVE_TIMEOUT_MS = 15_000
 const POLL_INTERVAL_MS = 200
 const UNFINISHED_DRAFT_OPS: readonly string[] = ['draft-upsert', 'send', 'delete-server-draft']
 
-/** Changes with what the user writes. What the server adds to a file when it saves the draft plays no part. */
+/**
+ * A text that changes with what the user writes. What the server adds to a file when it saves the draft plays no part.
+ */
 export const savedSendCheckDraftVersion = (draft: WrittenDraft): string => {
   const { accountId, fromAddress, to, cc, bcc, subject, body, attachments = [] } = draft
   const files = sendCheckLocalVersion(accountId, body, attachments)
   return JSON.stringify([fromAddress, to, cc, bcc, subject, body, files])
 }
 
-/** None while no server has given the draft an id. */
+/** The reference to a saved draft. Null while no server has given the draft an id. */
 export const savedSendCheckDraftReference = (
   fromAccount: string | null | undefined,
   messageId: string | null | undefined,
@@ -55,7 +57,7 @@ export const savedSendCheckDraftReference = (
     ? { fromAccount, messageId, draftId: draftId || null }
     : null
 
-/** `read` answers null as long as the draft has not arrived. */
+/** Saves the draft and waits until `read` finds it. `read` answers null as long as the draft has not arrived. */
 export const waitForSavedSendCheckDraft = async <Reference>(
   save: () => Promise<unknown>,
   read: () => Promise<Reference | null>,
@@ -77,7 +79,9 @@ export const waitForSavedSendCheckDraft = async <Reference>(
   return Promise.race([poll(), expiry.promise])
 }
 
-/** No server holds an IMAP draft, so what the assistant shall know of it is uploaded as a file. */
+/**
+ * Uploads what the assistant is to know of an IMAP draft, which no server holds, and adds that file to the reference.
+ */
 export const localSendCheckDraftReference = async (
   mail: Pick<MailFacade, 'readEmail' | 'uploadAgentFile'>,
   accountId: string,
@@ -119,7 +123,7 @@ const holdsDraft = (saved: EmailRow, expected: ExpectedDraft, fromAccount: strin
     field => JSON.stringify(listOf(saved[field])) === JSON.stringify(listOf(expected[field])),
   )
 
-/** The assistant reads these names. Of the files it only gets to know that they exist. */
+/** Describes the draft under the names that the assistant reads. Of the files it only learns that they exist. */
 const describeSavedDraft = (saved: EmailRow, fromAccount: string) => ({
   source: 'saved-local-imap-draft',
   fromAccount,
@@ -149,16 +153,16 @@ export type QueuedDraftWait = Readonly<{
   accountId: string
   fromAccount: string
   signal: AbortSignal
-  /** Throws once the draft in the editor is another one. */
+  /** Throws once the editor shows another draft. */
   validate(): void
   save(): Promise<unknown>
-  /** What the assistant gets for a draft that has arrived. */
+  /** Answers what the assistant gets for a draft that has arrived. */
   reference(saved: SendCheckDraftReference): Promise<SendCheckDraftReference>
   identity(): DraftIdentity | null
   replaceIdentity(identity: DraftIdentity): void
 }>
 
-/** Waits for the operation queue, which may give the draft new ids on its way. */
+/** Saves the draft and waits until the queue has brought it to its server, which may give it new ids. */
 export const waitForQueuedSendCheckDraft = async (
   wait: QueuedDraftWait,
 ): Promise<SendCheckDraftReference> => {

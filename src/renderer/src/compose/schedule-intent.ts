@@ -1,5 +1,5 @@
-// The id of a request to schedule a message. By it the server knows a repeated request, whatever the message says by then,
-// so a changed message needs another id.
+// The id of a request to schedule a message. The server recognises a repeated request by it, whatever the message says
+// by then, so a changed message needs another id.
 
 import { MailIpcError } from '#renderer/mail/mail-error.ts'
 import type { MailFacade } from '#renderer/mail/mail-facade.ts'
@@ -11,17 +11,17 @@ type Recipients = Partial<Pick<WrittenDraft, 'to' | 'cc' | 'bcc'>>
 
 type ScheduledMessage = Readonly<{
   subject: string
-  /** Of all three fields. */
+  /** Everybody in To, Cc and Bcc. */
   recipients: readonly string[]
   scheduledAt: string
 }>
 
 const EARLIER_TEXT_WAITS = 'earlier_text_scheduled'
 
-/** Lasts as long as the composer of one message. */
+/** Gives the requests of one composer their ids. */
 export const createScheduleIntent = (mail: Pick<MailFacade, 'listScheduled'>) => {
   let id: string = crypto.randomUUID()
-  /** The server may have it although the request has failed. */
+  /** The last request. The server may hold its message although the request has failed. */
   let earlier: (ScheduledMessage & Readonly<{ accountId: string; version: string }>) | undefined
 
   const findEarlier = async (asked: ScheduledMessage & Readonly<{ accountId: string }>) => {
@@ -31,10 +31,13 @@ export const createScheduleIntent = (mail: Pick<MailFacade, 'listScheduled'>) =>
   }
 
   return {
-    /** What a request has left at the server that seemed to fail. Null when there was none. */
+    /** Looks for the message of a request that seemed to fail. Null when there was no request. */
     findLateSchedule: () => (earlier ? findEarlier(earlier) : null),
 
-    /** Fails while the message waits at the server as it was before, because both would leave. */
+    /**
+     * The id for this request. Rejects while the server still holds the message as it was before, because both would
+     * leave.
+     */
     async idFor(message: WrittenDraft, scheduledAt: string): Promise<string> {
       const { accountId, subject } = message
       const version = `${scheduledAt} ${savedSendCheckDraftVersion(message)}`
@@ -49,7 +52,7 @@ export const createScheduleIntent = (mail: Pick<MailFacade, 'listScheduled'>) =>
   }
 }
 
-/** After a time-out the server may still be at it. */
+/** Codes of failures after which the server may have scheduled the message all the same. */
 const UNCERTAIN: readonly unknown[] = ['ETIMEDOUT', 'schedule_outcome_unknown', EARLIER_TEXT_WAITS]
 
 /** Whether the user has to look at the scheduled mail before another try. */

@@ -23,7 +23,7 @@ export class ScheduleSendSlots {
     return this.#stepAfter(new Date(time.getTime() - 1))
   }
 
-  /** Strictly later than now and the lead time. */
+  /** The first slot. It is strictly later than now and the lead time. */
   earliest(now: Date): Date {
     return this.#stepAfter(new Date(now.getTime() + this.leadMin * MINUTE_MS))
   }
@@ -68,7 +68,7 @@ export class ScheduleSendSlots {
     return new Date(Math.min(notTooSoon, this.latest(now).getTime()))
   }
 
-  /** Always in English. */
+  /** How far away a time is, always in English. */
   relativeLabel(target: Date, now: Date): string {
     if (target <= now) return 'now'
     const minutes = Math.round((target.getTime() - now.getTime()) / MINUTE_MS)
@@ -85,7 +85,7 @@ export class ScheduleSendSlots {
     return Array.from({ length: Math.ceil(60 / this.stepMin) }, (_, index) => index * this.stepMin)
   }
 
-  /** By elapsed time: the setters of a date would jump back out of an hour that a clock change repeats. */
+  /** Goes by elapsed time: the setters of a date would jump back out of an hour that a clock change repeats. */
   #floorToStep(time: Date): Date {
     const minutesPast = time.getMinutes() % this.stepMin
     return new Date(
@@ -109,7 +109,10 @@ const toPlainDate = (time: Date) =>
 
 const countCalendarDays = (from: Date, to: Date): number => toPlainDate(from).until(toPlainDate(to)).days
 
-/** When the clock shows this time: never in an hour that a clock change skips, and twice in one that it repeats. */
+/**
+ * The instants at which the clock shows this time: none in an hour that a clock change skips, two in one that it
+ * repeats.
+ */
 const listInstants = (day: Date, hour: number, minute: number): readonly Date[] => {
   const wallClock = toPlainDate(day).toPlainDateTime({ hour, minute })
   return (['earlier', 'later'] as const)

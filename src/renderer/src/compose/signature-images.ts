@@ -1,4 +1,4 @@
-// Pictures that a signature or template still holds as data URLs become files on the backend before it is saved.
+// Uploads the pictures that a signature or template still holds as data URLs, before it is saved.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
@@ -23,7 +23,7 @@ export class InvalidSignatureImageError extends Error {
 }
 
 const STORED_PATH = /^\/api\/files\/(?:s|v1)\//
-/** By how such a file begins in Base64. */
+/** The types of pictures, by the beginning of such a file in Base64. */
 const PICTURE_TYPES = [
   ['iVBORw', 'png'],
   ['/9j/', 'jpeg'],
@@ -35,7 +35,10 @@ const MAX_BASE64_CHARS = 4 * Math.ceil(SIGNATURE_IMAGE_MAX_BYTES / 3)
 
 const uploadInlineImage: Upload = file => callMain(main => main.mail?.uploadInlineImage(file))
 
-/** Rejects at the first picture that fails. HTML without such pictures comes back as it is. */
+/**
+ * Replaces data URLs by addresses of uploaded files. Rejects at the first picture that fails. HTML without such
+ * pictures comes back as it is.
+ */
 export const uploadSignatureImages = async (html: string, upload = uploadInlineImage): Promise<string> => {
   const template = parseCanonicalTemplate(html, document)
   const addresses = new Map<string, string>()
@@ -48,15 +51,15 @@ export const uploadSignatureImages = async (html: string, upload = uploadInlineI
       (await uploadPicture(isCopied ? await readCopied(source, image.alt) : source, upload))
     addresses.set(source, address)
     image.setAttribute('src', address)
-    // Each its own id, also when two show the same file.
+    // Each picture gets its own id, also when two show the same file.
     stampImgUploaded(image, address, mintContentId())
   }
   return addresses.size > 0 ? template.innerHTML : html
 }
 
 /**
- * What an editor holds, as the backend keeps it. Rejects also when a picture exists only on this device, and when the
- * user has signed out before the last one was uploaded: the next user would get the text.
+ * The HTML of an editor in the form that the backend keeps. Rejects when a picture exists only on this device. It also
+ * rejects when the user has signed out before the last upload has ended: the next user would get the text.
  */
 export const toStoredHtml = async (editorHtml: string): Promise<string> => {
   let isSignedOut = false
@@ -80,7 +83,7 @@ export const toStoredHtml = async (editorHtml: string): Promise<string> => {
   }
 }
 
-/** Many a signature is copied from a mail that its user has sent earlier. */
+/** Reads a picture that was copied from a mail, as many a signature is. */
 const readCopied = async (source: string, description: string): Promise<string> => {
   try {
     const base64 = (await readMessagePicture(source, filenameFromDescription(description))).toBase64()

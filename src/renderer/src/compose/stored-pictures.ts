@@ -1,5 +1,5 @@
-// The pictures of signatures and templates lie on the backend. A page cannot load them, because that takes the session:
-// the main process reads them, and the page shows their bytes.
+// Shows the pictures of signatures and templates, which lie on the backend. A page cannot load them without the
+// session, so the main process reads them and the page shows their bytes.
 
 import { type Ref, ref, shallowReadonly, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -16,8 +16,8 @@ const loadPicture = async (storageUrl: string, filename: string) => {
 }
 
 /**
- * The same HTML, and once its pictures have come, with them. They go with the component, and when the HTML changes. An
- * editor's HTML gets its addresses back in `toStoredHtml`.
+ * The given HTML, first without its pictures and then with them. They are released with the component, and when the
+ * HTML changes. In the HTML of an editor, `toStoredHtml` puts the backend's addresses back.
  */
 export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> => {
   const shownHtml = shallowRef('')
@@ -53,7 +53,7 @@ export const useStoredPictures = (getHtml: () => string): Readonly<Ref<string>> 
   return shallowReadonly(shownHtml)
 }
 
-/** Loads them into an editor, whose HTML is `content`. */
+/** Loads the pictures into an editor, whose HTML is `content`. */
 export const showStoredPictures = (content: Ref<string>): void => {
   const { value: storedHtml } = content
   watch(
@@ -64,7 +64,7 @@ export const showStoredPictures = (content: Ref<string>): void => {
   )
 }
 
-/** What has been typed while they were loading stays. */
+/** Adds the loaded pictures to the editor's HTML, with what has been typed meanwhile. */
 const withPicturesOf = (loadedHtml: string, typedHtml: string): string => {
   const loaded = new Map(
     [...parseCanonicalTemplate(loadedHtml, document).content.querySelectorAll('img')].map(image => [
@@ -80,7 +80,10 @@ const withPicturesOf = (loadedHtml: string, typedHtml: string): string => {
   return typed.innerHTML
 }
 
-/** False when the HTML differs from what the editor shows in more than its pictures. Otherwise the caret stays. */
+/**
+ * Exchanges only the pictures, so that the caret stays. False when the HTML differs from what the editor shows in more
+ * than those.
+ */
 export const showPictureSources = (editor: Element, html: string): boolean => {
   const template = parseCanonicalTemplate(html, document)
   const shown = editor.querySelectorAll('img')

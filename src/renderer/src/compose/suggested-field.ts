@@ -1,7 +1,7 @@
 import { useTimeoutFn } from '@vueuse/core'
 import { ref } from 'vue'
 
-/** Far more than a name and an address. With a whole document in it, a field takes seconds for each letter. */
+/** Far longer than a name and an address. A field that holds a whole document takes seconds for each letter. */
 export const MAX_TYPED_LENGTH = 1000
 
 /** Whoever comes back into the field at once finds the suggestions still open. */
@@ -20,7 +20,10 @@ export const useSuggestedField = () => {
   const closing = useTimeoutFn(closeSuggestions, CLOSE_AFTER_BLUR_MS, { immediate: false })
   const keepOpen = (): void => closing.stop()
 
-  /** A blank would match every name of two words, and Tab would then pick the first of them. */
+  /**
+   * Shows the suggestions for a text, but not for a blank: that matches every name of two words, and Tab would pick the
+   * first.
+   */
   const suggest = (): void => {
     showsSuggestions.value = text.value.trim() !== ''
   }
@@ -33,7 +36,7 @@ export const useSuggestedField = () => {
       text.value = value
       suggest()
     },
-    /** When a suggestion is picked: a close that is on its way no longer comes. */
+    /** For when a suggestion is picked: the field stays open although it has lost the focus. */
     keepOpen,
     onFocus(): void {
       keepOpen()

@@ -5,7 +5,7 @@ import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 
 const BLOCKS = 'p, div, li, h1, h2, h3, h4, blockquote'
 
-/** With its lines, and at most one empty line in a row. */
+/** The text with its lines, and at most one empty line in a row. */
 export const templatePreviewText = (html: string): string => {
   const root = parseCanonicalInert(html)
   selectAll(root, 'style, script, title').forEach(removeElement)
@@ -18,5 +18,5 @@ export const templatePreviewText = (html: string): string => {
     .trim()
 }
 
-/** On one line. */
+/** The text on one line. */
 export const templatePlainText = (html: string): string => templatePreviewText(html).replace(/\s+/g, ' ')

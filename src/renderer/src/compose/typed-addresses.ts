@@ -1,16 +1,17 @@
-// The addresses in what somebody types or pastes. Any at sign will do: whether an address is a good one is asked later.
+// Finds the addresses in what somebody types or pastes. Any at sign will do: whether an address is a good one is asked
+// later.
 
-/** One that is not closed goes on to the end, so that a long text is read only once. */
+/** A quote that is not closed goes on to the end, so that a long text is read only once. */
 const QUOTED_TEXT = /"(?:[^"\\]|\\.?)*("(\s*<)?)?/gs
 
-/** An address inside a quoted name is nobody's: the chip would show one person and the mail go to another. */
+/** Leaves out quoted names that hold an address: the chip would show one person and the mail go to another. */
 const withoutQuotedNames = (text: string): string =>
   text.replace(QUOTED_TEXT, (quoted, end?: string, bracket?: string) => {
     if (end === undefined) return quoted
     return bracket ?? (quoted.includes('<') ? ' ' : quoted)
   })
 
-/** What is copied along with an address: marks that nobody sees, quotes or brackets, a full stop, "mailto:" or "E-mail:". */
+/** Copied addresses come with marks that nobody sees, quotes or brackets, a full stop, "mailto:" or "E-mail:". */
 const INVISIBLE_MARKS = /[\u200b\u200e\u200f\u202a-\u202e\u2060\u2066-\u2069]/g
 const WRAPPED = /^(?:'(.*)'|"(.*)"|\((.*)\)|\[(.*)\])$/s
 
@@ -20,13 +21,13 @@ export const plainAddress = (copied: string): string => {
   return /^mailto:([^?]+)/i.exec(unwrapped)?.[1] ?? unwrapped.replace(/^[^@"]*[:：]/, '')
 }
 
-/** With "," and ";" for those of Chinese, Japanese and Arabic keyboards. No place in the text moves. */
+/** Puts "," and ";" for the separators of Chinese, Japanese and Arabic keyboards. The text keeps its length. */
 export const withPlainSeparators = (text: string): string =>
   text.replace(/[，、،]/g, ',').replace(/[；؛]/g, ';')
 
 const hasInnerAtSign = (word: string | undefined): boolean => word?.slice(1, -1).includes('@') ?? false
 
-/** Every word with an at sign in its middle. */
+/** Finds every word with an at sign in its middle. */
 export const bareAddresses = (text: string): readonly string[] => {
   const pieces = withPlainSeparators(withoutQuotedNames(text)).split(/([\s<>,;]+)/)
   return pieces
@@ -35,8 +36,8 @@ export const bareAddresses = (text: string): readonly string[] => {
 }
 
 /**
- * Many programs write an address as the name of another, or of itself: "ann@old.test <ann@new.test>". Only the one in
- * brackets gets the mail.
+ * Whether this word is the name in front of an address. Many programs write an address as the name of another, or of
+ * itself: "ann@old.test <ann@new.test>". Only the one in brackets gets the mail.
  */
 const isNameAt = (pieces: readonly string[], index: number): boolean =>
   /^[ \u00a0]*<$/.test(pieces[index + 1] ?? '') && hasInnerAtSign(pieces[index + 2])
@@ -45,7 +46,7 @@ const isNameAt = (pieces: readonly string[], index: number): boolean =>
 export const textBehindSent = (text: string, sent: string): string =>
   text.startsWith(sent) ? text.slice(sent.length).replace(/^[\s,;]+/, '') : text
 
-/** What a paste leaves of a field's text: it takes the place of the selection. */
+/** What a paste leaves of a field's text, whose selection it replaces. */
 export const textLeftByPaste = ({ value, selectionStart, selectionEnd }: HTMLInputElement): string =>
   (value.slice(0, selectionStart ?? value.length) + value.slice(selectionEnd ?? value.length)).trim()
 

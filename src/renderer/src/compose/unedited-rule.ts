@@ -30,17 +30,17 @@ type ComposedMessage = Message &
     originMail: EmailRow | null
     /** The user's own addresses with which the recipients of a reply were found. */
     selfAddrs: readonly string[]
-    /** HTML. */
+    /** The body as HTML. */
     body: string
     /** Absent while nothing has touched the list of files. */
     attachments?: readonly ComposeAttachmentRef[] | undefined
-    /** With what a new message was opened. */
+    /** What the host has put into a new message. */
     prefillTo?: readonly string[] | undefined
     prefillCc?: readonly string[] | undefined
     prefillSubject?: string | undefined
-    /** The address of the answered group. It comes into the copies by itself when the sender is an alias. */
+    /** The address of the answered group. The composer adds it to Cc by itself when the sender is an alias. */
     groupEmail?: string | undefined
-    /** The HTML of all that the user has. Absent while they are not known. */
+    /** The HTML of all the user's signatures. Absent while they are not known. */
     signatures?: readonly string[] | undefined
   }>
 
@@ -56,7 +56,7 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     const files = withoutGivenPictures(attachments, body)
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
-    // One that the message has no room for was never taken along.
+    // A file for which the message has no room was never taken along.
     const described = new Set(files.map(describeFile))
     const expected = inherited.filter(
       file =>
@@ -77,8 +77,8 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
 }
 
 /**
- * The pictures of quote and signature come by themselves. One that lay in their HTML is uploaded when the composer
- * opens.
+ * Leaves out the pictures of quote and signature, which come by themselves. One that lay in their HTML is uploaded when
+ * the composer opens.
  */
 export const withoutGivenPictures = (
   attachments: readonly ComposeAttachmentRef[],
@@ -91,7 +91,7 @@ export const withoutGivenPictures = (
   )
 }
 
-/** Their order does not matter, and neither do the names. */
+/** Whether both lists name the same people. The order and the names do not matter. */
 export const addrArraysEqual = (one: readonly string[], other: readonly string[]): boolean => {
   const describe = (entry: string) => bareAddressOf(entry) || entry.trim().toLowerCase()
   return hasSameEntries(one.map(describe), other.map(describe))
@@ -117,7 +117,10 @@ const computeInitialPrefill = (message: ComposedMessage): Message => {
   return { to: listOf(to), cc: listOf(cc), bcc: listOf(bcc), subject: subject ?? '' }
 }
 
-/** What the composer of a forward takes along: each file once, also one with the name of a picture in the text. */
+/**
+ * The files that the composer of a forward takes along, each once. A file with the name of a picture in the text is
+ * among them.
+ */
 const readInheritedAttachments = (
   origin: EmailRow,
   citedCids: ReadonlySet<string>,
@@ -128,7 +131,7 @@ const readInheritedAttachments = (
     size: file.size,
   }))
 
-/** A picture of the editor keeps its Content-ID in an attribute of its own. */
+/** The Content-IDs of all pictures in the body. A picture of the editor keeps its own in an attribute. */
 const bodyCidRefs = (body: string): ReadonlySet<string> => {
   const marked = selectAll(parseCanonicalInert(body), '[data-cid]').map(element =>
     normaliseCid(getAttribute(element, 'data-cid')),
@@ -143,22 +146,28 @@ const quotedCidRefs = (body: string): ReadonlySet<string> =>
       .join(''),
   )
 
-/** Without those that the text shows as well. */
+/** The Content-IDs of pictures that only the signature shows. */
 const signatureCidRefs = (body: string): ReadonlySet<string> =>
   extractReferencedCids(body).difference(extractReferencedCids(stripSignature(body)))
 
-/** Signature, promotional line and quote are not the user's text; what stands below the quote is. */
+/**
+ * Whether the user has written anything. Signature, promotional line and quote are not the user's text; what stands
+ * below the quote is.
+ */
 export const bodyHasUserContent = (body: string): boolean => {
   if (!body) return false
   const root = parseCanonicalInert(stripPromoSignature(stripSignature(body)))
   selectAll(root, OWN_CONTAINER_SELECTOR).forEach(removeElement)
   const [separator] = selectAll(root, OWN_SEPARATOR_SELECTOR)
   while (separator?.nextSibling) separator.nextSibling.remove()
-  // A picture that lies on the web is in no list of files.
+  // A picture from the web is in no list of files.
   return root.textContent.trim() !== '' || root.querySelector('img') !== null
 }
 
-/** Some people answer between the lines of the quote. In one that they have taken out there is nothing to keep. */
+/**
+ * Whether the user has changed the quote, as some do who answer between its lines. A quote that was taken out holds
+ * nothing to keep.
+ */
 export const isQuoteEdited = ({
   mode,
   originMail,
@@ -179,7 +188,7 @@ export const isQuoteEdited = ({
   return isHeaderEdited(withoutTime(header, date), withoutTime(givenHeader, date))
 }
 
-/** The computer may have travelled since the header was written. */
+/** Leaves out the time: the computer may have travelled since the header was written. */
 const withoutTime = (header: string, iso: string): string => {
   const label = compact(`${i18n.global.t('mail.quote.sent')}:`)
   const row = quoteDatesAnywhere(iso)
@@ -188,7 +197,10 @@ const withoutTime = (header: string, iso: string): string => {
   return row ? header.replace(row, label) : header
 }
 
-/** The header may be written otherwise by now: in another language, or with other files in its last row. */
+/**
+ * Whether the user has changed the header. It may differ by itself: in another language, or with other files in its
+ * last row.
+ */
 const isHeaderEdited = (header: string, given: string): boolean => {
   const { t } = i18n.global
   if (!header.includes(compact(`${t('mail.quote.from')}:`))) return false
@@ -197,7 +209,7 @@ const isHeaderEdited = (header: string, given: string): boolean => {
   return !header.startsWith(given) || (rest !== '' && !isFilesRow)
 }
 
-/** Who clicks at the signature and begins to write there has written a message. */
+/** Whether the user has written into the signature. Who clicks at it and begins there has written a message too. */
 export const isSignatureEdited = ({
   body,
   signatures,
@@ -212,7 +224,7 @@ const findQuote = (html: string): Element | undefined =>
 
 const countPictures = (quote: Element | undefined): number => (quote ? selectAll(quote, 'img').length : 0)
 
-/** Without blanks and unseen characters, of which the editor rewrites some. */
+/** The text without blanks and unseen characters, of which the editor rewrites some. */
 const textOf = (element: Element | null | undefined): string => {
   if (!element) return ''
   selectAll(element, 'style').forEach(removeElement)

@@ -7,7 +7,7 @@ type RevisionInput = Readonly<{
   cc: readonly string[]
   bcc: readonly string[]
   selectionText?: string
-  /** Both or none. */
+  /** Given together or not at all. */
   selectionStart?: number
   selectionEnd?: number
   cursorOffset?: number | null
@@ -17,7 +17,7 @@ type RevisionInput = Readonly<{
 const FNV_OFFSET_BASIS = 2_166_136_261
 const FNV_PRIME = 16_777_619
 
-/** The same for the same draft, selection, caret and files. */
+/** A short text that stays the same as long as draft, selection, caret and files do. */
 export const computeEditorRevision = (input: RevisionInput): string => {
   const { selectionText = '', selectionStart, selectionEnd, cursorOffset, attachmentKeys = [] } = input
   const hasPosition = selectionStart !== undefined || selectionEnd !== undefined

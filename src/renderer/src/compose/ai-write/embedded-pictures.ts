@@ -1,7 +1,7 @@
-// The assistant reads a message for its text. The pictures inside its HTML can be a hundred times as long, and the
+// Leaves embedded pictures out of what the assistant reads. They can be a hundred times as long as the text, and the
 // server would refuse them or read them for minutes.
 
 const EMBEDDED_FILE = /data:[\w.+-]+\/[\w.+-]+(?:;[\w.=-]+)*;base64,[\w+/=%\s-]+/gi
 
-/** They keep their places and descriptions. */
+/** The pictures keep their places and descriptions. */
 export const leaveOutEmbeddedPictures = (html: string): string => html.replace(EMBEDDED_FILE, '')

@@ -1,4 +1,4 @@
-// What the composer and the assistant's panel in it have of each other.
+// The types by which the composer and the assistant's panel in it know each other.
 
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import type { WireWriteMode } from '#shared/mail/write-mode.ts'
@@ -23,7 +23,7 @@ export type AiWriteAttachmentSource = Readonly<{
   storage_url?: string
   orvisto_file_id?: string
   orvisto_path?: string
-  /** These four come together: where the provider keeps it. */
+  /** These four come together, and say where the provider keeps the file. */
   platform?: ProviderKind
   account_id?: string
   message_id?: string
@@ -31,7 +31,7 @@ export type AiWriteAttachmentSource = Readonly<{
 }>
 
 export type AiWritePanelInputs = {
-  /** Its anchor, selection and first mode are those of the panel. */
+  /** The panel takes its anchor, its selection and its first mode from this session. */
   session: AiWriteSession
   editorElement: HTMLElement
   mode: WireWriteMode
@@ -56,9 +56,9 @@ export type AiWriteAcceptPayload = Readonly<{
   metadata: AiWriteMetadata | null
   /** Null when only recipients or subject change. */
   aiHtml: string | null
-  /** For a text: the body without it. */
+  /** The body without the accepted text. Absent for a proposal. */
   bodyBefore?: string
-  /** For a proposal. */
+  /** What a proposal has changed. Absent for a text. */
   v2?: Readonly<{
     interactionId: string
     summary: string
@@ -67,7 +67,7 @@ export type AiWriteAcceptPayload = Readonly<{
     to: readonly string[]
     cc: readonly string[]
     bcc: readonly string[]
-    /** The draft before. */
+    /** The draft as it was before the proposal. */
     undo: Readonly<{
       bodyHtml: string
       subject: string
@@ -82,35 +82,35 @@ export type AiWritePanelEvents = {
   'generation-start': []
   accept: [accepted: AiWriteAcceptPayload]
   discard: []
-  /** The user goes on without it. */
+  /** The user goes on without the assistant. */
   dismissed: [how: Readonly<{ hadPrompt: boolean }>]
-  /** Follows each of the three above. */
+  /** Follows `accept`, `discard` and `dismissed`. */
   close: []
   'space-optout': []
   'continue-in-agent': [state: AiWritePanelState]
 }
 
 export type AiWritePanelMethods = Readonly<{
-  /** A turn runs, or its result waits for the user. */
+  /** True while a turn runs, or its result waits for the user. */
   isWorking: boolean
-  /** Fills the field and sends nothing. */
+  /** Puts the text into the field, but sends nothing. */
   prefillPrompt(text: string): void
   /** Brings the field into sight and gives it the focus. */
   showPrompt(): void
   /** Begins a dictation into the field, or ends it. */
   toggleVoiceInput(): void
-  /** Of an answer that is still being written nothing stays, and its wish is in the field again. */
+  /** Ends a turn that is still being written. Nothing of its answer stays, and the wish is in the field again. */
   dropRunningTurn(): void
   /**
-   * Before a send: accepts an answer that waits, and closes. Answers true when one was still being written, of which nothing
-   * stays.
+   * Accepts an answer that waits, and closes the panel. Call it before a send. Answers true when an answer was still
+   * being written, of which nothing stays.
    */
   forceCommit(): boolean
   handleEscapeKey(): void
   exportState(): AiWritePanelState
-  /** For keeping the message: a proposal has moved the panel away from the place that it was opened at. */
+  /** Reads the message with the panel back where the user opened it. A proposal moves the panel away. */
   readWithAnchorAtHome<Answer>(read: () => Answer): Answer
   importState(state: AiWritePanelState): void
-  /** An accepted proposal was taken back. */
+  /** Notes that the user has undone an accepted proposal. */
   markV2Undone(interactionId: string): void
 }>

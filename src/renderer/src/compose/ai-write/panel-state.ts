@@ -1,4 +1,4 @@
-// What the writing panel knows: its conversation, the running turn, and the answer that waits in the editor.
+// The state of the writing panel: its conversation, the running turn, and the answer that waits in the editor.
 
 import { shallowReactive } from 'vue'
 import type {
@@ -19,7 +19,7 @@ type DraftEnvelope = Readonly<{
 /** Subject and recipients that came with a text. A flag is the text "true", and an empty value clears only with it. */
 export type AiWriteMetadata = Readonly<
   Partial<Record<'to' | 'cc' | 'bcc' | 'subject' | 'recipients_updated' | 'subject_updated', string>> & {
-    /** Those of the message when the user asked. */
+    /** Subject and recipients of the message when the user asked. */
     before?: DraftEnvelope
   }
 >
@@ -31,7 +31,7 @@ export type AiWriteTurnMetadata = AiWriteMetadata &
 export type AiWriteChatTurn = Readonly<{
   type: 'user' | 'assistant'
   content: string
-  /** Absent and null stay two things. */
+  /** Absent and null mean different things to the server. */
   metadata?: AiWriteTurnMetadata | null
 }>
 
@@ -52,11 +52,11 @@ export type AiWriteV2Preview = Readonly<{
   summary: string
   simplifiedDiff: boolean
   applied: AppliedDraft
-  /** The draft when the proposal was applied. */
+  /** The draft to which the proposal was applied. */
   before: DraftContent
 }>
 
-/** What later turns tell the server of this one. */
+/** What later turns tell the server about an earlier one. */
 export type AiWriteInteractionEntry =
   | Readonly<{
       role: 'user'
@@ -81,15 +81,18 @@ export type AiWriteInteractionEntry =
       }>
     }>
 
-/** Element ids: the replaced text, and what would replace it. */
+/** Ids of two elements: the replaced text, and what would replace it. */
 export type AiWritePreviewPair = Readonly<{
   originalId: string
   generatedId: string
-  /** None for the whole body. */
+  /** Absent when the proposal replaces the whole body. */
   segmentId?: string
 }>
 
-/** What outlives the composer while the user reads another message. Plain data, no live references. */
+/**
+ * The part of the panel's state that outlives the composer while the user reads another message. Plain data, no live
+ * references.
+ */
 export type AiWritePanelState = Readonly<{
   prompt: string
   chatHistory: readonly AiWriteChatTurn[]
@@ -108,30 +111,30 @@ export type AiWritePanelState = Readonly<{
   v2PreviewContainers: readonly AiWritePreviewPair[]
 }>
 
-/** Each field is a shallow ref: a list or record is replaced, never changed in place. */
+/** Creates the state. Lists and records are replaced, never changed in place: only the fields are reactive. */
 export const createAiWritePanelFields = () =>
   shallowReactive({
     prompt: '',
     chatHistory: [] as readonly AiWriteChatTurn[],
 
     isGenerating: false,
-    /** The running turn has brought a text or a status. */
+    /** True once the running turn has brought a text or a status. */
     hasStartedStreaming: false,
-    /** A quick action's key, or "shortcut-" and the id of an own prompt. */
+    /** The key of a quick action, or "shortcut-" and the id of one of the user's own prompts. */
     activeQuickAction: null as string | null,
     currentReqId: null as string | null,
-    /** Of the running turn. Each turn ends only its own. */
+    /** Ends the running turn. Each turn compares it, so that it only ends itself. */
     abortController: null as AbortController | null,
-    /** Keys of messages. */
+    /** Keys of the messages that say which tools are running. */
     toolStatusKeysInFlight: [] as readonly string[],
 
-    /** An answer waits in the editor. */
+    /** True while an answer waits in the editor. */
     hasGeneratedContent: false,
     generatedMetadata: null as AiWriteMetadata | null,
     generatedContentContainerId: null as string | null,
     originalContentContainerId: null as string | null,
     isReplacementMode: false,
-    /** The last answer changes only recipients or subject. */
+    /** True when the last answer changes only recipients or subject. */
     hasEnvelopeOnlyResult: false,
     clarifyQuestion: null as string | null,
     /** Why the last turn has brought nothing, in the user's words. */
@@ -146,7 +149,7 @@ export const createAiWritePanelFields = () =>
 
     v2Preview: null as AiWriteV2Preview | null,
     v2Rejections: [] as readonly MutationRejection[],
-    /** The wish of a refused proposal. */
+    /** The wish whose proposal was refused, for another try. */
     v2RetryPrompt: null as string | null,
     v2Completion: null as string | null,
     v2SuggestAgentHandoff: false,
@@ -157,11 +160,11 @@ export const createAiWritePanelFields = () =>
     /** Where the panel stood before a proposal moved it. */
     v2AnchorHome: null as Readonly<{ parent: Element; nextSibling: Node | null }> | null,
 
-    /** Rises with every reset: work of an older one does nothing. */
+    /** Rises with every reset. Work that began under an older number does nothing. */
     sessionEpoch: 0,
-    /** Rises with every fetch of suggestions, and when the panel closes. */
+    /** Rises with every request for suggestions, and when the panel closes. */
     suggestionsSequence: 0,
-    /** In milliseconds since the epoch. */
+    /** The time in milliseconds since the epoch. */
     turnStartedAt: 0,
     /** Subject and recipients of the message when the turn began. */
     envelopeBefore: null as DraftEnvelope | null,

@@ -1,5 +1,5 @@
-// Keeps the assistant's open panels while the user reads other messages: each waits under the draft or the answer that it
-// belongs to. Only in memory.
+// Keeps the assistant's open panels in memory while the user reads other messages. Each waits under the key of its
+// draft or answer.
 
 import { defineStore } from 'pinia'
 import { markRaw } from 'vue'
@@ -9,18 +9,21 @@ import type { ComposerMode } from '#shared/types/compose.ts'
 import type { AiWriteInteractionEntry, AiWritePanelState } from './panel-state.ts'
 import type { AiWriteAdoption } from './session/session-state.ts'
 
-/** Each answer opens the panel by itself, and has one, too. */
+/** So many because each answer opens a panel by itself. */
 export const AI_WRITE_PARK_MAX_ENTRIES = 50
 export const AI_WRITE_PARK_TTL_MS = 24 * 60 * 60_000
 
-/** What a composer gives away when it closes. */
+/** What a composer hands over when it closes. */
 export type AiWriteParkedState = Readonly<{
-  /** With the panel's place and with what is proposed. */
+  /** The HTML with the panel's place and the proposed text. */
   editorHtml: string
-  /** Without them. */
+  /** The HTML without those. */
   cleanBody: string
   scrollTop: number
-  /** That the user has chosen meanwhile, as HTML. It comes into the message once the panel has nothing to show. */
+  /**
+   * The HTML of a signature that the user has chosen meanwhile. It comes into the message once the panel has nothing to
+   * show.
+   */
   waitingSignature: string | null
   selection: AiWriteAdoption['selection']
   session: Omit<AiWriteAdoption, 'selection'>
@@ -30,7 +33,7 @@ export type AiWriteParkedState = Readonly<{
 export type ParkedAiWriteState = AiWriteParkedState &
   Readonly<{
     key: string
-    /** In milliseconds since the epoch. */
+    /** The time in milliseconds since the epoch. */
     capturedAt: number
   }>
 
@@ -52,7 +55,7 @@ export const createAiWriteParkStore = ({
   ttlMs = AI_WRITE_PARK_TTL_MS,
   now = Date.now,
 } = {}) => {
-  /** The least recently used first. */
+  /** The least recently used entry comes first. */
   const entries = new Map<string, ParkedAiWriteState>()
   let onDrop: DropListener | undefined
 
@@ -90,14 +93,14 @@ export const createAiWriteParkStore = ({
       return entry
     },
     peek,
-    /** A panel comes back once. */
+    /** Removes the panel, so that it comes back only once. */
     take(key: string): ParkedAiWriteState | null {
       const entry = peek(key)
       entries.delete(key)
       return entry
     },
     invalidate: (key: string): boolean => drop(key, 'invalidated'),
-    /** The message goes by another name now. */
+    /** Moves a panel to the new key of its message. */
     rekey(oldKey: string, newKey: string): boolean {
       const entry = entries.get(oldKey)
       if (!entry || oldKey === newKey) return entry !== undefined
@@ -113,7 +116,7 @@ export const createAiWriteParkStore = ({
   }
 }
 
-/** One for the whole window. */
+/** The store of this window. */
 export const useAiWriteParkStore = defineStore('aiWritePark', () => {
   const aiWriteParkStore = markRaw(createAiWriteParkStore())
   const { track } = useTracking()
@@ -124,12 +127,12 @@ export const useAiWriteParkStore = defineStore('aiWritePark', () => {
   return { aiWriteParkStore }
 })
 
-/** It is deleted. */
+/** Forgets the panel of a deleted draft. */
 export const forgetAiWriteOfDraft = (emailId: string): void => {
   useAiWriteParkStore().aiWriteParkStore.invalidate(aiWriteParkKeyForDraft(emailId))
 }
 
-/** For a body that has changed meanwhile: what was said stays, and whatever points into the old text goes. */
+/** The state for a body that has changed meanwhile: what was said stays, and whatever points into the old text goes. */
 export const promptOnlyPanelState = ({
   prompt,
   chatHistory,

@@ -1,4 +1,4 @@
-// The files of a message that is being written, and the list of them that goes to the server.
+// Keeps the files of a message that is being written, and the list of them that goes to the server.
 
 import { computed } from 'vue'
 import { showToast } from '#renderer/core/toasts.ts'
@@ -15,13 +15,13 @@ export const UNKNOWN_TYPE = 'application/octet-stream'
 export const createAttachmentList = ({ state }: ComposerContext) => {
   const roster = useAccountsStore()
   const { userId } = roster
-  /** Not yet known right after the start. */
+  /** The user is not known yet right after the start. */
   const isSameUser = () => !userId || roster.userId === userId
 
   const plainAttachments = (): readonly ComposeAttachmentRef[] => state.attachments.map(toWireCopy)
 
   return {
-    /** The pictures of the body are in the list too, but show as no chips. */
+    /** The files that show as chips. The pictures of the body are in the list too. */
     visibleAttachments: computed(() => state.attachments.filter(({ isInline }) => !isInline)),
     isUploading: computed(
       () => state.filesOnTheirWay > 0 || state.attachments.some(({ status }) => status === 'uploading'),
@@ -30,13 +30,13 @@ export const createAttachmentList = ({ state }: ComposerContext) => {
     plainAttachments,
 
     /**
-     * Absent leaves the list of the server's draft alone. Only an empty list that nobody has touched is absent: an IMAP
-     * server takes over no files by itself, so it sends just what the list names.
+     * The list for the server. When it is absent, the server's draft keeps its own. Only an empty list that nobody has
+     * touched is absent: an IMAP server takes over no files by itself, so it sends just what the list names.
      */
     attachmentsForPayload: (): readonly ComposeAttachmentRef[] | undefined =>
       state.attachments.length > 0 || state.userTouchedAttachments ? plainAttachments() : undefined,
 
-    /** Null when the user has removed it meanwhile. Answers the entry as it was. */
+    /** Changes an entry and answers how it was before. Null when the user has removed it meanwhile. */
     changeAttachment(
       clientId: string | undefined,
       change: Partial<ComposeAttachmentRef>,
@@ -47,7 +47,9 @@ export const createAttachmentList = ({ state }: ComposerContext) => {
       return former
     },
 
-    /** Each on a line of its own below those that show already. Nobody sees the lines of a composer that has left. */
+    /**
+     * Adds each message as a line below those that show already. After the composer has closed, they show as toasts.
+     */
     reportAttachmentErrors(...messages: readonly string[]): void {
       if (state.composerUnmounted && isSameUser())
         for (const text of messages) showToast({ tone: 'error', text })
@@ -59,14 +61,14 @@ export const createAttachmentList = ({ state }: ComposerContext) => {
       state.attachments = state.attachments.filter(entry => entry.clientId !== clientId)
     },
 
-    /** The message goes on as another draft. */
+    /** For a message that goes on as another draft: its files are copied out of the former one. */
     copyFilesFromDraft(emailId: string): void {
       state.attachments = state.attachments.map(entry => copyFromDraft(entry, emailId))
     },
   }
 }
 
-/** A file of a draft that was saved before, with the text `html`. */
+/** The entry for a file of a stored draft. `html` is the text of that draft. */
 export const entryOfStoredFile = (
   file: EmailAttachment,
   html: string | null | undefined,
@@ -80,14 +82,14 @@ export const entryOfStoredFile = (
   storageUrl: file.storageUrl ?? null,
   orvistoFileId: file.orvistoFileId ?? null,
   orvistoPath: file.orvistoPath ?? null,
-  // No server holds the files of an IMAP draft: a forwarded one still has to be read from its own message.
+  // No server holds the files of an IMAP draft, so a forwarded one still has to be read from its own message.
   originMessageId: file.originMessageId ?? null,
   originAttachmentId: file.originAttachmentId ?? null,
   originRfcMessageId: file.originRfcMessageId ?? null,
   originGroupId: file.originGroupId ?? null,
   originGroupConversationId: file.originGroupConversationId ?? null,
   originGroupPostId: file.originGroupPostId ?? null,
-  // A phone marks its photos so, but no text shows them: as pictures of the text they would be in no list.
+  // Phones mark their photos as inline, although no text shows them. As pictures of the text they would be in no list.
   isInline: isShownInDraft(file, html),
   status: 'uploaded',
 })
@@ -107,7 +109,7 @@ export const entryOfAgentFile = (file: AgentDraftFile): ComposeAttachmentRef => 
   status: 'uploaded',
 })
 
-/** What only the composer knows stays here, such as the drive that a file was picked from. */
+/** The entry without what only the composer knows, such as the drive that a file was picked from. */
 const toWireCopy = (entry: ComposeAttachmentRef): ComposeAttachmentRef => ({
   id: entry.id ?? null,
   clientId: entry.clientId,

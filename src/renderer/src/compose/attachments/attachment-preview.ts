@@ -15,7 +15,7 @@ export const createAttachmentPreview = (composer: ComposerContext<typeof createA
   const { track } = useTracking()
   const previewableFiles = () => actions.visibleAttachments.value.filter(isAttachmentPreviewable)
 
-  /** Their links end after an hour. A send profits from the new ones too. */
+  /** Renews the links of these files, which end after an hour. A send profits from the new ones too. */
   const refreshOrvistoUrls = async (entries: readonly ComposeAttachmentRef[]): Promise<void> => {
     const files = entries.filter(({ orvistoFileId, orvistoPath }) => orvistoFileId || orvistoPath)
     await Promise.all(
@@ -32,7 +32,10 @@ export const createAttachmentPreview = (composer: ComposerContext<typeof createA
     )
   }
 
-  /** The host may not have named its saved draft yet. The message that the file was taken from has it too. */
+  /**
+   * Lets the preview read a file from the message that it was taken from, as long as the host has not told the id of
+   * the saved draft.
+   */
   const withReadableId = (entry: ComposeAttachmentRef): ComposeAttachmentRef =>
     inputs.currentEmailId || !entry.originAttachmentId ? entry : { ...entry, id: null }
 
@@ -43,7 +46,7 @@ export const createAttachmentPreview = (composer: ComposerContext<typeof createA
       const isWanted = (entry: ComposeAttachmentRef) => entry.clientId === clientId
       if (!previewableFiles().some(isWanted)) return
       await refreshOrvistoUrls(previewableFiles())
-      // The user may have removed some meanwhile.
+      // The user may have removed some files meanwhile.
       const files = previewableFiles()
       const initialIndex = files.findIndex(isWanted)
       const accountId = state.fromAccountId

@@ -1,4 +1,4 @@
-// Brings the composer's list of files in step with the draft on the server.
+// Updates the composer's list of files after the server has stored the draft.
 
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
 import { claimCounterpart, type DescribedFile } from '#shared/mail/file-counterpart.ts'
@@ -10,16 +10,16 @@ import { originGroupFields } from './origin-group.ts'
 type RebuildOptions = Readonly<{
   /** The normalised Content-IDs of the pictures in the body. */
   citedCids?: ReadonlySet<string>
-  /** Hears of each picture that stays because the body shows it, although the server has not named it. */
+  /** Called for each picture that stays because the body shows it, although the server has not named it. */
   onKeptCited?: (cid: string) => void
-  /** What the save has carried. What the user has added or removed since then stays so. */
+  /** The files of the save. What the user has added or removed since then stays so. */
   savedAttachments?: readonly SavedAttachment[] | undefined
 }>
 
 type Origin = Pick<EmailRow, 'id' | 'messageId' | 'attachments'> & Parameters<typeof originGroupFields>[0]
 
 /**
- * The list after a save that the server has answered with its own. The server knows which files the draft has; the
+ * The new list after a save that the server has answered with its own. The server knows which files the draft has; the
  * composer knows where their bytes are and what the user has done meanwhile.
  */
 export const rebuildAttachmentsFromReconcile = (
@@ -56,13 +56,13 @@ export const rebuildAttachmentsFromReconcile = (
 }
 
 /**
- * A draft that was prepared elsewhere may hold stored copies of the quoted message's files. Those become references to
- * the originals, whose bytes the server copies. A namesake of another size is no copy: the assistant has edited it.
- * Changes the list in place and answers how many it has changed.
+ * Replaces stored copies of the quoted message's files by references to the originals, whose bytes the server copies. A
+ * draft that was prepared elsewhere may hold such copies. A file of the same name but another size is no copy: the
+ * assistant has edited it. Changes the list in place and answers how many entries it has changed.
  */
 export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origin: Origin): number => {
   if (!origin.id) return 0
-  // One without an id could not be copied, and its stored copy would be lost.
+  // The server could not copy a file without an id, and the stored copy would be lost.
   const originals = new Set((origin.attachments ?? []).filter(({ id, filename }) => id && filename))
   let converted = 0
   for (const [index, entry] of entries.entries()) {
@@ -74,7 +74,7 @@ export const convertSeededOriginCopies = (entries: ComposeAttachmentRef[], origi
         ({ filename, size }) => filename === entry.filename && (!size || !entry.size || size === entry.size),
       )
     if (!original) continue
-    // A second file of that name is another one.
+    // A second entry of that name is another file.
     originals.delete(original)
     entries[index] = {
       ...entry,
@@ -112,9 +112,9 @@ const adoptAnswer = (
   filename: answer.filename || local?.filename || '',
   mimeType: answer.mimeType || local?.mimeType || UNKNOWN_TYPE,
   size: answer.size || local?.size || 0,
-  // The body cites the picture by the composer's own form of it.
+  // The composer's own form of the Content-ID, by which the body cites the picture.
   contentId: local?.contentId || answer.contentId,
-  // A server can take each file with a Content-ID for a picture of the text, also a photo that a phone has attached.
+  // Some servers take every file with a Content-ID for a picture of the text, also a photo that a phone has attached.
   isInline: answer.isInline && (local ? local.isInline === true : Boolean(answer.contentId)),
   status: 'uploaded',
   storageUrl: local?.storageUrl ?? null,

@@ -1,5 +1,5 @@
-// A server copies files and pictures only out of mail of the mailbox that sends. When the user changes to another one,
-// the bytes of such files go to the backend.
+// Uploads files when the user changes the sending account: a server copies files and pictures only out of mail of that
+// account.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
@@ -27,7 +27,7 @@ type Needed = typeof createAttachmentList | typeof createBrokenPictures | typeof
 export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
   const { inputs, state, editor, actions } = composer
 
-  /** The upload finds the pictures of the text by this id. */
+  /** Marks the pictures of the text with an id by which the upload finds them. */
   const markPictures = ({ contentId }: ComposeAttachmentRef): string => {
     const pendingId = newPendingId()
     for (const image of findCitingImages(editor.value, normaliseCid(contentId)))
@@ -36,7 +36,7 @@ export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
   }
 
   const leaveUnread = (entry: ComposeAttachmentRef, isThere: boolean): void => {
-    // A picture shows in no list, so nobody could remove it there.
+    // The chips do not show a picture, so nobody could remove it there.
     if (entry.isInline && !isThere) {
       actions.neutralizeAdoptedImg(entry, 'fetch_failed')
       return
@@ -55,28 +55,28 @@ export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
     const entry = { ...listed, pendingId: listed.isInline ? markPictures(listed) : null }
     actions.changeAttachment(clientId, { ...entry, status: 'uploading' })
     let answer = await readFrom(formerAccountId)
-    // The received message may have been deleted, and the draft that is left has a copy.
+    // The received message may have been deleted. The former draft has a copy then.
     if (!answer.success && id && draftId) answer = await read(formerAccountId, draftId, id)
     if (!answer.success) {
-      // It may lie in the very mailbox that the user has changed to.
+      // The file may be in the very account that the user has changed to.
       const isThere = state.fromAccountId !== null && (await readFrom(state.fromAccountId)).success
       return leaveUnread(entry, isThere)
     }
     const bytes = new Uint8Array(answer.data.bytes)
     const file = new File([bytes], filename, { type: mimeType })
     await actions.uploadOne(entry, file, { onInlineFailure: 'neutralize' })
-    // Until then the agent's file names the message that still holds it.
+    // Until its upload has ended, the entry names the message that still holds the file.
     const isUploaded = state.attachments.some(one => one.clientId === clientId && one.storageUrl)
     if (isUploaded) actions.changeAttachment(clientId, NO_ORIGIN)
   }
 
   return {
-    /** `accountId` is the mailbox from which the message was to leave until now. */
+    /** `accountId` is the account from which the message was to leave until now. */
     async carryFilesFrom(accountId: string): Promise<void> {
       const files = state.attachments.filter(
         ({ status, storageUrl, pageUrl }) => status !== 'uploading' && !storageUrl && !pageUrl,
       )
-      // Another device may have put a file into the draft that is left.
+      // Another device may have added a file to the former draft.
       await Promise.all(files.map(file => carry(copyFromDraft(file, inputs.currentEmailId), accountId)))
     },
   }

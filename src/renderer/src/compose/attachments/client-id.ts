@@ -1,2 +1,2 @@
-/** Names a file of a message for as long as the message is being written. */
+/** Creates the id that a file has for as long as the message is being written. */
 export const newClientId = (): string => crypto.randomUUID()

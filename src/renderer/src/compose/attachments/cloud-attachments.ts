@@ -1,4 +1,4 @@
-// Files from a cloud drive. The drive hands them to the backend, so no bytes pass through this device.
+// Attaches files from a cloud drive. The drive hands them to the backend, so no bytes pass through this device.
 
 import { shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -24,7 +24,7 @@ export const createCloudAttachments = ({ state, log, actions }: ComposerContext<
         throw new Error((!answer.success && answer.error.message) || 'cloud attachment resolve failed')
       const { filename, mimeType, size, storageUrl, orvistoFileId, orvistoPath } = answer.data
       actions.changeAttachment(entry.clientId, {
-        // Google exports its own documents, which gives them another name, type and size.
+        // Google exports its own documents, whose name, type and size then change.
         filename: filename || entry.filename,
         mimeType: mimeType || entry.mimeType,
         size: size || entry.size,
@@ -42,7 +42,7 @@ export const createCloudAttachments = ({ state, log, actions }: ComposerContext<
     }
   }
 
-  /** The drive whose files the user looks through. */
+  /** The drive whose picker is open. */
   const openDrive = shallowRef<CloudFileSource | null>(null)
 
   return {
@@ -53,7 +53,7 @@ export const createCloudAttachments = ({ state, log, actions }: ComposerContext<
       else openDrive.value = source
     },
 
-    /** Settles when each file is there, or has failed. */
+    /** Settles when each file has arrived or failed. */
     async attachCloudFiles(rows: readonly CloudFileEntry[]): Promise<void> {
       openDrive.value = null
       if (rows.length === 0) return

@@ -1,4 +1,4 @@
-// What the picker of cloud files shows: one place of a drive after the other, the latest one only.
+// Lists the files of a cloud drive for the picker, one place after the other.
 
 import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -22,7 +22,7 @@ type Place =
   | Readonly<{ kind: 'sharePointFolder'; driveId: string; itemId?: string }>
 
 type Crumb = Readonly<{ name: string; place: Place }>
-/** A row that leads on and is neither file nor folder. */
+/** A row that leads on and is neither a file nor a folder, such as a site. */
 type PlaceRow = Crumb & Readonly<{ id: string }>
 
 type Rows = Readonly<{
@@ -34,7 +34,7 @@ type Rows = Readonly<{
 type State = Rows & {
   crumbs: readonly Crumb[]
   isLoading: boolean
-  /** Shown in place of the rows. */
+  /** An error that shows instead of the rows. */
   errorText: string
   /** "needed" when Google Drive wants the user to consent again, "opened" once the browser was asked for that page. */
   consent: 'given' | 'needed' | 'opened'
@@ -62,7 +62,7 @@ export const useCloudListing = () => {
     isLoading: false,
     selectedKeys: new Set(),
   })
-  /** An answer counts only while no other listing has begun. */
+  /** The number of the latest listing. An answer to an older one is ignored. */
   let latestListing = 0
 
   const list = async (): Promise<void> => {
@@ -123,7 +123,9 @@ export const useCloudListing = () => {
     })
   }
 
-  /** The list does not renew itself: nobody tells the window that the user has consented. */
+  /**
+   * Opens the page in the browser. The list does not renew itself: nobody tells the window when the user has consented.
+   */
   const openConsentPage = async (): Promise<void> => {
     const listing = latestListing
     track('attachment_gdrive_reauth_started', { source: 'cloud_picker' })
@@ -137,7 +139,7 @@ export const useCloudListing = () => {
 
   return {
     state,
-    /** In the order of the list, however they were picked. */
+    /** The files in the order of the list, however they were picked. */
     selectedFiles: computed(() =>
       state.entries.filter(({ isDir, key }) => !isDir && state.selectedKeys.has(key)),
     ),

@@ -1,4 +1,4 @@
-// Files of this device on their way into the message, whether picked, dropped or pasted.
+// Takes files of this device into the message, whether picked, dropped or pasted.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
@@ -17,10 +17,13 @@ import { createSizeLimit } from './size-limit.ts'
 
 type Needed = typeof createImagePlaceholder | typeof createAttachmentList | typeof createFileUpload
 
-/** A recipient's mail program may know fewer, but the sender sees what they send. Gmail and Outlook show no drawings (SVG). */
+/**
+ * Types of pictures that a text can show. A recipient's mail program may know fewer, but the sender sees what they
+ * send. Gmail and Outlook show no drawings (SVG).
+ */
 const SHOWN_IMAGE = /^image\/(?:a?png|p?jpe?g|gif|webp|avif|bmp|(?:x-|vnd\.microsoft\.)icon)$/i
 
-/** Pictures that can be shown stand in the text, all else below it. */
+/** Divides files into pictures that the text can show, and all others, which are listed below it. */
 export const splitFilesByMime = (
   files: readonly File[],
 ): Readonly<{ images: readonly File[]; others: readonly File[] }> => {
@@ -33,7 +36,7 @@ export const splitFilesByMime = (
 type Upload = readonly [entry: ComposeAttachmentRef, file: File]
 
 export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) => {
-  /** Lists what fits, and shows the pictures in the text. */
+  /** Adds the files that fit to the list, and the pictures to the text. */
   const admitFiles = async (
     given: readonly File[],
     errors: readonly string[],
@@ -60,7 +63,10 @@ export const createFileIntake = ({ state, actions }: ComposerContext<Needed>) =>
   }
 
   return {
-    /** Settles when all uploads have. `errors` are what the caller has to say about the same pick, drop or paste. */
+    /**
+     * Adds files and uploads them. Settles when all uploads have. `errors` are what the caller has to say about the
+     * same pick, drop or paste.
+     */
     async processFiles(given: readonly File[], errors: readonly string[] = []): Promise<void> {
       state.filesOnTheirWay += given.length
       const uploads = await admitFiles(given, errors).finally(() => {

@@ -1,4 +1,4 @@
-// Brings the bytes of a file or picture to the backend, which puts them into the message when it is saved or sent.
+// Uploads files and pictures to the backend, which puts them into the message when it is saved or sent.
 
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -15,13 +15,15 @@ import type { createAttachmentList } from './attachment-list.ts'
 type Needed = typeof createAttachmentList | typeof createBrokenPictures
 
 type UploadOptions = Readonly<{
-  /** A picture that came with HTML stays as a broken one. Any other goes, and the user is told. */
+  /**
+   * For a picture that came with HTML, which then shows as a broken one. Any other is removed, and the user is told.
+   */
   onInlineFailure?: 'neutralize'
 }>
 
-/** While it runs the user may remove the entry. Its result then counts for nothing. */
+/** The user may remove the entry during its upload, whose result is then ignored. */
 export const createFileUpload = ({ state, editor, actions }: ComposerContext<Needed>) => {
-  /** Of this device, by the id of their entry. */
+  /** Files of this device whose upload has failed, by the client id of their entry. They are tried again. */
   const failedFiles = new Map<string | undefined, File>()
   whenServersAnswerAgain(() => {
     for (const entry of state.attachments) {
@@ -65,7 +67,7 @@ export const createFileUpload = ({ state, editor, actions }: ComposerContext<Nee
     else dropInline(entry)
   }
 
-  /** Never rejects: the entry tells what has become of it. */
+  /** Never rejects: the entry tells how the upload has ended. */
   const uploadOne = async (
     entry: ComposeAttachmentRef,
     file: File,
@@ -83,7 +85,7 @@ export const createFileUpload = ({ state, editor, actions }: ComposerContext<Nee
         actions.changeAttachment(clientId, { storageUrl, status: 'uploaded', error: null })
       }
     } catch (error) {
-      // What came out of another message names that until it is uploaded.
+      // A file out of another message is not tried again, because its entry still names that message.
       if (!isInline && !entry.originMessageId) failedFiles.set(clientId, file)
       fail(clientId, error, options)
     }

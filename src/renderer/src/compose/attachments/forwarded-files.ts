@@ -1,4 +1,4 @@
-// A forward takes the files of its message along, and offers those of the conversation's other messages. Nothing is
+// Takes the files of a forwarded message along, and offers those of the conversation's other messages. Nothing is
 // uploaded: the server copies each file out of the message that holds it.
 
 import { computed, shallowRef } from 'vue'
@@ -25,12 +25,12 @@ export const createForwardedFiles = (composer: ComposerContext<typeof createAtta
   const { inputs, state, log, actions } = composer
   const { track } = useTracking()
   const threadFileCandidates = shallowRef<Entries>([])
-  /** The server does not know their ids yet. */
+  /** Files that cannot be taken along yet, because the server does not know their ids. */
   const threadFileNotReady = shallowRef<Entries>([])
   const missingThreadFiles = computed(() => findMissing(threadFileCandidates.value, state.attachments))
   const describeProvider = () => ({ provider: providerKindFromAccountId(state.fromAccountId) })
 
-  /** As far as they fit. `refusals` are what the user reads about the others. */
+  /** Adds the files that fit. `refusals` are what the user reads about the others. */
   const appendReferences = (references: readonly ComposeAttachmentRef[]) => {
     const limit = createSizeLimit(state.attachments, state.fromAccountId)
     const admitted = references.filter(limit.admit)
@@ -59,7 +59,9 @@ export const createForwardedFiles = (composer: ComposerContext<typeof createAtta
     threadFileNotReady,
     missingThreadFiles,
 
-    /** Of a draft that was prepared elsewhere. Answers how many of its copies the server can take from the original. */
+    /**
+     * For a draft that was prepared elsewhere. Answers how many of its copies the server can take from the original.
+     */
     referToOriginalFiles(origin: EmailRow): number {
       const entries = [...state.attachments]
       const converted = convertSeededOriginCopies(entries, origin)
@@ -67,12 +69,15 @@ export const createForwardedFiles = (composer: ComposerContext<typeof createAtta
       return converted
     },
 
-    /** Answers how many it has taken along. The cited ones are the pictures of the body. */
+    /**
+     * Takes the files of the origin along and answers how many. `citedCids` are the pictures of the body, which come
+     * with the quote.
+     */
     inheritForwardedFiles(origin: EmailRow, citedCids: ReadonlySet<string>): number {
       const { isEdited, html } = inputs.initialDraft ?? {}
-      // An earlier composer had them with the quote, and the user has taken out what is missing.
+      // An earlier composer had the files with the quote, and the user has removed what is missing.
       if (isEdited && !hasUnknownFiles(origin) && containsReferenceQuote(html ?? '')) {
-        // Without a list the server could take them along.
+        // Without a list the server could take them along all the same.
         state.userTouchedAttachments = true
         return 0
       }
@@ -106,25 +111,28 @@ export const createForwardedFiles = (composer: ComposerContext<typeof createAtta
   }
 }
 
-/** The list of a folder only tells that there are some. */
+/** Whether only a folder's list is known of the message: that tells that there are files, but not which. */
 const hasUnknownFiles = ({ attachments, hasAttachments }: EmailRow): boolean =>
   hasAttachments === true && !attachments?.length
 
-/** A namesake that the composer holds already is an edited copy. */
+/** The files to take along. If the composer already holds a file of the same name, that is an edited copy. */
 const inheritableOriginTargets = (
   { id, attachments = [] }: EmailRow,
   citedCids: ReadonlySet<string>,
   held: readonly ComposeAttachmentRef[],
 ): readonly EmailAttachment[] => {
   if (!id) return []
-  // A picture of the text may have the name of a file beside it.
+  // A picture of the text may have the same name as a file below it.
   const heldNames = new Set(held.filter(({ isInline }) => !isInline).map(({ filename }) => filename))
   return selectQuotableFiles(attachments ?? [], citedCids).filter(
     file => !heldNames.has(forwardedNameOf(file)),
   )
 }
 
-/** `origin` names the group when the file belongs to a post. */
+/**
+ * The entry of a file that the server copies out of its message. `origin` names the group when the file belongs to a
+ * post.
+ */
 const referTo = (
   file: EmailAttachment,
   { messageId, rfcMessageId }: Pick<ThreadAttachmentEntry, 'messageId' | 'rfcMessageId'>,
@@ -139,6 +147,6 @@ const referTo = (
   originAttachmentId: file.id,
   originRfcMessageId: rfcMessageId,
   ...(origin && originGroupFields(origin, file)),
-  // Without an id the server cannot find it, and the message would go without it.
+  // The server cannot find a file without an id, and the message would leave without it.
   status: file.id ? 'uploaded' : 'failed',
 })

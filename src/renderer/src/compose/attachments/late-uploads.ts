@@ -1,4 +1,4 @@
-// A composer can leave the screen while files still upload. It goes on without being seen, for the sake of its draft.
+// Lets uploads end after their composer has closed. It goes on without being seen, and its draft gets the files.
 
 import { until } from '@vueuse/core'
 import { computed, effectScope } from 'vue'
@@ -6,7 +6,7 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
 export const createLateUploads = ({ state }: ComposerContext) => {
-  /** Of the files that an earlier composer of the same draft uploads. */
+  /** Client ids of the files that an earlier composer of the same draft uploads. */
   const expectedIds = new Set<string | undefined>()
   const isOwnUpload = ({ status, clientId }: ComposeAttachmentRef): boolean =>
     status === 'uploading' && !expectedIds.has(clientId)
@@ -15,19 +15,21 @@ export const createLateUploads = ({ state }: ComposerContext) => {
   return {
     listOwnUploads: (): readonly ComposeAttachmentRef[] => state.attachments.filter(isOwnUpload),
 
-    /** Answers the files that have come in since. Null when there is nothing to wait for. */
+    /** Answers the files that have been uploaded since. Null when there is nothing to wait for. */
     untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null {
       if (!uploadsItself.value) return null
       const others = state.attachments.filter(entry => !isOwnUpload(entry))
       const otherIds = new Set(others.map(({ clientId }) => clientId))
-      // Whoever asks may be about to leave, and a watcher in their scope would end with them.
+      // The caller may be about to close, and a watcher in its scope would end with it.
       const ending = effectScope(true).run(() => until(uploadsItself).toBe(false))
       return Promise.resolve(ending).then(() =>
         state.attachments.filter(({ clientId, status }) => status === 'uploaded' && !otherIds.has(clientId)),
       )
     },
 
-    /** From an earlier composer of the same draft. They show until `arrival`, and nothing is sent without them. */
+    /**
+     * Shows the files that an earlier composer of the same draft still uploads. Nothing is sent before their `arrival`.
+     */
     async expectFiles(
       files: readonly ComposeAttachmentRef[],
       arrival: Promise<readonly ComposeAttachmentRef[]>,
@@ -37,13 +39,16 @@ export const createLateUploads = ({ state }: ComposerContext) => {
       state.userTouchedAttachments = true
       state.attachments = [...state.attachments, ...files.map(toPlainFile)]
       const arrived = new Map((await arrival).map(file => [file.clientId, toPlainFile(file)]))
-      // One that is missing could not be uploaded, which the earlier composer has told.
+      // A file that has not arrived could not be uploaded, which the earlier composer has reported.
       state.attachments = state.attachments.flatMap(entry =>
         ids.has(entry.clientId) ? (arrived.get(entry.clientId) ?? []) : entry,
       )
     },
 
-    /** From an earlier composer of the same draft. The user may have removed what was expected. */
+    /**
+     * Adds files that an earlier composer of the same draft has uploaded. Expected ones are left out: the user may have
+     * removed them.
+     */
     takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void {
       state.userTouchedAttachments = true
       const unexpected = files.filter(({ clientId }) => !expectedIds.has(clientId))
@@ -52,7 +57,7 @@ export const createLateUploads = ({ state }: ComposerContext) => {
   }
 }
 
-/** A picture has no place in the text of another composer, so it comes as a file. */
+/** The entry as a plain file: a picture has no place in the text of another composer. */
 const toPlainFile = (file: ComposeAttachmentRef): ComposeAttachmentRef => ({
   ...file,
   isInline: false,

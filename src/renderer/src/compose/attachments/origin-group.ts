@@ -1,4 +1,4 @@
-// A file of a group post is copied from the group, so its entry in the composer also names the post.
+// Names the group post from which a file has to be copied.
 
 import { deriveGroupAttachmentParams } from '#renderer/mail/group-read.ts'
 import type { GroupAttachmentParams } from '#shared/mail/attachment-url.ts'
@@ -22,7 +22,7 @@ export const originGroupFields = (
   }
 }
 
-/** As the address of an inline picture carries them. */
+/** The same fields in the form in which the address of an inline picture carries them. */
 export const originGroupUrlParams = ({
   originGroupId: groupId,
   originGroupConversationId: conversationId,

@@ -1,7 +1,7 @@
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { PreviewedAttachment } from '#shared/types/window-start.ts'
 
-/** The composer's files as the preview window takes them. */
+/** Describes the composer's files for the preview window. */
 export const buildComposerPreviewEntries = (
   entries: readonly ComposeAttachmentRef[],
   quotedMessageId?: string | null,
@@ -15,7 +15,7 @@ export const buildComposerPreviewEntries = (
     messageId: previewMessageScopeOf(entry, quotedMessageId),
   }))
 
-/** Null for the draft's own files: the window was opened for that message. */
+/** The message that holds the file. Null for the draft's own files, because the window is opened for that message. */
 const previewMessageScopeOf = (
   { id, originAttachmentId, originMessageId }: ComposeAttachmentRef,
   quotedMessageId: string | null | undefined,

@@ -1,4 +1,5 @@
-// After a save the server names the files of its draft. With those ids the next save keeps them without an upload.
+// Takes over the ids that the server gives the files of a saved draft. With them the next save keeps the files without
+// an upload.
 
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
@@ -11,7 +12,7 @@ import { newClientId } from './client-id.ts'
 export const createSavedAttachments = ({ state, editor }: ComposerContext) => {
   const { track } = useTracking()
 
-  /** Gmail stores a draft anew at each save, so its answer is the whole list. */
+  /** Takes over the whole list. Gmail stores a draft anew at each save, so all ids change. */
   const adoptList = (
     reconciled: readonly ReconciledAttachment[],
     savedAttachments: readonly SavedAttachment[] | undefined,
@@ -31,7 +32,10 @@ export const createSavedAttachments = ({ state, editor }: ComposerContext) => {
   return {
     collectCitedCidsFromEditor,
 
-    /** `savedAttachments` is what the save has carried: the user may have added and removed files since. */
+    /**
+     * Call it after a save. `savedAttachments` are the files of that save: the user may have added and removed some
+     * since.
+     */
     applyReconciledAttachments(
       reconciled: readonly ReconciledAttachment[],
       savedAttachments?: readonly SavedAttachment[],
@@ -54,7 +58,7 @@ const readCitedCid = (image: HTMLImageElement): string => {
   )
 }
 
-/** The list stays the composer's own. */
+/** Takes over one id. Otherwise the list stays the composer's own. */
 const adoptId = (
   entries: readonly ComposeAttachmentRef[],
   answer: ReconciledAttachment,

@@ -1,5 +1,5 @@
-// All files and pictures of one message together have a limit, and an IMAP account sends only so many files at once. What
-// does not fit is refused, the others go in.
+// Limits the size of all files and pictures of a message together, and the number of files that an IMAP account sends.
+// What does not fit is refused, the others are added.
 
 import { formatBytes } from '#renderer/core/byte-size.ts'
 import { getNumberFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -21,7 +21,7 @@ export const createSizeLimit = (
     /** What the user reads about the files that did not fit. */
     refusals: refusals as ReadonlySet<string>,
 
-    /** True for a file of unknown size. */
+    /** Whether this file still fits, and if so, counts it. A file of unknown size always does. */
     admit({ filename, size, isInline }: AddedFile): boolean {
       const { t } = i18n.global
       if (size > 0 && total + size > MAX_TOTAL_ATTACHMENT_BYTES) {

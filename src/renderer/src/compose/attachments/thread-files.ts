@@ -7,7 +7,10 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 
 type Entries = readonly ThreadAttachmentEntry[]
 
-/** The server copies a file by its id, so one without it is `unaddable` until the provider has told it. */
+/**
+ * Divides the files by whether the server can copy them. It does so by their ids, so a file is `unaddable` until the
+ * provider has told its id.
+ */
 export const partitionThreadFilesForForward = (
   entries: Entries | null | undefined,
   forwardedMessageId: string | null | undefined,
@@ -32,7 +35,7 @@ export const partitionThreadFilesForForward = (
   }
 }
 
-/** The candidates that the draft does not hold yet. Each of its files stands for one of them. */
+/** The candidates that the draft does not hold yet. Each file of the draft stands for only one of them. */
 export const missingThreadFiles = (
   candidates: Entries,
   attachments: readonly ComposeAttachmentRef[],
@@ -42,7 +45,8 @@ export const missingThreadFiles = (
     const match = unused.values().find(entry => rule(candidate, entry))
     return match !== undefined && unused.delete(match)
   }
-  // One rule after the other for all candidates, so that a namesake takes no file that is another one's own.
+  // Each rule is applied to all candidates before the next one, so that a file of the same name does not take the place
+  // of the right one.
   return MATCH_RULES.reduce(
     (missing, rule) => missing.filter(candidate => !isHeld(candidate, rule)),
     candidates,
@@ -51,7 +55,9 @@ export const missingThreadFiles = (
 
 type MatchRule = (candidate: ThreadAttachmentEntry, entry: ComposeAttachmentRef) => boolean
 
-/** On an IMAP server every message counts its parts from one, so their ids say nothing without the message. */
+/**
+ * The ids are compared together with the messages, because on an IMAP server every message counts its parts from one.
+ */
 const isReference: MatchRule = ({ attachment, messageId }, entry) =>
   Boolean(attachment.id) &&
   entry.originAttachmentId === attachment.id &&

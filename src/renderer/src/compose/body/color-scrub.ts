@@ -1,5 +1,5 @@
-// Copied HTML spells out its black text and white paper. Kept, they would be unreadable in the dark theme, here and at
-// the recipient's. Colours that somebody chose stay.
+// Removes the black text and white paper that copied HTML spells out. They would be unreadable in the dark theme, here
+// and at the recipient's. Colours that somebody chose stay.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import {
@@ -14,7 +14,7 @@ import {
 import { DARK_EMAIL_THEME, isChromatic, isNearWhite } from '#renderer/core/html/email-colors.ts'
 import { parseColorWithAlpha } from './css-colors.ts'
 
-/** Both count elements. */
+/** The numbers of changed elements. */
 export type ColorScrubCounts = { colorsStripped: number; backgroundsStripped: number }
 
 const TEXT_COLOR_PROPERTIES = ['color', '-webkit-text-fill-color', 'caret-color', 'text-decoration-color']
@@ -24,10 +24,10 @@ const SYSTEM_PAPER = /^(?:window|canvas|initial)$/i
 const LIGHTEST_DEFAULT_INK = 0x44
 const FAINTEST_PAINT_ALPHA = 0.1
 
-/** What text carries that was copied in our own dark theme: the colour of mail, or `--color-text-primary`. */
+/** Colours of text that was copied in our own dark theme: the colour of mail, or `--color-text-primary`. */
 const DARK_THEME_INKS = [DARK_EMAIL_THEME.text, '#ededef']
 
-/** What the `background` shorthand leaves behind once its colour is gone. */
+/** What remains of the `background` shorthand once its colour is gone. */
 const INITIAL_BACKGROUND = {
   'background-image': 'none',
   'background-position-x': '0%',
@@ -39,7 +39,10 @@ const INITIAL_BACKGROUND = {
   'background-clip': 'border-box',
 }
 
-/** Leaves everything on a painted background alone: its text was coloured to be read there. */
+/**
+ * Removes such colours from pasted content. Everything on a painted background stays: its text was coloured to be read
+ * there.
+ */
 export const sanitizePastedColors = (container: Node): ColorScrubCounts => {
   const counts = { colorsStripped: 0, backgroundsStripped: 0 }
   const onPaint = new Set<Element | null>()
@@ -49,12 +52,12 @@ export const sanitizePastedColors = (container: Node): ColorScrubCounts => {
   return counts
 }
 
-/** As the browser writes them. */
+/** The colours of the dark theme as the browser writes them. */
 const DARK_THEME_INK = /\brgb\((?:237, 237, 239|195, 194, 200)\)/
 
 /**
- * Where two lines of different looks become one, the browser writes out the letters' colour. In the dark theme that is
- * nearly white, and on white paper nobody could read them.
+ * Removes the light text colour of the dark theme, which nobody could read on white paper. The browser writes it out
+ * where two lines of different looks become one.
  */
 export const removeDarkThemeInk = (html: string): string => {
   if (!DARK_THEME_INK.test(html)) return html
@@ -72,7 +75,7 @@ export const removeDarkThemeInk = (html: string): string => {
   return root.innerHTML
 }
 
-/** Answers whether the element keeps a painted background, and with it its colours. */
+/** Cleans one element. Answers whether it keeps a painted background, and with it its colours. */
 export const sanitizeElement = (element: Element, counts: ColorScrubCounts): boolean => {
   const isPainted = hasPaintedBackground(element)
   if (!isPainted && stripPaper(element)) counts.backgroundsStripped++
@@ -117,7 +120,7 @@ const isPlainPaper = (value: string, element: Element): boolean => {
   const color = parseColorWithAlpha(value)
   if (!color) return SYSTEM_PAPER.test(value)
   if (color.a < FAINTEST_PAINT_ALPHA || isNearWhite(color)) return true
-  // Under other text this grey is a design, and white letters would be lost without it.
+  // Under other text this grey is a design. White letters are unreadable without it, so both go together.
   return isSameColor(value, DARK_EMAIL_THEME.surface) && isDarkThemeInk(readStyle(element, 'color'))
 }
 
@@ -140,6 +143,6 @@ const readStyle = (element: Element, property: string): string =>
 const removeStyle = (element: Element, property: string): void =>
   void getInlineStyle(element).removeProperty(property)
 
-/** In attributes browsers also take hex digits without their "#". */
+/** Reads a colour from an attribute. Browsers also accept hex digits without "#" there. */
 const readColorAttribute = (element: Element, name: string): string =>
   (getAttribute(element, name) ?? '').trim().replace(/^[\da-f]{6}$/i, '#$&')

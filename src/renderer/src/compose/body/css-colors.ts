@@ -1,7 +1,7 @@
 import namedColors from 'color-name'
 import type { Rgb } from '#renderer/core/html/email-colors.ts'
 
-/** Channels are whole numbers from 0 to 255; `a` runs from 0 to 1. */
+/** A color. The channels are whole numbers from 0 to 255; `a` runs from 0 to 1. */
 export type Rgba = Rgb & Readonly<{ a: number }>
 
 const NUMBER = String.raw`[+-]?(?:\d+(?:\.\d+)?|\.\d+)`
@@ -49,7 +49,7 @@ const parseHsl = (text: string): Rgba | null => {
   const hue = ((Number(degrees) % 360) + 360) % 360
   const light = readShare(lightness, 1)
   const reach = readShare(saturation, 1) * Math.min(light, 1 - light)
-  // The formula that the CSS standard gives.
+  // Computes a channel by the formula of the CSS standard.
   const toChannel = (offset: number) => {
     const sector = (offset + hue / 30) % 12
     return Math.round(255 * (light - reach * Math.max(-1, Math.min(sector - 3, 9 - sector, 1))))
@@ -57,7 +57,7 @@ const parseHsl = (text: string): Rgba | null => {
   return { r: toChannel(0), g: toChannel(8), b: toChannel(4), a: readShare(alpha, 1) }
 }
 
-/** A number or a percentage, kept between 0 and `whole`. */
+/** Reads a number or a percentage, kept between 0 and `whole`. */
 const readShare = (text: string, whole: number): number => {
   const number = Number.parseFloat(text)
   return Math.max(0, Math.min(whole, text.endsWith('%') ? (number * whole) / 100 : number))

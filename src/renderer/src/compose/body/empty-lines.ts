@@ -1,4 +1,4 @@
-// The empty lines that stand between the user's text, the signature and the quote.
+// Counts and removes the empty lines between the user's text, the signature and the quote.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 

@@ -1,4 +1,4 @@
-// Where the part of a body that the user writes ends and the quoted message begins.
+// Finds where the part of a body that the user writes ends, and the quoted message begins.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import {
@@ -18,19 +18,25 @@ import {
   QUOTE_CONTAINER_SELECTOR,
 } from '#shared/mail/quote-markers.ts'
 
-/** After the first two everything is quoted; of a container only its inside. */
+/**
+ * How the quote begins. Everything after our own start or a foreign separator is quoted; of a foreign container only
+ * its inside.
+ */
 export type QuoteBoundaryKind = 'own_top' | 'foreign_separator' | 'foreign_container'
 
 export type QuoteBoundary = Readonly<{ element: Element; kind: QuoteBoundaryKind }>
 
-/** Programs that begin a quote with one put no element round it. */
+/** Elements that begin a quote without enclosing it. */
 const QUOTE_SEPARATOR = `${OWN_SEPARATOR_SELECTOR}, ${FOREIGN_SEPARATOR_SELECTOR}`
 const QUOTE_STARTS = [OWN_ANCHOR_SELECTOR, FOREIGN_SEPARATOR_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
-/** Our own container counts too: a quote that the user pasted may stand above it and be the boundary. */
+/**
+ * Elements that enclose a quote. Our own container is among them: a quote that the user pasted may stand above it and
+ * be the boundary.
+ */
 export const ANY_QUOTE_CONTAINER = [OWN_CONTAINER_SELECTOR, QUOTE_CONTAINER_SELECTOR].join(', ')
 
 export const findQuoteBoundary = (root: Element): QuoteBoundary | null => {
-  // The first one in document order lies in no container: that would have come before it.
+  // The first element in document order lies in no container, since that would have come before it.
   const [element] = selectAll(root, QUOTE_STARTS)
   return element ? { element, kind: classifyElement(element) } : null
 }
@@ -49,15 +55,15 @@ export const isNestedInQuoteRoot = (node: Node, root: Element): boolean =>
   listAncestors(node, root).some(ancestor => matchesSelector(ancestor, ANY_QUOTE_CONTAINER))
 
 /**
- * Puts an element round each quote that begins with a separator, as other quotes have one. For a parsed document that is
- * in no window.
+ * Puts an element around each quote that begins with a separator, as other quotes have one. For a parsed document that
+ * is in no window.
  */
 export const wrapQuotedTails = (root: Element): void => {
   for (const start of selectAll(root, QUOTE_SEPARATOR))
     if (!isNestedInQuoteRoot(start, root)) wrapFrom(start, root)
 }
 
-/** A block quote ends what is quoted in it: text may follow below. */
+/** Wraps a quote from its first element on. Inside a block quote it ends with that: text may follow below. */
 const wrapFrom = (start: Element, root: Element): void => {
   const scope = listAncestors(start, root).find(ancestor => getLocalName(ancestor) === 'blockquote') ?? root
   const quoted = [start, ...[start, ...listAncestors(start, scope)].flatMap(listFollowing)]

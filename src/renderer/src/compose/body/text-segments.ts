@@ -1,4 +1,4 @@
-// A message cut into the lines that its reader sees: the subject, what the user has written, and what is quoted.
+// Cuts a message into the lines that its reader sees: the subject, what the user has written, and what is quoted.
 
 import { getChildNodes, getLocalName, parseInertBody, selectAll } from '#renderer/core/html/dom-access.ts'
 import { ANY_QUOTE_CONTAINER, isNestedInQuoteRoot, wrapQuotedTails } from './quote-boundary.ts'
@@ -27,7 +27,7 @@ const BLOCK_TAGS = new Set(
     .split(' '),
 )
 
-/** An editor puts such characters into empty lines. */
+/** Matches any character that can be seen. Editors put unseen ones into empty lines. */
 export const VISIBLE_CHARACTER = /[^\s\u200b-\u200d\u2060]/
 
 export const extractComposeTranslateSegments = ({
@@ -41,7 +41,7 @@ export const extractComposeTranslateSegments = ({
     const body = parseInertBody(bodyHtml)
     wrapQuotedTails(body)
     const quotes = selectAll(body, ANY_QUOTE_CONTAINER).filter(quote => !isNestedInQuoteRoot(quote, body))
-    // The text before and after a quote never shares a line.
+    // A line break replaces each quote, because the text before and after it never shares a line.
     for (const quote of quotes) Element.prototype.replaceWith.call(quote, document.createElement('br'))
     flattenLines(body, bodyLines)
     if (includeQuoted) for (const quote of quotes) flattenLines(quote, quotedLines)

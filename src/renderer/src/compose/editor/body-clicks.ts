@@ -23,7 +23,7 @@ export const createBodyClicks = (
   }
 
   const readSelection = (): Range | null => editor.value && captureRangeIn(editor.value)
-  /** A press on a selected text leaves it selected until after the click. */
+  /** The selection before the press: a selected text stays selected until after the click. */
   let selectedBefore: Range | null = null
   useEventListener(editor, 'mousedown', () => {
     selectedBefore = readSelection()
@@ -39,7 +39,7 @@ export const createBodyClicks = (
       if (!(target instanceof Element)) return
       const link = target.closest<HTMLAnchorElement>('a[href]')
       const ownLink = link && editor.value?.contains(link) ? link : null
-      // The browser never follows it: that would take the window away.
+      // The browser must not follow the link, which would lead the window away.
       if (ownLink) event.preventDefault()
 
       const isModified = event.ctrlKey || event.metaKey
@@ -51,7 +51,7 @@ export const createBodyClicks = (
       }
       if (actions.selectClickedImage(target)) return
       if (toggleQuotedContent(target)) actions.onBodyInput()
-      // Whoever selects a part of its text means that, and not the link.
+      // Whoever selects a part of the link's text means that text, and not the link.
       if (ownLink && !isModified && !hasJustSelected()) actions.openLinkPopover(rangeOverAnchor(ownLink))
     },
   }
@@ -62,7 +62,7 @@ const isSameRange = (one: Range, other: Range | null): boolean =>
   one.compareBoundaryPoints(Range.START_TO_START, other) === 0 &&
   one.compareBoundaryPoints(Range.END_TO_END, other) === 0
 
-/** Quotes of some mail programs fold at their header. Folded or not, they are sent as they are shown. */
+/** Folds or unfolds a quote at its header, as some mail programs write it. It is sent as it is shown. */
 const toggleQuotedContent = (target: Element): boolean => {
   const header = target.closest('[contenteditable] .quoted-content-header')
   const content = header?.nextElementSibling

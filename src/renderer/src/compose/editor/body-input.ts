@@ -1,5 +1,5 @@
-// Every change of the body comes through here. Nothing in it reads the whole body: a key press waits for it, and quotes
-// reach 500 KB.
+// Handles every change of the body. Nothing here reads the whole body: a key press waits for it, and quotes reach 500
+// KB.
 
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import type { ComposerContext } from '../composer-context.ts'
@@ -14,7 +14,7 @@ export const createBodyInput = ({
   bodyChanged,
   bodyEdited,
 }: ComposerContext) => ({
-  /** Every change of the body goes through it. Without an event for a change that a command has made. */
+  /** Call it after every change of the body, without an event for a change that a command has made. */
   onBodyInput(event?: Event): void {
     if (!editor.value || (event?.target instanceof Node && isInsideAiWriteAnchor(event.target))) return
     if (event instanceof InputEvent && event.inputType === 'insertParagraph')
@@ -27,7 +27,10 @@ export const createBodyInput = ({
   },
 })
 
-/** A paragraph that begins inside a quote of the other direction follows the user's text. */
+/**
+ * Gives the paragraph of the caret the direction of the user's text, if it begins inside a quote of the other
+ * direction.
+ */
 const stampCaretBlockDirection = (editor: HTMLElement): void => {
   const selection = editor.ownerDocument.getSelection()
   const start = selection?.rangeCount ? selection.getRangeAt(0).startContainer : null

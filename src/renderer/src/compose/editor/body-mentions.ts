@@ -1,4 +1,4 @@
-// People who are mentioned in the text with "@": the list that offers them, and the link that a pick writes.
+// Mentions people in the text with "@": offers them in a list, and writes the link to the one who is picked.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, shallowRef } from 'vue'
@@ -30,7 +30,7 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
   const closeMentionPicker = (): void => {
     trigger.value = null
   }
-  // The list leaves the focus in the body.
+  // Using the list does not take the focus from the body, so a lost focus means that the user has left.
   useEventListener(editor, 'blur', closeMentionPicker)
 
   const addToRecipients = (suggestion: ContactSuggestion): boolean => {
@@ -51,7 +51,7 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
   composer.bodyEdited.on(refreshMentionTrigger)
 
   return {
-    /** The component of the list fills it while it is mounted. */
+    /** The component of the list sets this while it is mounted. */
     mentionList,
     mentionQuery: computed(() => (state.isSending ? null : (trigger.value?.query ?? null))),
     mentionAnchor: computed(() => trigger.value && createAnchor(trigger.value)),
@@ -59,7 +59,7 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
 
     refreshMentionTrigger,
 
-    /** True when the list of suggestions has used the key. */
+    /** Offers a key to the list of suggestions. Answers whether they have used it. */
     offerKeyToMentions: (event: KeyboardEvent): boolean =>
       trigger.value !== null && mentionList.value?.handleKeydown(event) === true,
 
@@ -68,7 +68,7 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
       closeMentionPicker()
       if (!picked || !editor.value?.contains(picked.node)) return
       const range = mentionTriggerRange(picked)
-      // The text has changed since.
+      // The text has changed since the list was opened.
       if (!range.toString().startsWith('@')) return
       restoreSelection(editor.value, range)
       insertMention(range, suggestion)
@@ -81,22 +81,23 @@ export const createBodyMentions = (composer: ComposerContext<typeof createBodyIn
   }
 }
 
-/** Measured anew at each scroll. */
+/** The place of the mention, measured anew at each scroll. */
 const createAnchor = (trigger: BodyMentionTrigger): SuggestionAnchor => {
   const range = mentionTriggerRange(trigger)
   return { getBoundingClientRect: () => fitSuggestionWidth(range.getBoundingClientRect(), innerWidth) }
 }
 
 /**
- * Over the selected range. As HTML in one piece it would lose the formatting around it, and the browser would write the
- * theme's colour into the text that follows: white on white for who reads it.
+ * Writes the mention over the selected range, in several commands. As HTML in one piece it would lose the formatting
+ * around it, and the browser would write the theme's colour into the text that follows, which can be white on white for
+ * the recipient.
  */
 const insertMention = (range: Range, { email, displayName }: ContactSuggestion): void => {
   const name = `@${displayName.replace(/\s+/g, ' ')}`
   const address = `mailto:${email}`
   const selection = document.getSelection()
   if (!selection || !document.execCommand('insertText', false, name)) {
-    // A pick must not do nothing.
+    // A pick must have an effect even where the browser refuses the command.
     const link = `<a href="${escapeHtml(address)}">${escapeHtml(name)}</a>&nbsp;`
     range.deleteContents()
     range.insertNode(range.createContextualFragment(link))

@@ -1,4 +1,5 @@
-// What the user has selected in the body. A menu, or another field, takes the focus, and the selection is wanted again.
+// Remembers what the user has selected in the body. A menu or another field takes the focus, and the selection is
+// needed again afterwards.
 
 import { useEventListener } from '@vueuse/core'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
@@ -8,17 +9,17 @@ import { captureRangeIn, restoreSelection } from './links/links.ts'
 export const createBodySelection = ({ editor }: ComposerContext) => {
   let bodyRange: Range | null = null
 
-  /** The last selection that lay in the body. */
+  /** The last selection in the body, or null when its text is gone. */
   const lastBodyRange = (): Range | null =>
     bodyRange && editor.value?.contains(bodyRange.commonAncestorContainer) ? bodyRange.cloneRange() : null
 
-  /** Notes the present selection at once. Its own event comes too late for whoever gives the focus back. */
+  /** Remembers the present selection at once. The browser's event comes too late for whoever gives the focus back. */
   const rememberBodyRange = (): void => {
     const range = editor.value && captureRangeIn(editor.value)
     if (range && !isInsideAiWriteAnchor(range.startContainer)) bodyRange = range
   }
 
-  /** Gives the text the focus where another field has it, with what was selected there last. */
+  /** Moves the focus into the text, with the last selection there, if another field has it. */
   const enterBody = (): void => {
     const body = editor.value
     if (body && (document.activeElement !== body || !captureRangeIn(body)))

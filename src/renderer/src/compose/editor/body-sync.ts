@@ -1,4 +1,4 @@
-// Brings the editor in step with a body that was changed as HTML, and takes in text that arrives piece by piece.
+// Shows a body that was changed as HTML in the editor, and adds text that arrives piece by piece.
 
 import { parseCanonicalHtml, parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { normalizeEditorHtml } from '#renderer/core/html/editor-html.ts'
@@ -34,7 +34,9 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
     )
   }
 
-  /** For a parsed body that the editor shows next: its quote loads only what the reader would. */
+  /**
+   * Holds back pictures of a parsed body before the editor shows it: its quote loads only what the reader would load.
+   */
   const holdPictures = (content: HTMLElement): void => {
     const isWhole = isQuoteShownWhole()
     if (!isWhole) holdQuotedPictures(content)
@@ -50,7 +52,7 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
   return {
     holdPictures,
 
-    /** Shows `state.body`. Only before the user has edited: it ends the editor's undo history. */
+    /** Shows `state.body`. Call it only before the user has edited, because it ends the editor's undo history. */
     fillEditor(): void {
       if (!editor.value) return
       const { content, colorsStripped: colors, backgroundsStripped: backgrounds } = parseForEditor(state.body)
@@ -63,7 +65,7 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
       state.bodyStartsLeftToRight = startsLeftToRight(editor.value)
     },
 
-    /** Shows a `state.body` that was changed as HTML, and reports it as an edit. */
+    /** Shows a `state.body` that was changed as HTML, and reports the change as an edit. */
     showChangedBody(): void {
       if (!editor.value) return
       replaceChangedNodes(editor.value, parseCanonicalInert(normalizeEditorHtml(state.body)))
@@ -79,15 +81,15 @@ export const createBodySync = (composer: ComposerContext<Needed>) => {
   }
 }
 
-/** HTML from elsewhere, as the editor can show it. Nothing of it loads before it is in the page. */
+/** Makes HTML from elsewhere fit for the editor. Nothing of it loads before it is in the page. */
 export const parseForEditor = (html: string): ColorScrubCounts & Readonly<{ content: HTMLElement }> => {
   const content = parseCanonicalInert(rewritePtToPx(normalizeEditorHtml(html)))
   return { content, ...sanitizePastedColors(content) }
 }
 
 /**
- * What stays as it was keeps its nodes, and with them the caret, the undo history and the loaded pictures. The panel of
- * the assistant stays too.
+ * Replaces only the nodes that have changed. The others keep the caret, the undo history and the loaded pictures. The
+ * panel of the assistant stays too.
  */
 const replaceChangedNodes = (editor: HTMLElement, content: HTMLElement): void => {
   const shown = [...editor.childNodes].filter(

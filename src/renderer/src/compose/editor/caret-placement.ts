@@ -1,4 +1,4 @@
-// Where the caret goes when the user has not put it anywhere.
+// Puts the caret where the user expects it when they have not put it anywhere.
 
 import { findQuoteBoundary } from '../body/quote-boundary.ts'
 import type { ComposerContext } from '../composer-context.ts'
@@ -16,7 +16,7 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
   return {
     ensureSelectionAnchoredInEditor,
 
-    /** Where the user goes on writing. */
+    /** Puts the caret where the user goes on writing: above the signature or the quote. */
     parkCaretBeforeSignature(): void {
       const end = editor.value && findEndOfOwnWords(editor.value)
       if (!end) {
@@ -33,7 +33,7 @@ export const createCaretPlacement = ({ editor }: Pick<ComposerContext, 'editor'>
   }
 }
 
-/** Text may follow below a block quote, but not below the message that is answered. */
+/** The element that follows the user's own words. None for a block quote, below which text may follow. */
 const findEndOfOwnWords = (body: Element): Element | undefined => {
   const signature = findSignature(body) ?? listSignatureBlocks(body)[0]
   if (signature) return signature
@@ -41,7 +41,7 @@ const findEndOfOwnWords = (body: Element): Element | undefined => {
   return quote?.kind === 'foreign_container' ? undefined : quote?.element
 }
 
-/** Blanks between two blocks count too, but no text that lies in no block. */
+/** Whether a node is an empty line. Blanks between two blocks count too. */
 const isEmptyLine = (node: Node): boolean =>
   node instanceof Element
     ? node.matches('div, p') && /^(?:\s|<br[^>]*>)*$/.test(node.innerHTML)

@@ -1,4 +1,4 @@
-// What the body makes of a key before the browser does. Formatting and links have shortcuts instead.
+// Handles keys in the body before the browser does. Formatting and links have shortcuts instead.
 
 import { parseEvent } from '#renderer/core/keymap/combo.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
@@ -39,13 +39,13 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
   const separators = new SeparatorHistory()
   const ownText = {
-    /** Without the assistant's panel, which changes all the time. */
+    /** The HTML without the assistant's panel, which changes all the time. */
     get innerHTML() {
       return aiWrite.serializeBody()
     },
   }
 
-  /** What the browser's own history does not know. False when its step is due. */
+  /** Undoes or redoes what the browser's own history does not know. False when the browser's step comes first. */
   const applyOwnHistory = (step: HistoryStep): boolean => {
     const body = editor.value
     if (!body) return false
@@ -53,12 +53,13 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
       if (body.contains(node)) getSelection()?.collapse(node, offset)
       actions.onBodyInput()
     })
-    // What waits in the text, or divides it, would go with the body that an earlier one replaces.
+    // An earlier body would replace the whole text, and with it a proposal that waits in it, or text that the panel
+    // divides.
     const isWhole = !aiWrite.isWorking() && !isTextDisplaced(body)
     return isDone || (isWhole && actions.stepThroughAnswers(step))
   }
 
-  /** Only the line that is drawn beside the caret, if there is one. */
+  /** Deletes a separator line directly beside the caret. */
   const deleteSeparator = (body: HTMLElement, inputType: string): boolean => {
     const direction = separatorDirectionForInputType(inputType)
     const caret = captureRangeIn(body)
@@ -98,7 +99,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         event.preventDefault()
         return
       }
-      // On an answer it opens by itself, and the user writes below it.
+      // The panel opens by itself above an answer, and the user writes below it.
       const isAssistantOpen = aiWrite.isOpen()
       const step = historyStepOf(event)
       if (step && applyOwnHistory(step)) {
@@ -115,23 +116,25 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
 
     onBodyBeforeInput(event: InputEvent): void {
       if (state.isSending) {
-        // It would miss the message. The body stays editable, so that a failed send leaves the caret there.
+        // A change would not be in the message any more. The body stays editable, so that a failed send leaves the
+        // caret there.
         event.preventDefault()
         return
       }
       if (!editor.value || event.isComposing || isInsideAiWriteAnchor(event.target as Node)) return
-      // Nobody sees this character: to erase it alone would seem to do nothing.
+      // Erases this character together with the one before it: nobody sees it, so to erase it alone would seem to do
+      // nothing.
       if (
         event.inputType === 'deleteContentBackward' &&
         isBehindPlainTextMark(editor.value, aiWrite.isOpen())
       )
         document.execCommand('delete')
       if (aiWrite.isOpen()) {
-        // The browser would move the user's line into the answer, with which it would go.
+        // The browser would move the user's line into the answer, and a discard would delete it.
         const isAtPanel =
           captureRangeIn(editor.value)?.collapsed &&
           event.getTargetRanges().some(range => reachesIntoAiWrite(range, event.currentTarget as Element))
-        // Also an undo that is pressed in the panel reaches the message.
+        // The browser's undo also changes the message when it is pressed in the panel.
         const isHistoryWrong = event.inputType in HISTORY_INPUTS && isTextDisplaced(editor.value)
         if (isAtPanel || isHistoryWrong) {
           event.preventDefault()
@@ -152,7 +155,7 @@ const isBehindPlainTextMark = (body: HTMLElement, isAssistantOpen: boolean): boo
   const { startContainer: text, startOffset: offset } = caret
   if (text.data[offset - 1] !== PLAIN_TEXT_MARK) return false
   if (!isAssistantOpen || offset > 1) return true
-  // Without a letter in between, the browser would go on into the panel.
+  // With no letter in between, the browser would go on deleting into the panel.
   const before = text.previousSibling
   if (!before?.textContent) return false
   const erased = { startContainer: before, startOffset: 0, endContainer: text, endOffset: offset }

@@ -1,14 +1,14 @@
-// Writes a range of the editor down, so that it can be found again after the body was rebuilt from the same HTML. The
-// text of the assistant's writing panel does not count.
+// Stores a range of the editor as plain data, so that it can be found again after the body was rebuilt from the same
+// HTML. The text of the assistant's panel does not count.
 
 import { getChildren, getParentElement, listTextNodes } from '#renderer/core/html/dom-access.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { elementAt } from './element-at.ts'
 
 export type EditorPoint = Readonly<{
-  /** Which child element to take at each level, from the editor down. */
+  /** The index of the child element to take at each level, from the editor down. */
   path: readonly number[]
-  /** In characters of that element's text. */
+  /** Counts the characters of that element's text. */
   offset: number
 }>
 
@@ -16,14 +16,14 @@ export type SerializedEditorRange = Readonly<{ start: EditorPoint; end: EditorPo
 
 type Boundary = Readonly<{ node: Node; offset: number }>
 
-/** None outside the editor and inside the writing panel. */
+/** Null for a range outside the editor or inside the assistant's panel. */
 export const serializeEditorRange = (range: Range, editor: Element): SerializedEditorRange | null => {
   const start = toPoint({ node: range.startContainer, offset: range.startOffset }, editor)
   const end = toPoint({ node: range.endContainer, offset: range.endOffset }, editor)
   return start && end && { start, end }
 }
 
-/** None for a range that no longer holds any text. */
+/** Null for a range that no longer holds any text. */
 export const deserializeEditorRange = (
   { start, end }: SerializedEditorRange,
   editor: Element,
@@ -59,7 +59,7 @@ const toPoint = ({ node, offset }: Boundary, editor: Element): EditorPoint | nul
   return index < 0 ? null : { path, offset: countCharacters(texts.slice(0, index)) + offset }
 }
 
-/** At the border of two texts it is the end of the first. */
+/** Finds the place of a point. On the border of two texts it is the end of the first. */
 const _boundaryFromPoint = ({ path, offset }: EditorPoint, editor: Element): Boundary | null => {
   let element: Element | undefined = editor
   for (const index of path) element = element && getChildren(element)[index]
@@ -75,7 +75,7 @@ const _boundaryFromPoint = ({ path, offset }: EditorPoint, editor: Element): Bou
   return null
 }
 
-/** None outside the editor. */
+/** Null for an element outside the editor. */
 const _elementPath = (element: Element, editor: Element): number[] | null => {
   if (element === editor) return []
   const parent = getParentElement(element)

@@ -1,6 +1,6 @@
-// The fonts that the composer offers. Each is a whole stack, because neither this machine nor the recipient's need have it.
+// Lists the fonts that the composer offers. Each is a whole stack, because a machine need not have any of them.
 
-// These two come with the application. A page reads a font's file only when it first draws text in it.
+// Two fonts that come with the application. A page reads a font's file only when it first draws text in it.
 import '@fontsource-variable/inter/wght.css'
 import '@fontsource-variable/inter/wght-italic.css'
 import '@fontsource/carlito/400.css'
@@ -17,17 +17,20 @@ import { DEFAULT_FONT_STACK } from '#renderer/core/writing-font.ts'
 export type FontOption = Readonly<{
   value: string
   label: string
-  /** As `font-family` takes it. Names are in single quotes, so that it can stand in a `style` attribute. */
+  /** The value for `font-family`. Names are in single quotes, so that it can stand in a `style` attribute. */
   stack: string
   isDefault?: true
-  /** Families with the same character widths. */
+  /** Other families with the same character widths. */
   metricTwins?: readonly string[]
-  /** With one of these the option shows as it is meant. Without the list: the first family of the stack. */
+  /** The option looks right with any of these families. Without the list it needs the first family of the stack. */
   requires?: readonly string[]
   group?: CjkPreference
 }>
 
-/** A substitute without a face is drawn by the system's fallback. */
+/**
+ * How this machine draws an option: in its own font, in one of the same widths, or in a substitute. Without a `face`,
+ * the system chooses the substitute.
+ */
 export type FontPreview =
   | Readonly<{ kind: 'native' }>
   | Readonly<{ kind: 'twin'; face: string }>
@@ -83,7 +86,10 @@ const CJK_SERIF_FONT_STACKS: Readonly<Record<CjkPreference, string>> = {
 const LATIN_SANS_PREFIX = "Aptos, Calibri, 'Segoe UI', 'Helvetica Neue', Arial"
 const LATIN_SERIF_PREFIX = "'Times New Roman', Times"
 
-/** The Latin families stand first and draw the Latin text. */
+/**
+ * What the stacks of Chinese, Japanese and Korean fonts consist of. The Latin families come first and draw the Latin
+ * text.
+ */
 const CJK_KINDS = {
   sans: { latin: LATIN_SANS_PREFIX, stacks: CJK_FONT_STACKS, generic: 'sans-serif' },
   serif: { latin: LATIN_SERIF_PREFIX, stacks: CJK_SERIF_FONT_STACKS, generic: 'serif' },
@@ -115,13 +121,13 @@ const cjkOption = (group: CjkPreference, kind: CjkFontKind): FontOption => {
   }
 }
 
-/** What the composer offers. The first one is the default. */
+/** All options. The first one is the default. */
 export const FONT_FAMILIES: FontOptions = [
   ...LATIN_FONT_FAMILIES,
   ...CJK_GROUP_ORDER.flatMap(group => [cjkOption(group, 'sans'), cjkOption(group, 'serif')]),
 ]
 
-/** In which face this machine draws an option. */
+/** Finds out how this machine draws an option. */
 export const fontPreview = (option: FontOption, isPresent: (family: string) => boolean): FontPreview => {
   const families = stackFamilies(option.stack)
   if ((option.requires ?? families.slice(0, 1)).some(family => isPresent(family))) return { kind: 'native' }
@@ -130,7 +136,10 @@ export const fontPreview = (option: FontOption, isPresent: (family: string) => b
   return face && option.metricTwins?.includes(face) ? { kind: 'twin', face } : { kind: 'substitute', face }
 }
 
-/** Without it the recipient would see the default font of their own mail program. Wraps once. */
+/**
+ * Wraps a body in an element with the default font. Without it the recipient would see the default font of their own
+ * mail program. A wrapped body stays as it is.
+ */
 export const wrapBodyFontFamily = (body: string): string => {
   const trimmed = body.trim()
   return trimmed === '' || isWrapped(trimmed)
@@ -141,16 +150,16 @@ export const wrapBodyFontFamily = (body: string): string => {
 export const RIGHT_TO_LEFT = /[\p{Script=Arabic}\p{Script=Hebrew}]/u
 
 /**
- * The editor shows such a text from the right. Without a word about it, the recipient's mail program would begin the
- * lines at the left and put their full stops on the wrong side.
+ * Whether the wrapper must say that the text runs from the right. Otherwise the recipient's mail program would begin
+ * the lines at the left and put their full stops on the wrong side.
  */
 const isRightToLeft = (body: string): boolean => {
   if (!RIGHT_TO_LEFT.test(body)) return false
   const lines = htmlToPlain(body).split('\n')
   const [first = '', second = ''] = lines.filter(line => /\p{L}/u.test(line))
   if (RIGHT_TO_LEFT.test(/\p{L}/u.exec(first)?.[0] ?? '')) return true
-  // Where the UI is read from the right, the editor is too, and a sentence there often begins with a Latin name. But
-  // "Hi דנה," can also stand above an English text.
+  // In a UI that runs from the right the editor does too, and a sentence there often begins with a Latin name. But "Hi
+  // דנה," can also stand above an English text.
   return isRTL() && isMostlyRightToLeft(first) && (!first.endsWith(',') || isMostlyRightToLeft(second))
 }
 
@@ -159,7 +168,10 @@ const isMostlyRightToLeft = (line: string): boolean => {
   return letters.filter(letter => RIGHT_TO_LEFT.test(letter)).length > letters.length / 2
 }
 
-/** For a saved body. In a block of their own, the user's text, signature and quote could not be told apart. */
+/**
+ * Takes the wrapper off a saved body. Inside a single block, the user's text, signature and quote could not be told
+ * apart.
+ */
 export const unwrapBodyFontFamily = (body: string): string => {
   const trimmed = body.trim()
   if (!isWrapped(trimmed)) return body
@@ -171,10 +183,11 @@ export const unwrapBodyFontFamily = (body: string): string => {
 }
 
 const isWrapped = (body: string): boolean => {
-  // Most answers begin with a plain `<div>`. They need no parse, which each save of a long quote would wait for.
+  // Most answers begin with a plain `<div>`. They are not parsed, because each save of a long quote would wait for
+  // that.
   if (!/^<div\s/i.test(body)) return false
   const { childNodes, firstElementChild } = parseCanonicalInert(body)
-  // As it is written: the browser's own reading renames the system families.
+  // Reads the font as it is written, because the browser renames the system families.
   const stack = parseStyleString(firstElementChild?.getAttribute('style') ?? '').get('font-family') ?? ''
   return childNodes.length === 1 && stackFamilies(stack).join() === stackFamilies(DEFAULT_FONT_STACK).join()
 }

@@ -1,5 +1,5 @@
-// The browser takes elements that change nothing out of what it inserts, one by one, and lays the whole text out anew
-// after each. With a long document or program the window stood still for minutes. Here they go before that.
+// Removes elements without an effect from what is inserted. The browser would remove them one by one and lay out the
+// whole text anew after each, so that a long document or program froze the window for minutes.
 
 import {
   getChildNodes,
@@ -11,9 +11,9 @@ import {
 } from '#renderer/core/html/dom-access.ts'
 
 const INHERITED = ['color', 'font-family', 'font-size', 'font-style', 'font-weight', 'white-space']
-/** The browser gives them no font and color of their own. */
+/** Elements to which the browser gives no font and color of their own. */
 const PLAIN_ELEMENTS = new Set(['div', 'li', 'ol', 'p', 'span', 'ul'])
-/** Such a value means something else in each element. */
+/** A value that means something else in each element. */
 const RELATIVE_VALUE = /%|em$|er$/
 
 export const removeIdleSpans = (content: HTMLElement): void => {

@@ -2,14 +2,15 @@ import { getInlineStyle, getLocalName, parseInertBody } from '#renderer/core/htm
 import { elementAt } from './element-at.ts'
 
 const FONT = ['font-family', 'font-size', 'color']
-/** What makes a word stand out. */
+/** Properties that make a word stand out. */
 export const EMPHASIS = ['font-weight', 'font-style']
-/** For what becomes a part of the sentence around it. */
+/** For a text that becomes a part of the sentence around it. */
 export const FONT_AND_EMPHASIS = [...FONT, ...EMPHASIS]
 
 /**
- * For HTML that an editing command puts there. The browser takes text without a font for text in the editor's own, and
- * writes that into a text of another font, such as a reopened draft. A font that is named and the same it leaves out.
+ * Writes the font of a place into HTML that an editing command inserts there. The browser takes text without a font for
+ * text in the editor's own, and would write that into a text of another font, such as a reopened draft. It leaves out a
+ * font that is named and the same.
  */
 export const nameFontAt = (
   place: Node,
@@ -22,7 +23,7 @@ export const nameFontAt = (
   return body.innerHTML
 }
 
-/** The same for nodes that are parsed already. A font of their own stays. */
+/** Writes the font of a place into nodes that are parsed already. A font of their own stays. */
 export const nameFontIn = (
   inserted: Element,
   place: Node,
@@ -30,7 +31,7 @@ export const nameFontIn = (
   properties: readonly string[] = FONT,
 ): void => {
   const element = elementAt(place)
-  // What follows a link is no part of it.
+  // Text behind a link is no part of it, so the font around the link counts.
   const around = element?.closest('a')?.parentElement ?? element
   if (!around || !editor.contains(around)) return
   const [wanted, own] = [getComputedStyle(around), getComputedStyle(editor)]

@@ -1,9 +1,9 @@
-// The browser's commands for lists, indents and alignment can put the selection into the wrong place: at the start of its
-// line, or one letter off in a table and below it.
+// Repairs the selection after the browser's commands for lists, indents and alignment. They can put it into the wrong
+// place: at the start of its line, or one letter off in a table and below it.
 
 import { listTextNodes } from '#renderer/core/html/dom-access.ts'
 
-/** Runs such a command. The selection returns to its words. */
+/** Runs such a command, and puts the selection back to its words. */
 export const runKeepingListCaret = (editor: Element, runCommand: () => void): void => {
   const before = readSelection(editor)
   const { length } = editor.textContent
@@ -17,7 +17,7 @@ export const runKeepingListCaret = (editor: Element, runCommand: () => void): vo
   if (start && end) getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset)
 }
 
-/** Both ends in letters from the start of the editor. */
+/** The ends of a selection, counted in letters from the start of the editor. */
 type SelectedLetters = Readonly<{ start: number; end: number; isBeforeLetter: boolean }>
 
 const readSelection = (editor: Element): SelectedLetters | null => {
@@ -35,7 +35,7 @@ const readSelection = (editor: Element): SelectedLetters | null => {
   }
 }
 
-/** Between two texts it is the start of the second, or the end of the first. */
+/** Finds the place behind so many letters. Between two texts it is the start of the second, or the end of the first. */
 const findPlace = (
   editor: Element,
   count: number,

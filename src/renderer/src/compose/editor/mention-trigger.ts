@@ -1,10 +1,10 @@
-// The "@name" at the caret, for which the body offers people to mention.
+// Finds the "@name" at the caret, for which the body offers people to mention.
 
 export type BodyMentionTrigger = Readonly<{
   node: Text
-  /** Where the at sign stands in the node's text. */
+  /** The place of the at sign in the node's text. */
   start: number
-  /** Just behind the query, which may run on past the caret. */
+  /** The place behind the query, which may run on past the caret. */
   end: number
   query: string
 }>
@@ -30,7 +30,7 @@ export const findBodyMentionTrigger = (
   return caret <= end && query.length <= MAX_QUERY_LEN ? { node, start, end, query } : null
 }
 
-/** Covers the at sign and the query, as far as the text still reaches. */
+/** A range over the at sign and the query, as far as the text still reaches. */
 export const mentionTriggerRange = ({ node, start, end }: BodyMentionTrigger): Range => {
   const range = node.ownerDocument.createRange()
   range.setStart(node, Math.min(start, node.length))

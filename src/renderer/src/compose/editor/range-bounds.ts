@@ -1,7 +1,7 @@
-// Where a selection stands in the window. The browser measures every text in a range by itself, and looks through all
-// elements around it each time: in a long thread that takes seconds.
+// Measures where a selection stands in the window. The browser itself measures every text in a range, and looks through
+// all elements around it each time, which takes seconds in a long thread.
 
-/** As `range.getBoundingClientRect()`, but each element that lies wholly in the range is measured as one. */
+/** Like `range.getBoundingClientRect()`, but each element that lies wholly in the range is measured as one. */
 export const measureRange = (range: Range): DOMRect => {
   const rects = listOuterParts(range)
     .map(part => part.getBoundingClientRect())

@@ -1,15 +1,15 @@
-// The browser's undo knows a text by its nodes. It finds nothing to take back in those that a change of ours has taken out
-// of the message, but a redo would put them beside the text that stands in their place now.
+// Remembers nodes that a change of ours has removed from the message for good. The browser's undo finds nothing to
+// restore in them, but its redo would put them beside the text that has replaced them.
 
 const removed = new WeakSet<Node>()
 
-/** With all that it holds, which does not come back. */
+/** Removes an element with all its content, so that no redo brings it back. */
 export const removeForGood = (element: Element): void => {
   for (const node of element.childNodes) removed.add(node)
   element.remove()
 }
 
-/** After each step of the history. */
+/** Call it after each step of undo or redo. */
 export const dropReturnedNodes = (editor: Element): void => {
   for (const node of [...editor.childNodes]) if (removed.has(node)) node.remove()
 }

@@ -1,4 +1,4 @@
-// Removed separators come back with the usual keys. The browser's own undo does not know these removals.
+// Undo and redo for removed separators, which the browser's own undo does not know.
 
 import type { SeparatorEdit } from './separators.ts'
 
@@ -6,16 +6,19 @@ export type CaretPosition = Readonly<{ node: Node; offset: number }>
 
 type Entry = Readonly<{
   edit: SeparatorEdit
-  /** Before the removal. */
+  /** The caret before the removal. */
   caret: CaretPosition
-  /** Of the body, after the last step. While it is the same, nothing was edited since. */
+  /** The body after the last step. While it is the same, nothing was edited since. */
   html: string
 }>
 
-/** An element, or whatever else tells the text in which the separators lie. */
+/** An element, or whatever else gives the HTML in which the separators lie. */
 type EditedText = Readonly<Pick<Element, 'innerHTML'>>
 
-/** Takes the body as edited and puts the caret there. The caret's node may have left the body. */
+/**
+ * Called after a step: the body has been edited, and this is the place for the caret. The caret's node may have left
+ * the body.
+ */
 type Synchronise = (caret: CaretPosition) => void
 
 const MAX_HISTORY = 20
@@ -30,12 +33,12 @@ export class SeparatorHistory {
     this.noteEdit()
   }
 
-  /** For every other edit of the body. */
+  /** Call it after every other edit of the body. */
   noteEdit(): void {
     this.#restored.length = 0
   }
 
-  /** False when the browser's own undo is due. */
+  /** Restores a separator. False when the browser's own undo is due. */
   undo(editor: EditedText, synchronise: Synchronise): boolean {
     return takeStep(editor, synchronise, this.#removed, this.#restored, ({ edit, caret }) => {
       edit.undo()
@@ -43,10 +46,10 @@ export class SeparatorHistory {
     })
   }
 
-  /** False when the browser's own redo is due. */
+  /** Removes the separator again. False when the browser's own redo is due. */
   redo(editor: EditedText, synchronise: Synchronise): boolean {
     return takeStep(editor, synchronise, this.#restored, this.#removed, ({ edit, caret }) => {
-      // Set before the removal, the range moves along with what stands behind the separator.
+      // The range is set before the removal, so that it moves along with what stands behind the separator.
       const range = createCaretRange(caret)
       edit.redo()
       return range
@@ -62,11 +65,11 @@ const takeStep = (
   apply: (entry: Entry) => Range,
 ): boolean => {
   const entry = source.at(-1)
-  // A long quote is read only when there is something to compare it with.
+  // Without an entry nothing is compared, and a long quote is not read.
   if (!entry || entry.html !== editor.innerHTML) return false
   source.pop()
   const { startContainer, startOffset } = apply(entry)
-  // The body was rebuilt from the same HTML, and the edit has changed elements that are no longer part of it.
+  // The body was rebuilt from the same HTML, so the edit has changed elements that are no longer part of it.
   if (entry.html === editor.innerHTML) return false
   synchronise({ node: startContainer, offset: startOffset })
   target.push({ ...entry, html: editor.innerHTML })

@@ -1,4 +1,5 @@
-// To the eye, the line that a block draws above or below itself is a separator. A deletion beside one removes only that.
+// Deletes separator lines. To the eye, the line that a block draws above or below itself is one too. A deletion beside
+// it removes only that line.
 
 import {
   getAttribute,
@@ -15,10 +16,10 @@ import { parseColorWithAlpha } from '../body/css-colors.ts'
 
 export type DeletionDirection = 'backward' | 'forward'
 
-/** Either the whole element, or only its line on that side. */
+/** What to remove: the whole element, or only its line on that side. */
 export type SeparatorHit = Readonly<{ element: Element; kind: 'element' | EdgeName }>
 
-/** One removal, which has taken place. */
+/** One removal, which has already been done. */
 export type SeparatorEdit = Readonly<{ undo: () => void; redo: () => void }>
 
 type EdgeName = 'top' | 'bottom'
@@ -46,7 +47,7 @@ const SEPARATOR_DISPLAYS = new Set(['block', 'flow-root'])
 const PASSED_DISPLAYS = new Set(['', 'inline', 'contents'])
 const UNDRAWN_BORDER_STYLES = new Set(['', 'none', 'hidden'])
 
-/** A no-break space counts, other than with `\S`. */
+/** Unlike `\S`, this also matches a no-break space. */
 const RENDERED_CHAR_RE = /[^ \t\n\r\f]/
 
 export const separatorDirectionForInputType = (inputType: string): DeletionDirection | null => {
@@ -54,7 +55,7 @@ export const separatorDirectionForInputType = (inputType: string): DeletionDirec
   return FORWARD_INPUT_TYPES.has(inputType) ? 'forward' : null
 }
 
-/** The separator that a deletion from the caret meets before anything else that shows. */
+/** Finds the separator that a deletion from the caret meets before anything else that can be seen. */
 export const findSeparatorAtCaret = (
   editor: Element,
   caretNode: Node,
@@ -151,7 +152,7 @@ const enterChild = (child: Node, direction: DeletionDirection): ChildStep => {
   return step === 'continue' ? 'descend' : step
 }
 
-/** A line, not a box. */
+/** Whether a border shows as a line, and not as a part of a box. */
 const drawsRule = (style: CSSStyleDeclaration, side: EdgeSide): boolean =>
   hasVisibleBorder(style, side) && !hasVisibleBorder(style, 'Left') && !hasVisibleBorder(style, 'Right')
 

@@ -1,5 +1,6 @@
-// Above an answer stands the assistant's panel, in the editor but not editable. The browser moves no caret over it, and
-// edits only the end of a selection that begins before it, such as that of everything.
+// Keeps caret and selection working below the assistant's panel, which stands above an answer. It is in the editor but
+// not editable. The browser moves no caret over it, and edits only the end of a selection that begins before it, such
+// as that of everything.
 
 import { useEventListener } from '@vueuse/core'
 import { parseEvent } from '#renderer/core/keymap/combo.ts'
@@ -8,7 +9,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import type { createBodySelection } from './body-selection.ts'
 import { captureRangeIn, restoreSelection } from './links/links.ts'
 
-/** The panel is the first child. */
+/** The place behind the panel, which is the first child. */
 const TEXT_START = 1
 
 export const createTextBelowPanel = (composer: ComposerContext<typeof createBodySelection>) => {
@@ -18,7 +19,7 @@ export const createTextBelowPanel = (composer: ComposerContext<typeof createBody
 
   useEventListener(document, 'selectionchange', () => {
     const [body, selection] = [findBodyBelowPanel(), getSelection()]
-    // To scripts, such a selection is nothing but a caret at its end.
+    // Scripts see such a selection as a caret at its end.
     if (!body || selection?.type !== 'Range' || !selection.isCollapsed) return
     const [range] = selection.getComposedRanges()
     if (range?.startContainer === body && range.startOffset < TEXT_START)
@@ -26,7 +27,7 @@ export const createTextBelowPanel = (composer: ComposerContext<typeof createBody
   })
 
   return {
-    /** Whoever has clicked on the panel beside its controls goes on in the text. */
+    /** Moves the caret back into the text after a click on the panel beside its controls. */
     leavePanel(): void {
       const body = editor.value
       const range = body && captureRangeIn(body)
@@ -34,7 +35,7 @@ export const createTextBelowPanel = (composer: ComposerContext<typeof createBody
         restoreSelection(body, actions.lastBodyRange())
     },
 
-    /** True when the key has selected the text, or moved the caret to its start. */
+    /** Handles the keys that select all text or move to its start. Answers whether this was one of them. */
     offerKeyToTextBelowPanel(event: KeyboardEvent): boolean {
       const { mod, shift, alt, key } = parseEvent(event)
       const isForAll = mod && !shift && key === 'a'
@@ -42,7 +43,7 @@ export const createTextBelowPanel = (composer: ComposerContext<typeof createBody
       const body = !alt && (isForAll || isForStart) ? findBodyBelowPanel() : null
       if (!body) return false
       const selection = getSelection()
-      // At once: the next key can come before the event of the selection.
+      // Done at once, because the next key can come before the event of the selection.
       if (isForAll) selection?.setBaseAndExtent(body, TEXT_START, body, body.childNodes.length)
       else {
         selection?.[shift ? 'extend' : 'collapse'](body, TEXT_START)

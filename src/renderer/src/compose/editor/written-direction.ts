@@ -9,8 +9,8 @@ const DECIDING_LENGTH = 100
 const TWO_WORDS = /\p{L}\S*\s+\S*\p{L}/u
 
 /**
- * Whether the user's text begins in English or the like. One such word is not enough: a Hebrew or Arabic sentence can
- * begin with a name.
+ * Whether the user's text begins in a language that runs from the left. One such word is not enough: a Hebrew or Arabic
+ * sentence can begin with a name.
  */
 export const startsLeftToRight = (editor: HTMLElement): boolean => {
   const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
@@ -20,7 +20,7 @@ export const startsLeftToRight = (editor: HTMLElement): boolean => {
     if (elementAt(text)?.closest(BELOW_TEXT)) break
     if (!isInsideAiWriteAnchor(text)) start += `${text.nodeValue} `
   }
-  // The last text can be long. In one without spaces the search would hold up each key press.
+  // Cut, because the last text can be long, and without spaces in it the search would hold up each key press.
   const beginning = start.slice(0, DECIDING_LENGTH)
   return TWO_WORDS.test(beginning) && !RIGHT_TO_LEFT.test(beginning)
 }

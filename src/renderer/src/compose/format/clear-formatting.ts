@@ -1,11 +1,11 @@
-// Takes the formatting of characters away. Paragraphs, lists, quotes, tables, pictures and alignment stay.
+// Removes the formatting of characters. Paragraphs, lists, quotes, tables, pictures and alignment stay.
 
 import { getInlineStyle, selectAll } from '#renderer/core/html/dom-access.ts'
 
-/** What is typed behind it takes nothing over from the text before it. It is not sent. */
+/** An unseen character. What is typed behind it takes over no formatting from the text before it. It is not sent. */
 export const PLAIN_TEXT_MARK = '\uFEFF'
 
-/** With its links. Answers the body between the two steps of undo that this took, if it took two. */
+/** Clears the selected text, also of links. When this takes two steps of undo, it answers the body between them. */
 export const clearSelectedText = (editor: HTMLElement, range: Range): string | null => {
   const hasLink = selectAll(editor, 'a').some(link => range.intersectsNode(link))
   const hasChanged = runKeepingAlignment(editor, range, 'removeFormat')
@@ -16,8 +16,8 @@ export const clearSelectedText = (editor: HTMLElement, range: Range): string | n
 }
 
 /**
- * For the caret. The browser's own way to make the next letters plain fails for a highlight, a size, and a line below
- * and through the text at once.
+ * Makes the next letters at the caret plain. The browser's own way fails for a highlight, a size, and a line below and
+ * through the text at once.
  */
 export const startPlainText = (editor: HTMLElement, caret: Range): void => {
   runKeepingAlignment(editor, caret, 'insertHTML', PLAIN_TEXT_MARK)
@@ -26,7 +26,7 @@ export const startPlainText = (editor: HTMLElement, caret: Range): void => {
 const TOGGLES = ['bold', 'italic', 'underline', 'strikethrough']
 const CHOICES = ['foreColor', 'fontName', 'fontSize']
 
-/** The next letters keep the rest of their formatting. */
+/** Ends a highlight at the caret. The next letters keep the rest of their formatting. */
 export const endHighlightAtCaret = (editor: HTMLElement, caret: Range): void => {
   const toggles = TOGGLES.filter(command => document.queryCommandState(command))
   const choices = CHOICES.map(command => [command, document.queryCommandValue(command)] as const)
@@ -37,8 +37,8 @@ export const endHighlightAtCaret = (editor: HTMLElement, caret: Range): void => 
 }
 
 /**
- * The browser would take the alignment away as well. While the command runs it is not there, so undo and redo leave it
- * alone too. Answers whether the command has changed anything.
+ * Runs a command that would also remove the alignment. That is taken out while the command runs, so that undo and redo
+ * leave it alone too. Answers whether the command has changed anything.
  */
 const runKeepingAlignment = (editor: HTMLElement, range: Range, command: string, value?: string): boolean => {
   const kept = selectAll(editor, '[style]')

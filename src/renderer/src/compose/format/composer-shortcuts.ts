@@ -1,4 +1,4 @@
-// The keys of formatting, links and the assistant in this composer.
+// Connects the keys of formatting, links and the assistant to this composer.
 
 import type { createAiWriteOpening } from '../ai-write/host/open.ts'
 import type { ComposerContext } from '../composer-context.ts'
@@ -14,10 +14,10 @@ export const offerComposerShortcuts = ({
   aiPanel,
   actions,
 }: ComposerContext<Needed>): void => {
-  /** These keys do nothing in a field such as the subject. */
+  /** Whether the focus is in a field such as the subject, where these keys do nothing. */
   const isTypingElsewhere = (): boolean => document.activeElement?.matches('input, textarea') ?? false
   offerFormatShortcuts({
-    // Its host shows the buttons below it in the same element.
+    // The host shows its buttons below the composer in the same element.
     hasFocus: () => root.value?.parentElement?.contains(document.activeElement) ?? false,
     exec: command => isTypingElsewhere() || actions.exec(command),
     clearFormatting: () => isTypingElsewhere() || actions.clearFormatting(),
@@ -28,7 +28,7 @@ export const offerComposerShortcuts = ({
       if (aiWrite.isOpen()) aiPanel.value?.toggleVoiceInput()
     },
     dismissAiWrite() {
-      // It stays open while another screen hides it, and Escape is not meant for it then.
+      // An open panel can be hidden by another screen, and Escape is not meant for it then.
       const isOnScreen = aiWrite.isOpen() && root.value?.checkVisibility()
       return isOnScreen ? () => aiPanel.value?.handleEscapeKey() : null
     },

@@ -1,14 +1,14 @@
-// Finds out in which face this machine draws each font that the composer offers.
+// Finds out in which font this machine draws each option that the composer offers.
 
 import { FONT_FAMILIES, type FontPreview, fontPreview, stackFamilies } from '../editor/fonts.ts'
 
-/** By the value of the option. */
+/** By the `value` of the option. */
 export type FontPreviews = ReadonlyMap<string, FontPreview>
 
 const PROBE_TEXT = 'mmmmmmmmmmlliWWWW0123'
 const FONT_PROBE_BASELINES = ['monospace', 'serif', 'sans-serif']
 
-/** Waits for the fonts that come with the application. */
+/** Tests all options, once the fonts that come with the application are loaded. */
 export const loadFontPreviews = async (): Promise<FontPreviews> => {
   const families = new Set(FONT_FAMILIES.flatMap(({ stack }) => stackFamilies(stack)))
   await Promise.allSettled([...families].map(family => document.fonts.load(`16px "${family}"`)))
@@ -16,7 +16,7 @@ export const loadFontPreviews = async (): Promise<FontPreviews> => {
   return detectFontPreviews()
 }
 
-/** Empty when the browser gives nothing to draw on. */
+/** Empty when the browser has no canvas to draw on. */
 const detectFontPreviews = (): FontPreviews => {
   const context = document.createElement('canvas').getContext('2d')
   if (!context) return new Map()
@@ -25,7 +25,7 @@ const detectFontPreviews = (): FontPreviews => {
     return context.measureText(PROBE_TEXT).width
   }
   const baselines = FONT_PROBE_BASELINES.map(family => ({ family, width: measure(family) }))
-  // A family that is missing leaves the text to the baseline behind it.
+  // Whether this machine has the family. The text of a missing one is drawn in the baseline behind it.
   const isPresent = (name: string): boolean =>
     baselines.some(({ family, width }) => measure(`"${name}", ${family}`) !== width)
   return new Map(FONT_FAMILIES.map(option => [option.value, fontPreview(option, isPresent)]))

@@ -1,4 +1,4 @@
-// Which buttons of a narrow formatting bar move into its menu.
+// Chooses the buttons of a narrow formatting bar that move into its menu.
 
 import { onScopeDispose, type ShallowRef, shallowRef, watch } from 'vue'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
@@ -8,7 +8,7 @@ const GAP_PX = 8
 const RESERVED_PX = 40
 const MORE_BUTTON_PX = 32
 
-/** The first leaves first. */
+/** The first of these moves into the menu first. */
 const OVERFLOW_PRIORITY: readonly FormatKey[] = [
   'alignRight',
   'alignCenter',
@@ -42,7 +42,7 @@ export const chooseOverflowedKeys = (
 }
 
 export const useFormatBarOverflow = (bar: Readonly<ShallowRef<HTMLElement | null>>) => {
-  /** Measured once: a button that has left the bar comes back with the width that it had. */
+  /** Each width is measured once: a button that returns to the bar has the width that it had. */
   const naturalWidths = new Map<string, number>()
   const overflowedKeys = shallowRef<ReadonlySet<FormatKey>>(new Set())
 
@@ -53,7 +53,7 @@ export const useFormatBarOverflow = (bar: Readonly<ShallowRef<HTMLElement | null
       if (key && !naturalWidths.has(key) && item.offsetWidth > 0) naturalWidths.set(key, item.offsetWidth)
     }
     const next = chooseOverflowedKeys(naturalWidths, bar.value.clientWidth)
-    // Equal sets would draw the bar again, and a changing bar is observed.
+    // An equal set would draw the bar again, and each change of the bar is observed.
     if (next.symmetricDifference(overflowedKeys.value).size > 0) overflowedKeys.value = next
   }
 

@@ -15,7 +15,7 @@ import { type ColorKind, HIGHLIGHT_COLOR } from './text-colors.ts'
 
 type Needed = typeof createBodySelection | typeof createBodyInput
 
-/** The middle one of the browser's seven. */
+/** The middle one of the browser's seven sizes. */
 const NORMAL_SIZE = '3'
 
 const MAX_CHANGES_IN_TWO_STEPS = 10
@@ -31,10 +31,13 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     fontFamily: FONT_FAMILIES[0].value,
     fontSize: NORMAL_SIZE,
   })
-  /** Not while the assistant is only open: on an answer it opens by itself, and the user writes below it. */
+  /**
+   * The bar stays enabled while the assistant is only open: its panel opens by itself above an answer, and the user
+   * writes below it.
+   */
   const formatBarDisabled = computed(() => state.isSending || aiWrite.isWorking())
 
-  /** Changes that the browser takes back in two steps: the body between them, and the body after both. */
+  /** Changes that the browser undoes in two steps. Each has the body between the steps, and the body after both. */
   let changesInTwoSteps: readonly Readonly<{ between: string; after: string }>[] = []
   let bodyBeforeStep = ''
 
@@ -50,7 +53,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
       if (flag) format[flag] = document.queryCommandState(command)
   }
 
-  /** The range is what the user has selected, or had before a menu took the focus. */
+  /** Runs a change on what the user has selected, or had selected before a menu took the focus. */
   const change = (name: string, act: (body: HTMLElement, range: Range) => void): void => {
     const body = editor.value
     if (formatBarDisabled.value || !body) return
@@ -96,7 +99,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
     const step = historyStepOf(event)
     const body = step && editor.value?.innerHTML
     const halfway = changesInTwoSteps.filter(({ between }) => between === body)
-    // The user may have written the same before or later.
+    // The user may have written the same text before or later, so both ends of the change must match.
     const isFromEnd = halfway.some(({ after }) => after === bodyBeforeStep)
     if (step && halfway.length > 0 && isFromEnd === (step === 'undo')) document.execCommand(step)
   })

@@ -1,4 +1,4 @@
-// The editing commands that have a button of their own. Signatures offer some of them too.
+// Lists the editing commands that have a button of their own. The editor of signatures offers some of them too.
 
 import type { IconName } from '#renderer/core/icons.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -9,13 +9,12 @@ export type FormatKey = InlineKey | BlockKey
 
 export type FormatItem = Readonly<{
   key: FormatKey
-  /** As the browser names it. */
+  /** The browser's name of the command. */
   command: string
   labelKey: string
   icon: IconName
-  /** Its keys. */
   shortcut?: CommandId
-  /** What tells whether it is on at the caret. */
+  /** The field that tells whether the format is on at the caret. */
   state?: 'isBold' | 'isItalic' | 'isUnderline' | 'isStrike'
 }>
 

@@ -1,4 +1,4 @@
-// The keys that format. They belong to the composer that has the focus; a window can show several.
+// Registers the keys that format. They belong to the composer that has the focus; a window can show several.
 
 import { onScopeDispose } from 'vue'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -12,14 +12,14 @@ type FormatTarget = Readonly<{
   toggleLinkPopover(): void
   openAiWrite(): void
   toggleVoiceInput(): void
-  /** Null while its panel is closed. */
+  /** The function that closes the assistant's panel, or null while that is closed. */
   dismissAiWrite(): (() => void) | null
 }>
 
 const targets = new Set<FormatTarget>()
 let removeCommands = () => {}
 
-/** Until the calling scope ends. */
+/** Offers the keys until the calling scope ends. */
 export const offerFormatShortcuts = (target: FormatTarget): void => {
   if (targets.size === 0) removeCommands = registerCommands(describeFormatCommands())
   targets.add(target)
@@ -31,13 +31,13 @@ export const offerFormatShortcuts = (target: FormatTarget): void => {
 
 const focusedTarget = (): FormatTarget | undefined => [...targets].find(target => target.hasFocus())
 
-/** Whoever writes in one composer keeps the panel of another. */
+/** Finds the panel that Escape closes. Whoever writes in one composer keeps the panel of another. */
 const findDismissal = (): (() => void) | undefined => {
   const focused = focusedTarget()
   return (focused ? [focused] : [...targets]).flatMap(target => target.dismissAiWrite() ?? [])[0]
 }
 
-/** They are registered only while somebody writes. */
+/** The commands, which are registered only while somebody writes. */
 const describeFormatCommands = (): readonly ShortcutCommand[] => {
   const when = () => focusedTarget() !== undefined
   const formats = FORMAT_ITEMS.flatMap(({ shortcut: id, command, labelKey: titleKey }): ShortcutCommand[] =>

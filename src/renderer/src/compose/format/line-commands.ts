@@ -1,4 +1,4 @@
-// The browser's commands for whole lines, without the HTML that is read differently when the message arrives.
+// Runs the browser's commands for whole lines, but avoids HTML that is read differently when the message arrives.
 
 import { isLineEmpty } from '../ai-write/host/empty-line-hint.ts'
 import { elementAt } from '../editor/element-at.ts'
@@ -14,15 +14,15 @@ const LINE_COMMANDS: readonly string[] = [
   'justifyRight',
 ]
 
-/** As the browser writes it. */
+/** An indented line as the browser writes it. */
 const INDENTED_LINE =
   '<blockquote style="margin: 0 0 0 40px; border: none; padding: 0px;"><div><br></div></blockquote>'
 
 export const isLineCommand = (command: string): boolean => LINE_COMMANDS.includes(command)
 
-/** Answers the body between the two steps of undo that this took, if it took two. */
+/** Runs the command. When this takes two steps of undo, it answers the body between them. */
 export const runLineCommand = (editor: HTMLElement, range: Range, command: string): string | null => {
-  // The browser would put a second cell into the first.
+  // The browser's own command would put a second cell into the first.
   if (command === 'indent' && isOnEmptyLineOfCell(range)) {
     document.execCommand('insertHTML', false, INDENTED_LINE)
     return null
@@ -32,7 +32,10 @@ export const runLineCommand = (editor: HTMLElement, range: Range, command: strin
   return between
 }
 
-/** The list would lie in the paragraph. No `p` holds one when it is read again, so the list would lose its font and color. */
+/**
+ * Turns the paragraph into a `div`, since the list would lie in it. A `p` cannot hold a list when the HTML is read
+ * again, so the list would lose its font and color.
+ */
 const leaveParagraph = (editor: HTMLElement, range: Range): string | null => {
   const paragraph = elementAt(range.startContainer)?.closest('p')
   if (!paragraph || !editor.contains(paragraph) || paragraph.closest('li')) return null

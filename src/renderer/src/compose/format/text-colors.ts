@@ -1,14 +1,15 @@
-// The colours that the user can give to text. They are sent with it, so they fit the white paper of other mail programs.
+// The colours that the user can give to text. They are sent with the text, so they fit the white paper of other mail
+// programs.
 
 import type { IconName } from '#renderer/core/icons.ts'
 
 export type ColorKind = Readonly<{
   icon: IconName
-  /** The editing command that sets it. */
+  /** The editing command that sets the colour. */
   command: 'foreColor' | 'hiliteColor'
-  /** The value that takes it away again. */
+  /** The value that removes the colour again. */
   none: string
-  /** Each by the key of its name below `compose.colors`. */
+  /** The colours by the key of their names below `compose.colors`. */
   colors: Readonly<Record<string, string>>
 }>
 

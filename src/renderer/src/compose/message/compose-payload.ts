@@ -1,4 +1,4 @@
-// The record with which the message is sent, or scheduled.
+// Builds the record with which the message is sent or scheduled.
 
 import { computed } from 'vue'
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
@@ -16,7 +16,7 @@ type Needed = typeof createFromIdentity | typeof createWireBody | typeof createA
 export const createComposePayload = (composer: ComposerContext<Needed>) => {
   const { inputs, state, isReply, selectedAccount, actions } = composer
 
-  /** What places the message in its conversation. A forward starts anew, also at a group. */
+  /** The fields that place the message in its conversation. A forward starts a new one, also at a group. */
   const describeOrigin = (): Partial<ComposeEmailData> => {
     const { mode, originMail: origin } = inputs
     if (!origin || mode === 'new') return {}
@@ -34,7 +34,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
     return { ...inGroup, inReplyTo, references: [...(references ?? [])], replyToMessageId }
   }
 
-  /** The user then writes as a member of an Outlook group. A post reaches nobody whom the user has added. */
+  /** Whether the message is posted to its Outlook group. A post reaches nobody whom the user has added. */
   const postsToGroupConversation = computed(() =>
     shouldPostToOutlookGroupConversation({
       mode: inputs.mode,
@@ -57,7 +57,8 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
       const placed = describeOrigin()
       return {
         accountId: state.fromAccountId ?? '',
-        // A save with the former sender can still be on its way, and the server would send its draft from that one.
+        // Always names the chosen sender: a save with the former one can still be on its way, and the server would send
+        // its draft from that one.
         fromAddress: actions.selectedFromAddress.value ?? fromAddressForSend(option, inputs.currentDraftId),
         fromIdentitySource: option?.source,
         groupKind: option?.groupKind ?? null,
@@ -71,7 +72,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
         contentType: 'html',
         references: [],
         ...placed,
-        // A reply that is refused for its sender can be posted instead.
+        // A reply that is refused for its sender can be posted instead, so its pictures are marked too.
         attachments: placed.groupId && attachments ? markGivenPictures(attachments, body) : attachments,
         emailId: inputs.currentEmailId ?? undefined,
         draftId: inputs.currentDraftId ?? undefined,
@@ -82,7 +83,10 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
   }
 }
 
-/** They stay in the list: a post that is taken back, or refused, is a draft again. */
+/**
+ * Marks the pictures that a post leaves out. They stay in the list, because a post that is undone or refused is a draft
+ * again.
+ */
 const markGivenPictures = (
   attachments: readonly ComposeAttachmentRef[],
   body: string,

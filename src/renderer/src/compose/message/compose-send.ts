@@ -44,12 +44,12 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
   const canLeave = () => selectedAccount.value !== null && actions.canSend.value
 
-  /** A send button, or a field, has lost it while it was disabled. */
+  /** Takes the focus back into the text if a field or a button has lost it by being disabled. */
   const takeLostFocus = (): void => {
     if (document.activeElement === document.body) composer.editor.value?.focus()
   }
 
-  // What the user adds while the host sends would miss the message, as it would during a send from here.
+  // The message is already fixed while the host sends it, so the user cannot change it then.
   watch(
     () => inputs.sending === true,
     isSending => {
@@ -58,7 +58,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     },
   )
 
-  /** Until `work` has settled nothing else can send or schedule. */
+  /**
+   * Sends or schedules with `work`. Until that has settled, nothing else can send or schedule. Answers the error, or
+   * null.
+   */
   const leaveWith = async (work: () => Promise<Departure>): Promise<unknown> => {
     const { promise, resolve } = Promise.withResolvers<Departure | null>()
     departure = promise
@@ -88,7 +91,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     return accepted
   }
 
-  /** From what the user has made of its text the assistant learns. */
+  /** Reports how the user has changed an accepted text, from which the assistant learns. */
   const reportAiDraftEdit = ({ body, subject, to, cc, bcc }: ComposeEmailData): void => {
     const baseline = consumeAiDraftBaseline()
     if (!baseline) return
@@ -152,7 +155,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 
   const send = async (): Promise<void> => {
-    // A key can ask too early, and would close the assistant with all that was said there.
+    // A key can ask too early. Going on would close the assistant with all that was said there.
     if (aiWrite.isOpen() && !canLeave()) return void actions.stopAtOpenName()
     if (actions.sendCheckEnabled.value) await sendReviewed('send')
     else await sendNow(false)
@@ -161,11 +164,14 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   return {
     scheduleAllowed: computed(() => !actions.postsToGroupConversation.value),
 
-    /** The text of the assistant that the user has accepted last. */
+    /** The last text of the assistant that the user has accepted. */
     peekAiDraftBaseline: (): AcceptedAiDraft | null => state.aiDraftBaseline,
     consumeAiDraftBaseline,
 
-    /** A composer that is closed while it sends raises no event any more. Answers null when the send has failed. */
+    /**
+     * Settles with the running send, since a composer that is closed meanwhile emits no event any more. Null when the
+     * send has failed.
+     */
     untilSendEnds: (): Promise<Departure | null> => departure,
 
     /** Whether the last send has failed without telling what became of the message. */
@@ -175,7 +181,9 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
 
     send,
 
-    /** Shows what a review says of the message, also when that is nothing. The user can send it from there. */
+    /**
+     * Reviews the message and shows the result, also when nothing was found. The user can send the message from there.
+     */
     checkMessage: (): Promise<void> => sendReviewed('check'),
 
     async scheduleSend(targetIso: string): Promise<void> {
@@ -185,7 +193,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       const target = new Date(targetIso)
       const refusal = actions.postsToGroupConversation.value
         ? 'compose.groupReplyScheduleUnsupported'
-        : // Time passes between the choice and its confirmation. A date that is none fails the comparison too.
+        : // Time has passed since the choice. An invalid date fails the comparison too.
           !(target >= scheduleSendSlots.earliest(new Date())) && 'compose.scheduleTimePassed'
       if (refusal) {
         state.error = i18n.global.t(refusal)
@@ -205,7 +213,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       })
     },
 
-    /** The application's shortcuts come first, and a press that one of them has used arrives as prevented. */
+    /** The application's shortcuts come first: a press that one of them has used arrives with its default prevented. */
     onKeydown(event: KeyboardEvent): void {
       if (event.defaultPrevented || belongsToInputMethod(event)) return
       if (event.key === 'Escape' && !state.isSending) {
@@ -216,7 +224,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       // Whoever writes to the assistant is not done with the message.
       if (isInsideAiWriteAnchor(event.target as Node)) return
       event.preventDefault()
-      // What the first press has brought to light has not been read yet.
+      // The user has not yet read what the first press has shown.
       if (event.repeat) return
       if (inputs.externalSend) emit('sendShortcut')
       else void send()
@@ -224,7 +232,10 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   }
 }
 
-/** Something else has answered in the place of the server. The message is our own then, and written for the log. */
+/**
+ * Whether something else has answered in place of the server. The error's message is then our own, and written for the
+ * log.
+ */
 const isOutage = (error: unknown): boolean =>
   error instanceof MailIpcError && (error.code ? /^http_\d/i.test(error.code) : error.status === -1)
 
@@ -233,7 +244,7 @@ const describeFailure = (error: unknown, subject: string): string => {
   const unsupportedKey = imapUnsupportedI18nKey(error)
   if (unsupportedKey) return t(unsupportedKey)
   if (error instanceof MailIpcError && error.code === 'rate_limited') return t('compose.errRateLimited')
-  // Only a request to schedule waits for a server.
+  // Only a request to schedule can end this way, because a send does not wait for a server.
   if (mayBeScheduled(error))
     return t('agent.vedovud.scheduleOutcomeUnknown', { subject: subject || t('mail.toast.untitledSubject') })
   if (!(error instanceof MailIpcError) || error.code !== 'unauthorized_from_identity') {

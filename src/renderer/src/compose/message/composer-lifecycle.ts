@@ -1,4 +1,4 @@
-// What happens when a composer appears and when it goes, in order.
+// Runs what happens when a composer opens and when it closes, in order.
 
 import { until } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
@@ -71,7 +71,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
   }
 
   const inheritFromOrigin = (origin: EmailRow, mode: QuoteMode): void => {
-    // Binding the pictures takes their citations away.
+    // Read first, because binding the pictures removes their citations.
     const citedCids = actions.collectCitedCidsFromEditor()
     const converted = actions.referToOriginalFiles(origin)
     const pictures = actions.inheritInlineImagesFromOrigin(origin)
@@ -97,7 +97,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
   const placeLateSignature = async (): Promise<void> => {
     try {
       await signatures.ensureLoaded()
-      // The review has read the message without it.
+      // A running review has read the message without the signature.
       await until(() => state.holdRecipientNames).toBe(false)
       actions.signUntouchedBody()
     } catch (error) {
@@ -114,7 +114,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       actions.signNewMessage()
       actions.fillEditor()
       void actions.restoreAiWriteState()
-      // From here on the editing commands write styles, which mail programs keep, and no `font` elements.
+      // From now on the editing commands write styles, which mail programs keep, and no `font` elements.
       document.execCommand('styleWithCSS', false, 'true')
       actions.attachInlineImageObserver()
       showCitedPictures()

@@ -1,4 +1,4 @@
-// Asks before a message is thrown away in which the user has written something. Nothing brings it back.
+// Asks before a message is thrown away in which the user has written something, because nothing can restore it.
 
 import { nextTick, onScopeDispose, shallowRef } from 'vue'
 import { hasQuoteAnchor } from '../body/quote-boundary.ts'
@@ -13,7 +13,7 @@ export const createDiscardQuestion = (
 ) => {
   const { inputs, emit, state, selectedAccount, actions } = composer
   const signatureStore = useSignatures()
-  /** Waits for the user's answer. */
+  /** The open question, which waits for the user's answer. */
   const discardQuestion = shallowRef<PromiseWithResolvers<boolean> | null>(null)
 
   const answer = (isConfirmed: boolean): void => {
@@ -24,7 +24,7 @@ export const createDiscardQuestion = (
 
   const hasWrittenSomething = (): boolean => {
     const { mode, originMail = null, initialDraft, prefillTo, prefillCc, prefillSubject } = inputs
-    // The agent has written it.
+    // The agent has written this draft, so only edits by the user count.
     if (initialDraft && !initialDraft.isEdited) return state.isEdited
     const snapshot = actions.snapshot()
     const isDraft = mode === 'draft'
@@ -33,7 +33,7 @@ export const createDiscardQuestion = (
     const { loaded, signatures } = signatureStore
     return !composerIsUnedited({
       ...snapshot,
-      // In the draft of a new message the user has also chosen the people and the subject.
+      // For the draft of a new message, the people and the subject count as written by the user too.
       mode: isDraft ? 'new' : mode,
       originMail,
       prefillTo,
@@ -44,7 +44,7 @@ export const createDiscardQuestion = (
     })
   }
 
-  /** Whether the message can go. */
+  /** Answers whether the message may be thrown away. */
   const confirmDiscard = async (): Promise<boolean> => {
     if (!hasWrittenSomething()) return true
     answer(false)
@@ -60,12 +60,12 @@ export const createDiscardQuestion = (
     async answerDiscardQuestion(isConfirmed: boolean): Promise<void> {
       answer(isConfirmed)
       if (isConfirmed) return
-      // The dialog first gives the focus back to the bin.
+      // The dialog first gives the focus back to the discard button.
       await nextTick()
       actions.enterBody()
     },
 
-    /** For the bin that the host shows. */
+    /** Call it for the discard button of the host. */
     async discard(): Promise<void> {
       if (await confirmDiscard()) emit('discard')
     },

@@ -8,7 +8,7 @@ import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
 import type { createGroupInCopy } from '../recipients/group-in-copy.ts'
 
 const AUTOSAVE_DELAY_MS = 2000
-/** Whoever writes without a pause must not lose all of it when the computer fails. */
+/** Saves also while somebody writes without a pause, who must not lose all of it when the computer fails. */
 const LONGEST_UNSAVED_MS = 10_000
 
 export const createDraftChanges = (composer: ComposerContext<typeof createGroupInCopy>) => {
@@ -37,7 +37,7 @@ export const createDraftChanges = (composer: ComposerContext<typeof createGroupI
     if (!inputs.disableAutoSave && !state.isSending) startTimers()
   }
   const reportEdit = (): void => {
-    // Not earlier: it would make a draft of an answer that nobody has touched.
+    // During the fill this would make a draft of an answer that nobody has touched.
     if (!state.priming) actions.keepGroupInCopy()
     reportChange(true)
   }
@@ -46,7 +46,7 @@ export const createDraftChanges = (composer: ComposerContext<typeof createGroupI
       .filter(({ isInline = false }) => isInline === areInText)
       .map(({ clientId, status }) => `${clientId} ${status}`)
       .join()
-  /** The list can change for the server and for the user in one go. */
+  /** Watches synchronously, because one step of work can change the list for the server and for the user. */
   const watchFiles = (areInText: boolean, report: () => void) =>
     watch(
       () => describeFiles(areInText),
@@ -54,18 +54,18 @@ export const createDraftChanges = (composer: ComposerContext<typeof createGroupI
       { flush: 'sync' },
     )
 
-  /** By address: a name that the address book adds is no change by the user. */
+  /** Describes people by address, because a name that the address book adds is no change by the user. */
   const describeHeader = () => [
     ...RECIPIENT_FIELDS.map(field => recipientsOf(field).map(bareAddressOf).join()),
     state.subject,
     state.fromIdentityKey,
   ]
   watch(() => JSON.stringify(describeHeader()), reportEdit)
-  // At once: a later report would take those with which the draft was opened for typed ones.
+  // Synchronous: a later report would take the names with which the draft was opened for typed ones.
   const describeOpenNames = () => RECIPIENT_FIELDS.map(field => recipientRows[field].value?.openName ?? '')
   watch(() => describeOpenNames().join('\n'), reportEdit, { flush: 'sync' })
   watchFiles(false, reportEdit)
-  // The pictures of signature and quote come by themselves. One that the user adds changes the text as well.
+  // The pictures of signature and quote arrive by themselves. One that the user adds changes the text as well.
   watchFiles(true, () => reportChange(false))
 
   composer.bodyEdited.on(() => {
@@ -78,7 +78,7 @@ export const createDraftChanges = (composer: ComposerContext<typeof createGroupI
       isAutosaveHeld = autosave.isPending.value
       stopTimers()
     },
-    /** For a message that was not sent after all: its last words are not saved yet. */
+    /** Call it for a message that was not sent after all: its last words are not saved yet. */
     resumeAutosave(): void {
       if (isAutosaveHeld) startTimers()
     },

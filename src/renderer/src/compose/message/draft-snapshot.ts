@@ -1,4 +1,4 @@
-// What a host reads when it saves the message as a draft.
+// Describes the message for a host that saves it as a draft.
 
 import type { ComposeDraftSnapshot } from '#shared/types/compose.ts'
 import type { createAttachmentList } from '../attachments/attachment-list.ts'
@@ -14,7 +14,7 @@ export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
   const openNamesIn = (field: RecipientField) =>
     (recipientRows[field].value?.openName ?? '').split('; ').filter(Boolean)
   return {
-    /** Plain copies: they cross to the main process. */
+    /** The message as plain data, which the host passes to the main process. */
     snapshot(): ComposeDraftSnapshot {
       actions.trackInlineWireAnomalies()
       const fromAddress = actions.selectedFromAddress.value
@@ -35,7 +35,10 @@ export const createDraftSnapshot = (composer: ComposerContext<Needed>) => {
       }
     },
 
-    /** Before the last save. What the assistant only proposes is not the user's yet. */
+    /**
+     * Turns typed recipients into chips before the last save. What the assistant only proposes is not the user's yet,
+     * and stays out.
+     */
     flushPendingForClose(): void {
       for (const row of Object.values(recipientRows)) row.value?.flush()
     },

@@ -1,4 +1,4 @@
-// The address that the message is sent from.
+// Knows the address that the message is sent from.
 
 import { computed } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
@@ -20,7 +20,10 @@ export const createFromIdentity = ({ inputs, state }: ComposerContext) => {
     const selfAccountId = origin?.id ?? fallbackAccountId(inputs, options)
     return buildComposeIdentityContext({ accounts, selfAccountId })
   })
-  /** A reply, a forward and a saved draft keep their account. What the agent has written anew can change it. */
+  /**
+   * The senders that the user can choose from. A reply, a forward and a saved draft keep their account. A new message
+   * by the agent can change it.
+   */
   const offeredFromOptions = computed(() => {
     const isNewFromAgent = inputs.initialDraft && !inputs.quoteMode
     const mode = isNewFromAgent ? 'new' : inputs.mode
@@ -29,10 +32,10 @@ export const createFromIdentity = ({ inputs, state }: ComposerContext) => {
   const selectedFromOption = computed((): FromIdentityOption | null => {
     const { options } = identityCtx.value
     const ownOptions = options.filter(({ ownerAccountId }) => ownerAccountId === state.fromAccountId)
-    // An alias can be taken away while the user writes. A saved draft would still leave from it.
+    // The chosen alias can be taken away while the user writes. A saved draft would still leave from it.
     return options.find(({ id }) => id === state.fromIdentityKey) ?? resolveDefaultFromOption(ownOptions)
   })
-  /** What the draft records as its sender. Null for the account's own address that nobody has picked. */
+  /** The sender that the draft records. Null for the account's own address, unless the user has picked it. */
   const selectedFromAddress = computed((): string | null => {
     const option = selectedFromOption.value
     return option && (!option.isPrimary || state.isFromPicked) ? option.email : null

@@ -1,4 +1,4 @@
-// The menu of the addresses that the message can be sent from.
+// The logic of the menu of senders.
 
 import { computed, shallowReactive, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -19,7 +19,7 @@ export const createFromMenu = (composer: ComposerContext<Needed>) => {
   const menu = shallowReactive({ isOpen: false, isSaving: false, error: '' })
   const isLocked = computed(() => Boolean(inputs.sending || inputs.senderSwitching || state.isSending))
 
-  // Right after the start, and after the first sign-in, the user can write before the mailboxes are known.
+  // Right after the start, and after the first sign-in, the user can write before the accounts are known.
   watch(
     () => inputs.accounts.length > 0,
     hasAccounts => {
@@ -57,7 +57,10 @@ export const createFromMenu = (composer: ComposerContext<Needed>) => {
       emit('sender-change', option.ownerAccountId)
     },
 
-    /** The new default shows once the main process has published the account. */
+    /**
+     * Makes an address the default sender, or no longer. The menu shows it once the main process has published the
+     * account.
+     */
     async togglePreferredFrom({
       ownerAccountId,
       isPreferred,

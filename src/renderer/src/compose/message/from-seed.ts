@@ -1,4 +1,4 @@
-// The account and the address that a composer starts from.
+// Chooses the account and the address that a composer starts with.
 
 import { bareAddressOf, sameEmail } from '#shared/mail/addresses.ts'
 import type { ComposerInputs } from '../composer-context.ts'
@@ -13,14 +13,14 @@ import {
 type Inputs = Readonly<ComposerInputs>
 type Options = readonly FromIdentityOption[]
 
-/** Null only without any account. */
+/** Null only when the user has no account. */
 export const initialAccountId = (inputs: Inputs, options: Options): string | null => {
   const { mode, originMail, accounts } = inputs
   const ownerId = mode === 'new' ? null : originMail?.accountId
   return accounts.find(({ id }) => id === ownerId)?.id ?? fallbackAccountId(inputs, options)
 }
 
-/** Where no original message names the account: the agent's own choice, the open mailbox, the default account. */
+/** The account when no original message names one: the agent's own choice, the open account, or the default one. */
 export const fallbackAccountId = (inputs: Inputs, options: Options): string | null => {
   const { accounts, activeAccountId, initialDraft } = inputs
   const owners = options
@@ -41,7 +41,7 @@ export const initialFromAddress = (inputs: Inputs, options: Options): string | n
   return mode === 'draft' ? bareAddressOf(originMail?.from) || null : null
 }
 
-/** For answers and forwards: the identity that got the original message. */
+/** The sender of an answer or a forward: the identity that got the original message. */
 export const deliveredFromOption = (inputs: Inputs, options: Options): FromIdentityOption | null => {
   const { mode, initialDraft, originMail, activeAccountId: openAccountId } = inputs
   if (initialDraft?.fromAddress) return null

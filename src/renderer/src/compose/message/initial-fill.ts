@@ -1,4 +1,4 @@
-// Makes an empty composer the message that its host asked for. The editor is filled afterwards.
+// Fills an empty composer with the message that its host asked for. The editor shows it afterwards.
 
 import { nextTick } from 'vue'
 import { materializeLooseNewlines } from '#renderer/core/html/html-newlines.ts'
@@ -39,11 +39,11 @@ export const createInitialFill = (
   const { track } = useTracking()
   const signatures = useSignatures()
 
-  /** A draft that was saved has its signature already, or the user has taken it out. */
+  /** Whether the draft was saved before. It has its signature then, or the user has removed it. */
   const isSavedDraft = () =>
     inputs.mode === 'draft' && (!inputs.initialDraft || inputs.initialDraft.isEdited === true)
 
-  /** How this message is signed: "draft" for one that was saved. */
+  /** The mode by which the message is signed. "draft" stands for a saved one, which is not signed again. */
   const signatureMode = (): ComposerMode => {
     if (inputs.mode === 'draft' && !isSavedDraft()) return inputs.quoteMode ?? 'new'
     const quotesAlready = inputs.mode === 'new' && containsReferenceQuote(inputs.prefillBody ?? '')
@@ -55,7 +55,7 @@ export const createInitialFill = (
     return injectSignatureForMode(signatureMode(), body, wrapSignature(signature?.content ?? ''))
   }
 
-  /** Answers the body with the promotional line, if the account has one. */
+  /** Adds the promotional line to the body, if the account has one. */
   const addPromoLine = (mode: ComposerMode, body: string): string => {
     if (!selectedAccount.value?.promoSignatureEnabled) return body
     const signed = injectPromoSignatureForMode(mode, body, PROMO_SIGNATURE_HTML)
@@ -76,7 +76,10 @@ export const createInitialFill = (
     state.bccOpen = state.bcc.length > 0
   }
 
-  /** The message would leave without these people, and the user believe otherwise. */
+  /**
+   * Leaves names without an address in the rows. The message would otherwise leave without these people, and the user
+   * would believe that they get it.
+   */
   const leaveOpenNames = async (openNames: OpenNames): Promise<void> => {
     state.ccOpen ||= openNames.cc.length > 0
     state.bccOpen ||= openNames.bcc.length > 0
@@ -154,16 +157,19 @@ export const createInitialFill = (
       else if (originMail) fillAnswer(originMail)
     },
 
-    /** For a message that answers nothing. */
+    /** Signs a message that answers nothing. */
     signNewMessage(): void {
       if (!inputs.originMail && inputs.mode !== 'draft') signBody()
     },
 
-    /** The first composer of a window can open before the signatures have come. */
+    /**
+     * Signs the body again, as long as the user has not changed it. The first composer of a window can open before the
+     * signatures are loaded.
+     */
     signUntouchedBody: (): void =>
       aiWrite.whenIdle(() => {
         if (state.isBodyEdited || state.isSending || state.composerUnmounted || isSavedDraft()) return
-        // With what the pictures have become since the fill.
+        // Includes what has become of the pictures since the fill.
         actions.syncBody()
         const before = state.body
         state.body = stripPromoSignature(stripSignature(before))

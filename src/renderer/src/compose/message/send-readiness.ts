@@ -1,4 +1,4 @@
-// Whether the message may leave now. If not, the user is told what is missing.
+// Decides whether the message may leave now. If not, the user is told what is missing.
 
 import { computed, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -17,8 +17,8 @@ export const createSendReadiness = (
     RECIPIENT_FIELDS.map(field => composer.recipientRows[field].value).find(row => row?.openName)
   let openNameError: string | null = null
   /**
-   * True while a name stands there for which nobody was picked, or is found yet. The message would leave without that
-   * person, and the user believe otherwise.
+   * Answers true, and moves the focus there, while a row holds a name for which nobody was picked, or a search for one
+   * is still running. The message would leave without that person, and the user would believe that they get it.
    */
   const stopAtOpenName = (): boolean => {
     const row = findOpenRow()
@@ -40,15 +40,15 @@ export const createSendReadiness = (
         selectedAccount.value !== null &&
         RECIPIENT_FIELDS.some(field => composer.recipientsOf(field).length > 0) &&
         (!state.bodyIsEmpty ||
-          // Some write all of a short message there, but not whoever lets the assistant write.
+          // Some people write all of a short message in the subject, but not when they let the assistant write.
           (state.subject.trim() !== '' && !composer.aiSession.isOpen) ||
-          // A send accepts what the assistant shows.
+          // A send accepts the text that the assistant shows.
           composer.aiSession.hasContent ||
           state.attachments.some(({ isInline }) => !isInline)) &&
         !actions.isUploading.value &&
-        // Whoever is found too late would not get the message.
+        // Somebody who is found too late would not get the message.
         state.aiLookupsRunning === 0 &&
-        // It shows as failed, and the message would leave without it.
+        // A failed file shows as such, and the message would leave without it.
         !state.attachments.some(({ status }) => status === 'failed') &&
         !state.isSending &&
         !state.hasLeft,
@@ -56,7 +56,9 @@ export const createSendReadiness = (
 
     stopAtOpenName,
 
-    /** Takes over what is half typed, and what the assistant shows. Answers whether the message may leave then. */
+    /**
+     * Takes half-typed recipients and the assistant's text into the message. Answers whether it may still leave then.
+     */
     commitForSend(): boolean {
       const people = RECIPIENT_FIELDS.map(field => state[field])
       const wasWriting = aiWrite.commitPending()
@@ -64,7 +66,7 @@ export const createSendReadiness = (
         (field, row) => !addrArraysEqual(state[field], people[row] ?? []),
       )
       for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
-      // The assistant can have added somebody just now.
+      // The accepted answer can have added somebody.
       actions.keepGroupInCopy()
       const reason = hasOthers
         ? 'compose.aiChangedRecipients'

@@ -1,4 +1,5 @@
-// The body as it is sent and saved: nothing of the editor's own, and the default font around it.
+// Converts the body to the form in which it is sent and saved: without anything of the editor's own, and with the
+// default font around it.
 
 import { materializeStyledPreNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -15,13 +16,13 @@ const LOCAL_SCHEME = /^\s*(?:(blob|file):|(vedovud-attachment):\/\/)/i
 
 export const createWireBody = ({ state, editor, aiWrite, log }: ComposerContext) => {
   const { track } = useTracking()
-  // Each autosave comes here, and mostly with the body of the last one.
+  // The last conversion. Each autosave needs one, and mostly of the same body.
   let converted = { source: '', html: '' }
 
   const hasInlineEntry = (cid: string) =>
     state.attachments.some(({ isInline, contentId }) => isInline && normaliseCid(contentId) === cid)
 
-  /** Brings `state.body` in step with the editor. A long quote takes time, so no key press waits for it. */
+  /** Copies the editor's text into `state.body`. A long quote takes time, so no key press waits for this. */
   const syncBody = (): void => {
     if (editor.value) state.body = aiWrite.serializeBody()
   }
@@ -29,7 +30,10 @@ export const createWireBody = ({ state, editor, aiWrite, log }: ComposerContext)
   return {
     syncBody,
 
-    /** Both paths give the same body, so that a sent draft is what was saved. Only addresses of this device stay behind. */
+    /**
+     * The body for a send or a draft. Both are the same, so that a sent draft is what was saved; only addresses of this
+     * device are left out of a send.
+     */
     wireBody(path: 'send' | 'draft'): string {
       syncBody()
       const source = serialiseInlineImagesForWire(state.body.replaceAll(PLAIN_TEXT_MARK, ''))
@@ -42,7 +46,7 @@ export const createWireBody = ({ state, editor, aiWrite, log }: ComposerContext)
       return wrapBodyFontFamily(path === 'send' ? dropLocalAddresses(converted.html) : converted.html)
     },
 
-    /** Reports pictures that the recipient would not see. */
+    /** Reports pictures in the body that the recipient would not see. */
     trackInlineWireAnomalies(): void {
       for (const image of editor.value?.querySelectorAll(`img[${CID_ATTRIBUTE}]`) ?? []) {
         const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))

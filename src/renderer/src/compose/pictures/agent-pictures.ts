@@ -1,5 +1,6 @@
-// A received mail can make the agent write a picture whose address tells a stranger what the agent knows. Such a draft is
-// opened again later, also in Drafts, and the user may have added pictures by then. So this device remembers the agent's.
+// Holds back pictures that the agent has written. A received mail can make it write one whose address tells a stranger
+// what the agent knows. Such a draft is opened again later, also in Drafts, and the user may have added pictures by
+// then, so this device remembers the agent's.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
@@ -12,13 +13,13 @@ import { holdAgentAddress } from './held-pictures.ts'
 const MAX_EARLIER = 2000
 
 type Origin = Readonly<{
-  /** The agent has written the text, and the user has changed nothing yet. */
+  /** True when the agent has written the text, and the user has changed nothing yet. */
   isByAgent: boolean
-  /** HTML of the user, and of a mail whose pictures they have asked for. What it names is shown. */
+  /** HTML of the user, and of a mail whose pictures they have asked for. Pictures that it names are shown. */
   wanted: string
 }>
 
-/** For parsed HTML that is in no window yet. */
+/** Replaces the addresses of these pictures in parsed HTML that is in no window yet. */
 export const holdAgentPictures = (content: HTMLElement, { isByAgent, wanted }: Origin): void => {
   const { userId } = useAccountsStore()
   const earlier = stringsIn(readStoredChoice('agentPictures', userId))
@@ -35,7 +36,7 @@ export const holdAgentPictures = (content: HTMLElement, { isByAgent, wanted }: O
 
 const listWantedAddresses = (html: string): ReadonlySet<string> => {
   const root = parseCanonicalInert(html)
-  // They name no address, only that another one follows.
+  // Animations name no address, but tell only that another one follows.
   for (const animation of selectAll(root, '[attributeName]')) removeElement(animation)
   return listAddresses(root)
 }
@@ -49,5 +50,5 @@ const listAddresses = (root: Element): ReadonlySet<string> => {
   return addresses
 }
 
-/** The browser and the servers of the mailboxes write some addresses anew. */
+/** Writes an address in one form, because the browser and the providers' servers rewrite some. */
 const normalize = (address: string): string => URL.parse(address, 'https://ui.invalid')?.href ?? address

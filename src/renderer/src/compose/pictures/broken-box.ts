@@ -1,4 +1,4 @@
-// The box with a file name that the editor shows round a picture that cannot be drawn.
+// The box with a file name that the editor shows around a picture that cannot be drawn.
 
 import { BROKEN_BOX_CLASS, BROKEN_LABEL_CLASS } from './image-marks.ts'
 
@@ -14,7 +14,7 @@ export const wrapImgInBrokenBox = (image: HTMLImageElement, filenameHint = ''): 
   box.append(image, label)
 }
 
-/** Leaves the bare pictures. */
+/** Removes all such boxes and leaves the bare pictures. */
 export const removeBrokenBoxes = (root: ParentNode): void => {
   for (const box of root.querySelectorAll(`span.${BROKEN_BOX_CLASS}`)) {
     const image = box.querySelector('img')

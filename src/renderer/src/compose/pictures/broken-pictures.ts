@@ -7,7 +7,7 @@ import { findPendingImages } from './inline-images.ts'
 export const createBrokenPictures = ({ state, editor }: ComposerContext) => {
   const { track } = useTracking()
   return {
-    /** The picture stays in the text as a broken one, and leaves the list. */
+    /** Shows a picture as broken and removes it from the list of files. */
     neutralizeAdoptedImg(entry: ComposeAttachmentRef, reason: 'upload_failed' | 'fetch_failed'): void {
       for (const image of findPendingImages(editor.value, entry.pendingId))
         neutralizeImgToBroken(image, entry.filename)

@@ -1,5 +1,5 @@
-// The body of a reopened draft and of a quoted message cites its pictures by Content-ID, which no browser can show.
-// Each is bound to the attachment that it means, and gets an address that can be shown. None of this edits the message:
+// Shows the pictures of reopened drafts and quoted messages, which cite them by Content-ID. No browser can show that,
+// so each picture is bound to its attachment and gets an address that can be shown. None of this edits the message:
 // what is saved and sent cites them as before.
 
 import { callMain } from '#renderer/core/bridge.ts'
@@ -17,7 +17,7 @@ import { collectCidImagesInDom, findCitingImages } from './inline-images.ts'
 import type { createPictureUrls } from './picture-urls.ts'
 
 type StoredPicture = Readonly<{
-  /** Normalised. */
+  /** The normalised Content-ID. */
   cid: string
   storageUrl: string
   filename: string
@@ -38,7 +38,10 @@ export const createImageBinding = (composer: ComposerContext<typeof createPictur
       entry => entry.isInline && normaliseCid(entry.contentId) === cid && isWanted(entry),
     )
 
-  /** The watcher takes the mark of a running fetch off once the picture has come, or has failed. */
+  /**
+   * Loads a picture from its message. The watcher removes the mark of the running load once the picture has come, or
+   * has failed.
+   */
   const showFromMessage = (image: HTMLImageElement, cid: string, address: string): void => {
     image.setAttribute(CID_ATTRIBUTE, cid)
     image.classList.add(INLINE_IMAGE_CLASS, UPLOADING_CLASS)
@@ -63,14 +66,14 @@ export const createImageBinding = (composer: ComposerContext<typeof createPictur
     } else wrapImgInBrokenBox(image, filename)
   }
 
-  /** Shows a picture that the backend keeps. `image` cites it already. */
+  /** Loads a picture that the backend keeps. `image` already carries its Content-ID. */
   const reloadStoredPicture = async (image: HTMLImageElement, picture: StoredPicture): Promise<void> => {
     const { cid, storageUrl, filename, mimeType } = picture
     const result = await callMain(main =>
       main.mail?.fetchAttachmentBytesFromStorageUrl({ storageUrl, filename }),
     )
     if (state.composerUnmounted) return
-    // An editing command may have put a copy in its place.
+    // An editing command may have replaced the element by a copy.
     const shown = image.isConnected ? image : findCitingImages(editor.value, cid)[0]
     if (!result.success) {
       log.warn(`inline rehydrate failed cid:${cid} reason:${result.error.message}`)
@@ -86,7 +89,7 @@ export const createImageBinding = (composer: ComposerContext<typeof createPictur
   }
 
   return {
-    /** For a reopened draft: its pictures are its own attachments on the server. */
+    /** Binds the pictures of a reopened draft, which are its own attachments on the server. */
     resolveInlineCidsInDraft(): void {
       const messageId = inputs.originMail?.id
       if (!state.fromAccountId || !messageId) return
@@ -97,10 +100,11 @@ export const createImageBinding = (composer: ComposerContext<typeof createPictur
       }
     },
 
-    /** The server copies these pictures out of the quoted message. Answers how many the body shows. */
+    /** Binds the pictures of a quoted message, out of which the server copies them. Answers how many the body shows. */
     inheritInlineImagesFromOrigin(origin: EmailRow): number {
       if (!origin.accountId || !origin.id) return 0
-      // A cached message may lack their ids, and a server that cannot find a picture refuses the whole answer.
+      // Only pictures with an id can be copied. A cached message may lack the ids, and a server that cannot find a
+      // picture refuses the whole answer.
       const known = (origin.attachments ?? []).filter(({ id }) => id)
       const parts = new Map(known.toReversed().map(part => [normaliseCid(part.contentId), part]))
       let bound = 0
@@ -135,7 +139,7 @@ export const createImageBinding = (composer: ComposerContext<typeof createPictur
       return bound
     },
 
-    /** For the rest: pictures that no server holds as part of a message yet. */
+    /** Binds the remaining pictures, which no server holds as part of a message yet. */
     rehydrateStorageBackedInlineImages(): void {
       for (const { image, contentId } of citedImages()) {
         const entry = findInlineEntry(contentId, ({ id }) => !id)

@@ -1,17 +1,17 @@
-// What the composer knows about a picture in the body stands on its `img` element. None of it may be sent.
+// The attributes and classes by which the composer marks a picture in the body. None of them may be sent.
 
-/** While it uploads: "pending-" and a client id. */
+/** Set during an upload: "pending-" and a client id. */
 export const PENDING_ID_ATTRIBUTE = 'data-pending-id'
-/** It came with pasted or inserted HTML, so its `src` is no preview of the composer's own. */
+/** Marks a picture that came with pasted or inserted HTML, so its `src` is no preview of the composer's own. */
 export const ADOPTED_ATTRIBUTE = 'data-adopted'
-/** These two once it is uploaded: its normalised Content-ID, and where the backend keeps it. */
+/** Set once a picture is uploaded: its normalised Content-ID, and below it the address where the backend keeps it. */
 export const CID_ATTRIBUTE = 'data-cid'
 export const FILE_URL_ATTRIBUTE = 'data-fw-url'
-/** Serves when `src` is missing. */
+/** Replaces a missing `src`. */
 export const ORIGINAL_SOURCE_ATTRIBUTE = 'data-orig-src'
-/** While a resized copy takes its place. */
+/** Finds a picture again when a resized copy replaces it. */
 export const SELECTION_STAMP_ATTRIBUTE = 'data-img-sel-stamp'
-/** A template's picture, whose bytes are still to be read from the backend. */
+/** Marks a template's picture, whose bytes are still to be read from the backend. */
 export const RELOAD_ATTRIBUTE = 'data-vdv-reload'
 
 export const INLINE_IMAGE_CLASS = 'vdv-inline-image'
@@ -21,7 +21,7 @@ export const BROKEN_LABEL_CLASS = 'vdv-broken-img-label'
 
 export const EDITOR_ONLY_CLASSES: readonly string[] = [INLINE_IMAGE_CLASS, UPLOADING_CLASS, BROKEN_BOX_CLASS]
 
-/** They mean something only in the editor that set them. */
+/** Attributes that mean something only in the editor that set them. */
 export const TRANSIENT_ATTRIBUTES: readonly string[] = [
   PENDING_ID_ATTRIBUTE,
   ADOPTED_ATTRIBUTE,
@@ -30,7 +30,7 @@ export const TRANSIENT_ATTRIBUTES: readonly string[] = [
   RELOAD_ATTRIBUTE,
 ]
 
-/** Leaves no empty `class` attribute behind. */
+/** Removes marks without leaving an empty `class` attribute behind. */
 export const removeMarks = (
   image: Element,
   attributes: readonly string[],

@@ -1,4 +1,4 @@
-// A picture of this device shows in the text at once, from its own bytes, and uploads meanwhile.
+// Shows a picture of this device in the text at once, from its own bytes, while it uploads.
 
 import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import { AI_WRITE_GENERATED_SELECTOR, isInsideAiWriteAnchor } from '../ai-write/marks.ts'
@@ -16,7 +16,7 @@ type CaretNeeded = typeof createBodySelection | typeof createCaretPlacement
 type Needed = CaretNeeded | typeof createBodyInput | typeof createPictureUrls
 
 export const createImagePlaceholder = ({ state, editor, actions }: ComposerContext<Needed>) => ({
-  /** Null without an editor. In a composer that has left, nobody needs to see the picture. */
+  /** Inserts the picture and answers its entry in the list of files. Null without an editor. */
   async insertInlineImagePlaceholder(file: File): Promise<ComposeAttachmentRef | null> {
     const size = await readImageDimensions(file)
     if (!editor.value) return null
@@ -32,7 +32,7 @@ export const createImagePlaceholder = ({ state, editor, actions }: ComposerConte
       pendingId,
       status: 'uploading',
     }
-    // No pause between these three: the watcher takes a picture without an entry for a pasted one.
+    // Nothing may wait between these three steps: the watcher takes a picture without an entry for a pasted one.
     const html = buildPlaceholderImgHtml({ pendingId, filename: file.name, src, maxWidth, ...size })
     const caret = captureRangeIn(editor.value)?.startContainer
     const isCaretElsewhere = !caret || isInsideAiWriteAnchor(caret)
@@ -44,7 +44,10 @@ export const createImagePlaceholder = ({ state, editor, actions }: ComposerConte
   },
 })
 
-/** Whoever is in another field stays there. The end of the text lies below the signature and the quote. */
+/**
+ * Inserts the picture where the user wrote last. They stay in the field in which they are now. The end of the text
+ * would be below the signature and the quote.
+ */
 const insertWhereUserWrote = (
   body: HTMLElement,
   html: string,
@@ -52,7 +55,7 @@ const insertWhereUserWrote = (
 ): void => {
   const field = document.activeElement as HTMLElement
   const selected = captureRangeIn(field)
-  // The browser would rather put the picture into a proposed answer, which takes it along when it is discarded.
+  // The browser would otherwise put the picture into a proposed answer, and a discard would delete both.
   const answer = body.querySelector(`${AI_WRITE_GENERATED_SELECTOR}:not([contenteditable])`)
   answer?.setAttribute('contenteditable', 'false')
   const last = actions.lastBodyRange()
@@ -60,7 +63,7 @@ const insertWhereUserWrote = (
   range?.collapse()
   restoreSelection(body, range)
   if (!range) actions.parkCaretBeforeSignature()
-  // Beside the answer it would count as its first line, and accepting would then join the paragraphs.
+  // A picture directly beside the answer would count as its first line, and accepting would then join the paragraphs.
   const caret = captureRangeIn(body)
   const isBesideAnswer = caret?.startContainer === body && body.childNodes[caret.startOffset] === answer
   insertHtmlAtCaret(body, isBesideAnswer ? `<div>${html}</div>` : html)

@@ -1,4 +1,4 @@
-// A click selects a picture of the body. It can then be made smaller or larger, or removed, each as one step of undo.
+// Selects a picture of the body at a click, and changes its size or removes it, each as one step of undo.
 
 import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
@@ -24,13 +24,13 @@ import {
 } from './image-sizes.ts'
 import { findCitingImages, findPendingImages } from './inline-images.ts'
 
-/** In pixels from the corner of all that the body's scroll container holds. */
+/** The place of the selected picture in pixels, from the corner of all that the body's scroll container holds. */
 export type ImageFrame = Readonly<{ top: number; left: number; width: number; height: number }>
 
 export type ImageCorner = 'nw' | 'ne' | 'sw' | 'se'
 
 const SIZE_ATTRIBUTES = ['style', 'width', 'height'] as const
-/** The values of these attributes. */
+/** The values of `SIZE_ATTRIBUTES`, in that order. */
 type Sizing = readonly (string | null)[]
 
 const LEAVING_KEYS = new Set([
@@ -60,7 +60,7 @@ export const createImageSelection = (
     imageFrame.value = image && bodyArea.value && frameImage(image, bodyArea.value)
   }
 
-  /** The editing commands, undo among them, put another element in the place of a picture. */
+  /** Finds the element that has replaced a picture, which editing commands and undo do. */
   const findSuccessor = (image: HTMLImageElement): HTMLImageElement | null => {
     const copies = [
       ...findCitingImages(editor.value, normaliseCid(image.getAttribute(CID_ATTRIBUTE))),
@@ -69,7 +69,7 @@ export const createImageSelection = (
     return copies.find(isSelectable) ?? null
   }
 
-  /** The selected picture, or its frame, may have changed. */
+  /** Updates the selection and its frame after a possible change of the picture. */
   const followSelectedImage = (): void => {
     const image = selectedImage.value
     if (image) selectImage(isSelectable(image) ? image : findSuccessor(image))
@@ -83,12 +83,12 @@ export const createImageSelection = (
     selection?.removeAllRanges()
     selection?.addRange(range)
     const isDone = document.execCommand(command, false, value)
-    // The user goes on writing there.
+    // The user goes on writing behind the element.
     selection?.collapseToEnd()
     return isDone
   }
 
-  /** Undo goes back to `before`, where the picture shows another size already. */
+  /** Sets the width in one step of undo. Undo returns to `before`, for a picture that shows the new size already. */
   const commitWidth = (image: HTMLImageElement, width: number, before?: Sizing): void => {
     const body = editor.value
     if (!body || (!before && readStyleWidth(image) === toWholePixels(width))) return
@@ -126,7 +126,7 @@ export const createImageSelection = (
   useEventListener(editor, 'input', event => {
     if (event instanceof InputEvent && event.inputType.startsWith('history')) leaveReturnedImage()
   })
-  // What an input method writes comes without keys. The click on the picture has left the caret in another field.
+  // An input method writes without keys, and the click on the picture may have left the caret in another field.
   useEventListener(editor, 'compositionstart', () => {
     selectImage(null)
     actions.ensureSelectionAnchoredInEditor()
@@ -134,28 +134,28 @@ export const createImageSelection = (
 
   return {
     selectedImage,
-    /** Null while no picture is selected. */
+    /** The frame around the selected picture. Null while none is selected. */
     imageFrame,
     followSelectedImage,
     removeSelectedImage,
     deselectImage: (): void => selectImage(null),
 
-    /** True for a picture. A click on anything else ends the selection. */
+    /** Selects a clicked picture, and answers whether it was one. A click on anything else ends the selection. */
     selectClickedImage(target: EventTarget | null): boolean {
       const image = isSelectable(target) ? target : null
       selectImage(image)
       return image !== null
     },
 
-    /** True when the key was for the selected picture. */
+    /** Offers a key to the selected picture. Answers whether it was used. */
     offerKeyToImage(event: KeyboardEvent): boolean {
       const { key } = event
       if (key === 'Backspace' || key === 'Delete') return removeSelectedImage()
-      // In the text it is not selected, so the browser would not take it along.
+      // The picture is not selected in the text, so the browser itself would not copy it.
       const command = CLIPBOARD_COMMANDS[stringifyParsed(parseEvent(event))]
       const image = selectedImage.value
       if (command && image) {
-        // Else another copy of the same picture would be selected in its place.
+        // After a cut, another copy of the same picture would otherwise become the selected one.
         if (command === 'cut') selectImage(null)
         return editElement(image, command)
       }
@@ -198,7 +198,9 @@ export const createImageSelection = (
   }
 }
 
-/** The browser selects a picture that an undo brings back, and the next letter would replace it. */
+/**
+ * Moves the caret behind a picture that an undo restores. The browser selects it, and the next letter would replace it.
+ */
 const leaveReturnedImage = (): void => {
   const selection = getSelection()
   if (!selection?.rangeCount) return
@@ -209,21 +211,24 @@ const leaveReturnedImage = (): void => {
   if (hasImage && !selected.textContent) selection.collapseToEnd()
 }
 
-/** Null for a picture that is not drawn. */
+/** Measures a picture. Null for one that is not drawn. */
 const frameImage = (image: HTMLImageElement, area: HTMLElement): ImageFrame | null => {
   const { top, left, width, height } = image.getBoundingClientRect()
   if (width <= 0 || height <= 0) return null
   const corner = area.getBoundingClientRect()
   return {
     top: top - corner.top - area.clientTop + area.scrollTop,
-    // In a language that runs from right to left the scrollbar stands on the left.
+    // Includes a scrollbar on the left, where it stands in languages that run from the right.
     left: left - corner.left - area.clientLeft + area.scrollLeft,
     width,
     height,
   }
 }
 
-/** With the link or the emphasis that holds nothing else: the browser would drop it with the picture. */
+/**
+ * The picture with the link or the emphasis around it that holds nothing else. The browser would drop these with the
+ * picture.
+ */
 const findOwnWrapper = (image: HTMLImageElement, body: HTMLElement): Element => {
   let wrapper: Element = image
   while (wrapper.parentElement && wrapper.parentElement !== body) {
@@ -234,7 +239,7 @@ const findOwnWrapper = (image: HTMLImageElement, body: HTMLElement): Element => 
   return wrapper
 }
 
-/** The height follows. */
+/** Sets the width. The height follows. */
 const applyWidth = (image: HTMLImageElement, width: number): void => {
   image.style.width = `${toWholePixels(width)}px`
   image.style.height = 'auto'

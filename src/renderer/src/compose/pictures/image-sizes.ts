@@ -1,4 +1,4 @@
-// How wide a picture in the body is drawn, in pixels.
+// Calculates how wide a picture in the body is drawn, in pixels.
 
 export type ImageSize = Readonly<{ width: number; height: number }>
 export type ImageSizePreset = 'small' | 'best-fit' | 'original'
@@ -6,13 +6,13 @@ export type ImageSizePreset = 'small' | 'best-fit' | 'original'
 export const INLINE_IMG_SMALL_WIDTH = 240
 export const INLINE_IMG_MIN_WIDTH = 40
 
-/** What a line of text has. Not above 0 while the editor is hidden. */
+/** The width of a line of text. Not above 0 while the editor is hidden. */
 export const readTextWidth = (editor: HTMLElement): number => {
   const { paddingLeft, paddingRight } = getComputedStyle(editor)
   return editor.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
 }
 
-/** Never wider than the picture is. Null while that is unknown. */
+/** The width for a preset, never more than that of the picture itself. Null while that is unknown. */
 export const presetImageWidth = (
   preset: ImageSizePreset,
   naturalWidth: number,

@@ -1,4 +1,4 @@
-// Pictures in formats that many mail programs cannot show become JPEG before they enter the body.
+// Converts pictures to JPEG, before they enter the body, if many mail programs cannot show their format.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -6,12 +6,15 @@ import { messageOf } from '#shared/outside-values.ts'
 export type JpegConverter = (file: File) => Promise<Uint8Array<ArrayBuffer> | null | undefined>
 export type JpegConverters = Readonly<{ native: JpegConverter; canvas: JpegConverter }>
 
-/** `canvas`: the browser can decode the format, so the canvas may be tried when the native converter fails. */
+/**
+ * How to convert a format. With `canvas` the browser can decode it too, so that is tried when the native converter
+ * fails.
+ */
 export type JpegConversion = Readonly<{ canvas: boolean }>
 
 /**
- * Each as the subtype of a MIME type or as an extension. TIFF stays a file: a scan in it can have many pages, of which
- * JPEG would keep the first.
+ * Formats as the subtype of a MIME type or as an extension. TIFF stays a file: a scan in it can have many pages, of
+ * which JPEG would keep the first.
  */
 const NATIVE_ONLY_FORMATS = /^hei[cf](?:-sequence)?$/
 const CANVAS_FORMATS = /^(?:(?:x-(?:ms-)?)?bmp|avif|webp)$/
@@ -19,16 +22,16 @@ const CANVAS_FORMATS = /^(?:(?:x-(?:ms-)?)?bmp|avif|webp)$/
 const EXTENSION = /\.([a-z\d]+)$/i
 const JPEG_TYPE = 'image/jpeg'
 const JPEG_QUALITY = 0.9
-/** JPEG knows no transparency, and would show black there. */
+/** JPEG has no transparency, and would show black there. */
 const BACKGROUND = '#ffffff'
 
 const log = getLogger('Compose')
 
-/** Never fails: a file that cannot be converted comes back as it is, in its place. */
+/** Converts the files in their order. Never fails: a file that cannot be converted comes back as it is. */
 export const convertImagesForInline = (files: readonly File[], converters: JpegConverters): Promise<File[]> =>
   Promise.all(files.map(file => convertImage(file, converters)))
 
-/** By the type; by the name where the system does not know that the file is a picture. */
+/** Decides by the type, or by the name where the system does not know that the file is a picture. */
 export const jpegConversionFor = ({ name, type }: Pick<File, 'name' | 'type'>): JpegConversion | null => {
   const format = (/^image\/(.+)/i.exec(type) ?? EXTENSION.exec(name))?.[1]?.toLowerCase() ?? ''
   if (NATIVE_ONLY_FORMATS.test(format)) return { canvas: false }

@@ -1,6 +1,6 @@
-// Pictures also reach the body by paste, by undo, with a template or from another composer, and leave it with any
-// deletion. The watcher keeps the list of attachments in step with what the body shows. The user hears of none of it,
-// and it counts as no edit: a change of the list alone makes the host save.
+// Keeps the list of attachments in step with the pictures that the body shows. They also arrive by paste, by undo, with
+// a template or from another composer, and leave with any deletion. The user is told of none of this, and it counts as
+// no edit: a change of the list alone makes the host save.
 
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -58,7 +58,7 @@ export const createImageWatcher = ({
     for (const image of imagesOf(root)) {
       const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
       const pendingId = image.getAttribute(PENDING_ID_ATTRIBUTE)
-      // A cut and paste, and every resize, takes a picture out and puts a copy in.
+      // Cutting and pasting a picture, and every resize, removes it and inserts a copy.
       const isStillShown = [findCitingImages(editor.value, cid), findPendingImages(editor.value, pendingId)]
       if (isStillShown.some(copies => copies.length > 0)) continue
       const entry = state.attachments.find(
@@ -150,7 +150,7 @@ export const createImageWatcher = ({
     void actions.reloadStoredPicture(image, { cid, storageUrl, filename, mimeType })
   }
 
-  /** A signature brings the address of its picture, which the page cannot load: that takes the session. */
+  /** Loads the picture of an inserted signature. The page cannot load its address without the session. */
   const showStoredImg = (image: HTMLImageElement): void => {
     const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
     const storageUrl = image.getAttribute('src')
@@ -160,12 +160,15 @@ export const createImageWatcher = ({
   }
 
   const reloadedImages = new WeakSet<HTMLImageElement>()
-  /** It was copied out of an editor that has closed since, and its preview went with that. Answers whether it was. */
+  /**
+   * Loads a picture again that was copied out of an editor which has closed since: its preview ended with that. Answers
+   * whether it was one.
+   */
   const reloadLostPreview = (image: HTMLImageElement): boolean => {
     const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
     const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
     if (!cid || !isUploadedFileUrl(storageUrl) || !image.src.startsWith('blob:')) return false
-    // What the backend has may be no picture either.
+    // Tries only once, because the backend may have no picture either.
     if (reloadedImages.has(image)) return false
     reloadedImages.add(image)
     showFromStorage(image, cid, storageUrl)
@@ -176,7 +179,7 @@ export const createImageWatcher = ({
     const candidates = `.${BROKEN_BOX_CLASS} > img, img[src^="http"]`
     for (const image of editor.value?.querySelectorAll<HTMLImageElement>(candidates) ?? []) {
       if (image.naturalWidth > 0) {
-        // Only its upload has failed, and begins anew as if it had just been pasted.
+        // The picture is there and only its upload has failed. It begins again as if the picture had just been pasted.
         if (adoptionPlanForImg(image).plan === 'fetch') unwrapBrokenBox(image)
         continue
       }
@@ -184,7 +187,7 @@ export const createImageWatcher = ({
       const cid = normaliseCid(image.getAttribute(CID_ATTRIBUTE))
       const storageUrl = image.getAttribute(FILE_URL_ATTRIBUTE)
       if (cid && isUploadedFileUrl(storageUrl)) showFromStorage(image, cid, storageUrl)
-      // The browser asks once for each time that the address is set.
+      // Setting the address again makes the browser load it again.
       else if (isMessagePicture(image.src) || /^http/i.test(image.src)) image.setAttribute('src', image.src)
     }
   })
@@ -192,7 +195,7 @@ export const createImageWatcher = ({
   const adoptInsertedSubtree = (root: HTMLElement): void => {
     for (const image of imagesOf(root)) {
       if (!editor.value?.contains(image)) continue
-      // One whose upload has just failed would begin again, for ever. It cites nothing any more.
+      // A picture whose upload has just failed would begin again and again. It no longer has a Content-ID.
       if (image.closest(`.${BROKEN_BOX_CLASS}`) && !image.hasAttribute(CID_ATTRIBUTE)) continue
       adoptImgIfUnregistered(image)
       showStoredImg(image)
@@ -209,10 +212,11 @@ export const createImageWatcher = ({
     actions.followSelectedImage()
   })
 
-  /** In the capture phase: these events do not bubble. */
+  /** Listens in the capture phase, because these events do not bubble. */
   const onImageSettled = ({ type, target }: Event): void => {
     if (!(target instanceof HTMLImageElement)) return
-    // It has been fetched from its message. Others wait for an upload, or for bytes that come through the bridge.
+    // The picture has been loaded from its message. Others still wait for an upload, or for bytes that come through the
+    // bridge.
     if (isMessagePicture(target.src) && !target.hasAttribute(PENDING_ID_ATTRIBUTE))
       target.classList.remove(UPLOADING_CLASS)
     if (type === 'load') {
@@ -220,7 +224,8 @@ export const createImageWatcher = ({
       return
     }
     if (reloadLostPreview(target)) return
-    // A stranger's pictures fail by the dozen, and a Content-ID only says that the bytes are still to come.
+    // Boxes only pictures of the composer. Others, such as those of a quote, fail by the dozen, and a Content-ID only
+    // says that the bytes are still to come.
     if (target.classList.contains(INLINE_IMAGE_CLASS) && !target.src.startsWith('cid:'))
       wrapImgInBrokenBox(target)
   }

@@ -1,4 +1,5 @@
-// The pictures of a body as they are sent or saved: each cites its inline attachment, and carries nothing of the editor.
+// Converts the pictures of a body to the form in which they are sent or saved: each cites its inline attachment, and
+// has no marks of the editor.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { removeBrokenBoxes } from './broken-box.ts'
@@ -23,7 +24,7 @@ export const serialiseInlineImagesForWire = (html: string): string => {
 
 export const wireImgForSend = (image: HTMLImageElement): void => {
   if (image.hasAttribute(PENDING_ID_ATTRIBUTE) && !image.hasAttribute(ADOPTED_ATTRIBUTE)) {
-    // Its source is a preview that exists only in this window.
+    // The source of such a picture is a preview that exists only in this window.
     image.remove()
     return
   }
@@ -34,7 +35,7 @@ export const wireImgForSend = (image: HTMLImageElement): void => {
   const { width, height } = image.style
   if (width.endsWith('px') && image.hasAttribute(CID_ATTRIBUTE)) {
     image.width = Math.round(Number.parseFloat(width))
-    // Beside the new width the height of the full size would stretch it.
+    // A height that belongs to the full size would stretch the picture.
     if (height.endsWith('px')) image.height = Math.round(Number.parseFloat(height))
     else if (height) image.removeAttribute('height')
   }

@@ -1,4 +1,4 @@
-// Writes on the `img` element of a picture in the body what has become of it.
+// Marks the `img` element of a picture in the body during and after its upload.
 
 import { wrapImgInBrokenBox } from './broken-box.ts'
 import {
@@ -14,10 +14,10 @@ import {
 
 const UPLOAD_ATTRIBUTES = [PENDING_ID_ATTRIBUTE, ADOPTED_ATTRIBUTE]
 
-/** In lower case, as Content-IDs are compared. */
+/** A new Content-ID. It is in lower case, as Content-IDs are compared. */
 export const mintContentId = (): string => `vdv-${crypto.randomUUID()}`
 
-/** For a picture that came with HTML. Until the upload has ended it keeps the source that it came with. */
+/** Marks a picture that came with HTML. It keeps its source until the upload has ended. */
 export const stampImgUploading = (image: HTMLImageElement, pendingId: string): void => {
   image.setAttribute(PENDING_ID_ATTRIBUTE, pendingId)
   image.setAttribute(ADOPTED_ATTRIBUTE, '1')
@@ -33,7 +33,7 @@ export const stampImgUploaded = (image: HTMLImageElement, fileUrl: string, conte
 export const clearUploadMarks = (image: HTMLImageElement): void =>
   removeMarks(image, UPLOAD_ATTRIBUTES, [UPLOADING_CLASS])
 
-/** Nothing stands behind the picture any more. */
+/** Shows a picture as broken, and removes all marks of an attachment from it. */
 export const neutralizeImgToBroken = (image: HTMLImageElement, filename: string): void => {
   removeMarks(image, [...UPLOAD_ATTRIBUTES, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE], [UPLOADING_CLASS])
   wrapImgInBrokenBox(image, filename)

@@ -1,4 +1,4 @@
-// How a picture enters the body: as a placeholder while it uploads, or with HTML that is pasted or inserted.
+// Puts pictures into the body: as a placeholder while they upload, or with HTML that is pasted or inserted.
 
 import { parseCanonicalHtml } from '#renderer/core/html/canonical-parse.ts'
 import { isUploadedFileUrl } from '#renderer/core/uploaded-files.ts'
@@ -25,7 +25,10 @@ export type PlaceholderOptions = Readonly<{
 }>
 
 export type AdoptionPlan = Readonly<{
-  /** "register": the backend has it already. "fetch": its bytes are on this device and have to be uploaded. */
+  /**
+   * "register" when the backend already has the picture, "fetch" when its bytes are on this device and have to be
+   * uploaded.
+   */
   plan: 'register' | 'fetch' | 'none'
   cid: string | null
   pendingId: string | null
@@ -33,7 +36,7 @@ export type AdoptionPlan = Readonly<{
   src: string
 }>
 
-/** `cid` as it is written, not normalised. */
+/** A picture and the Content-ID that it cites, as it is written. */
 export type CitedImage = Readonly<{ el: HTMLImageElement; cid: string }>
 
 export const DEFAULT_IMG_MAX_WIDTH = 480
@@ -59,11 +62,11 @@ export const newPendingId = (): string => `pending-${newClientId()}`
 
 type Editor = ParentNode | null
 
-/** More than one when the user has copied the picture meanwhile. */
+/** The pictures of an upload. There are several when the user has copied the picture meanwhile. */
 export const findPendingImages = (editor: Editor, pendingId: string | null | undefined) =>
   findMarkedImages(editor, PENDING_ID_ATTRIBUTE, pendingId)
 
-/** `cid` is normalised. */
+/** The pictures that cite a normalised Content-ID. */
 export const findCitingImages = (editor: Editor, cid: string) => findMarkedImages(editor, CID_ATTRIBUTE, cid)
 
 const findMarkedImages = (
@@ -87,7 +90,10 @@ export const buildPlaceholderImgHtml = (options: PlaceholderOptions): string => 
   return `<img ${attributes.join(' ')}>`
 }
 
-/** At the end of the editor when the caret is elsewhere. The HTML enters the page as it is: scrub it first. */
+/**
+ * Inserts HTML at the caret, or at the end of the editor when the caret is elsewhere. The HTML enters the page as it
+ * is: scrub it first.
+ */
 export const insertHtmlAtCaret = (editor: HTMLElement, html: string): void => {
   if (!html) return
   const selection = editor.ownerDocument.getSelection()
@@ -130,15 +136,15 @@ export const collectCidImagesInDom = (root: ParentNode): CitedImage[] =>
     return /^cid:/i.test(source) ? [{ el, cid: source.slice('cid:'.length) }] : []
   })
 
-/** PNG for a name that tells nothing else. */
+/** The type by the extension. PNG when the name does not tell. */
 export const mimeTypeFromFilename = (filename: string | null | undefined): string => {
   const extension = /\.([a-z\d]+)$/.exec(filename?.trim().toLowerCase() ?? '')?.[1]
   return IMAGE_TYPES.get(extension ?? '') ?? 'image/png'
 }
 
 /**
- * A picture from elsewhere is called by its description, as in "Logo" or "www.example.com": no program would open the
- * first once it is saved, and mail servers refuse the second as a program.
+ * Makes a file name of the description of a picture from elsewhere. No program would open "Logo" once it is saved, and
+ * mail servers refuse "www.example.com" as a program.
  */
 export const filenameFromDescription = (description: string, mimeType = 'image/png'): string => {
   const name = description.replace(/\s+/g, ' ').trim() || 'image'

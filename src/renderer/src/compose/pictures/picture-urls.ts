@@ -1,10 +1,14 @@
-// The addresses under which the editor shows pictures from bytes in memory. Each holds its bytes until it is revoked.
+// Creates the addresses under which the editor shows pictures from bytes in memory. Each holds its bytes until it is
+// revoked.
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
 import type { ComposerContext } from '../composer-context.ts'
 
-/** A picture that was cut out before its upload had ended lies nowhere else. It can still be pasted into the next message. */
+/**
+ * Keeps the addresses of the last composer. A picture that was cut out before its upload had ended exists nowhere else,
+ * and can still be pasted into the next message.
+ */
 const useUrlsOfLastComposer = defineStore('urlsOfLastComposer', () => {
   let kept: readonly string[] = []
   const keep = (urls: readonly string[]): void => {
@@ -16,13 +20,13 @@ const useUrlsOfLastComposer = defineStore('urlsOfLastComposer', () => {
 })
 
 export const createPictureUrls = ({ state }: ComposerContext) => {
-  /** Of files of this device. */
+  /** Addresses of files of this device. */
   const fileUrls: string[] = []
-  /** Of pictures that can be read from the backend again. */
+  /** Addresses of pictures that can be read from the backend again. */
   const storedUrls: string[] = []
   const lastComposer = useUrlsOfLastComposer()
   return {
-    /** Valid until the composer closes. Null when it has closed already. */
+    /** An address that is valid until the composer closes. Null when it has closed already. */
     createPictureUrl(bytes: Blob): string | null {
       if (state.composerUnmounted) return null
       const url = URL.createObjectURL(bytes)

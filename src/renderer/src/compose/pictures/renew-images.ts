@@ -1,5 +1,5 @@
-// HTML of the body that was kept for a while knows its pictures as they were then: still uploading, or with the address
-// that they had in a composer that has gone.
+// Updates the pictures in HTML that was kept for a while. It knows them as they were then: still uploading, or with an
+// address from a composer that has closed since.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { getAttribute, selectAll } from '#renderer/core/html/dom-access.ts'
@@ -7,7 +7,7 @@ import { ADOPTED_ATTRIBUTE, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE, PENDING_ID_ATTRIB
 
 const MARKS = ['class', PENDING_ID_ATTRIBUTE, ADOPTED_ATTRIBUTE, CID_ATTRIBUTE, FILE_URL_ATTRIBUTE]
 
-/** Each gets the marks that it has in the editor now. Without them it would be left out of the mail. */
+/** Gives each picture the marks that it has in the editor now. Without them it would be left out of the mail. */
 export const renewImages = (html: string, editor: Element): string => {
   const template = parseCanonicalTemplate(html, document)
   const images = template.content.querySelectorAll('img')
@@ -28,7 +28,7 @@ export const renewImages = (html: string, editor: Element): string => {
   return template.innerHTML
 }
 
-/** For comparing two bodies: an upload that ends changes no text. */
+/** The HTML for comparing two bodies: the end of an upload changes no text. */
 export const withoutImageMarks = (html: string): string => {
   const template = parseCanonicalTemplate(html, document)
   for (const image of template.content.querySelectorAll('img'))

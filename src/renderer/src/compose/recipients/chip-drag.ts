@@ -1,4 +1,4 @@
-// Turns drags of chips, and Alt with an arrow key, into the moves that a recipient field asks of its host.
+// Turns drags of chips, and Alt with an arrow key, into the moves that a row of recipients asks of its host.
 
 import { ref, watch } from 'vue'
 import { recordOf, wordOf } from '#shared/read-fields.ts'
@@ -7,7 +7,7 @@ import { RECIPIENT_FIELDS, type RecipientField, type RecipientMove } from './chi
 type RecipientDragPayload = Readonly<{ field: RecipientField; index: number; email: string }>
 
 type MovableRow = Readonly<{
-  /** None while its chips cannot be moved. */
+  /** Undefined while the chips of this row cannot be moved. */
   field: () => RecipientField | undefined
   entries: () => readonly string[]
   root: () => HTMLElement | null
@@ -20,7 +20,7 @@ export const DRAG_MIME = 'application/x-vedovud-recipient'
 export const useChipDrag = (row: MovableRow) => {
   const draggedIndex = ref<number>()
   const dropSlot = ref<number>()
-  /** A chip of another row is over this one. */
+  /** True while a chip of another row is dragged over this one. */
   const isDragOver = ref(false)
 
   const listChips = () => [...(row.root()?.querySelectorAll('.recipient-chip') ?? [])]
@@ -34,7 +34,7 @@ export const useChipDrag = (row: MovableRow) => {
     draggedIndex.value = undefined
     clearDropTarget()
   }
-  // A chip that has moved to another row is gone before it hears the end of its drag.
+  // Ends the drag also for a chip that has moved to another row: its element is gone before the event of the end.
   watch(() => row.entries().length, onDragEnd)
 
   const onDragStart = ({ dataTransfer }: DragEvent, index: number, email: string) => {
@@ -108,7 +108,7 @@ export const useChipDrag = (row: MovableRow) => {
   }
 }
 
-/** Any page or program can start a drag of this type. */
+/** Any page or program can start a drag of this type, so the data is checked. */
 const parseDragPayload = (data: string): RecipientDragPayload | null => {
   try {
     const payload = recordOf(JSON.parse(data))

@@ -1,8 +1,8 @@
 export type Chip = Readonly<{ id: number; entry: string }>
 
 /**
- * Gives entries ids that follow their addresses from list to list, so that a chip keeps its element when it moves and
- * when it gets its name. Addresses may repeat.
+ * Creates a function that gives entries ids. These follow the addresses from list to list, so that a chip keeps its
+ * element when it moves and when it gets its name. Addresses may repeat.
  */
 export const createChipNumbering = (addressOf: (entry: string) => string) => {
   let chips: readonly Chip[] = []

@@ -1,4 +1,5 @@
-// Moving a recipient within its row or to another. A field only asks for a move: its host owns all rows and applies it.
+// Computes moves of a recipient within its row or to another. A row only asks for a move: its host owns all rows and
+// applies it.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 
@@ -12,7 +13,7 @@ export type RecipientMove = Readonly<{
   fromIndex: number
   /** The entry as it stood at `fromIndex` when the move began. */
   email: string
-  /** Counted with the moved chip still in its place. Absent means the end of the row. */
+  /** The new place, counted with the moved chip still in its old one. Absent for the end of the row. */
   toIndex?: number | undefined
 }>
 
@@ -21,11 +22,14 @@ type Places = Pick<RecipientMove, 'fromIndex' | 'toIndex'>
 
 const clampSlot = (slot: number, row: Row): number => Math.max(0, Math.min(slot, row.length))
 
-/** The row has changed under the drag. The host ignores such a move. A recipient who got a name is still the same. */
+/**
+ * Whether the row has changed during the drag. The host ignores such a move. A recipient who has got a name since is
+ * still the same.
+ */
 export const isStaleMove = (source: Row, { fromIndex, email }: RecipientMove): boolean =>
   source[fromIndex] !== email && !sameEmail(source[fromIndex], email)
 
-/** `finalIndex` is null when nothing changes. */
+/** Moves an entry within its row. `finalIndex` is null when nothing changes. */
 export const reorderWithinRow = (
   row: Row,
   { fromIndex, toIndex = row.length }: Places,

@@ -1,4 +1,4 @@
-// Finds the people for what is being typed: in the address book at once, in the directories after a pause.
+// Finds people for what is being typed: in the address book at once, and in the directories after a pause.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -29,7 +29,7 @@ const REMOTE_LIMIT = 10
 const REMOTE_PAUSE_MS = 200
 const REMOTE_MIN_QUERY_LENGTH = 2
 
-/** A search that fails has found nobody. */
+/** A search that fails counts as one that has found nobody. */
 export const useContactSearch = () => {
   const user = useUserScope()
   const findings = user.state<Findings>(() => ({

@@ -1,5 +1,6 @@
-// A post reaches a whole group, and ordinary mail only whom it names. So an answer that leaves as mail, because somebody
-// is added or it is sent from an alias, names the group in Cc. The user sees it there, and can take it out.
+// Adds the group to Cc when an answer to it leaves as ordinary mail, because somebody was added or it is sent from an
+// alias. A post reaches the whole group, and mail only those whom it names. The user sees the group there, and can
+// remove it.
 
 import { watch } from 'vue'
 import type { ComposerContext } from '../composer-context.ts'
@@ -8,15 +9,15 @@ import { hasAddedPeople, resolveGroupReplyCcTopUp } from '../reply-recipients.ts
 
 export const createGroupInCopy = (composer: ComposerContext<typeof createComposePayload>) => {
   const { inputs, state, isReply, selectedAccount, recipientsOf, actions } = composer
-  // Also when the default sender is an alias, and it never was one.
+  // Whether the answer was last a post. True at first also when the default sender is an alias, and it never was one.
   let wasPost = isReply.value && Boolean(inputs.originMail?.groupId)
 
   const listPeople = () => ({ to: recipientsOf('to'), cc: recipientsOf('cc'), bcc: recipientsOf('bcc') })
-  /** Somebody who is still being typed counts too: the message can leave right after the last letter. */
+  /** Counts somebody who is still being typed too: the message can leave right after the last letter. */
   const isPost = (): boolean =>
     actions.postsToGroupConversation.value && !hasAddedPeople(listPeople(), inputs.originMail ?? {})
 
-  /** Does nothing before the answer has become ordinary mail. */
+  /** Adds the group if the answer has just become ordinary mail. */
   const keepGroupInCopy = (): void => {
     const hasBecomeMail = wasPost && !isPost()
     wasPost = isPost()

@@ -1,21 +1,21 @@
 import { Semaphore } from '#shared/semaphore.ts'
 
-/** From a bare address to its name; empty when it has none. */
+/** Finds the name of a bare address. Empty when it has none. */
 export type NameLookup = (address: string) => Promise<string>
 
-/** Names and misses together. */
+/** Counts the known names and the addresses without one. */
 export const NAME_CACHE_MAX = 500
 export const NAME_MISS_TTL_MS = 10 * 60_000
 
-/** A message to hundreds would ask the backend for each of them at the same moment. */
+/** A message to hundreds of people would otherwise ask the backend for all of them at the same moment. */
 const LOOKUPS_AT_ONCE = 8
 
 const ALREADY_KNOWN = Promise.resolve()
 
-/** The names of bare addresses. No address is looked up twice at a time, whoever asks. */
+/** Remembers the names of bare addresses. An address is not looked up twice at the same time, whoever asks. */
 export class RecipientNameCache {
   readonly #names = new Map<string, string>()
-  /** Until when an address without a name is not looked up again. */
+  /** The time until which an address without a name is not looked up again. */
   readonly #misses = new Map<string, number>()
   readonly #pending = new Map<string, Promise<void>>()
   readonly #places = new Semaphore(LOOKUPS_AT_ONCE)
@@ -29,7 +29,10 @@ export class RecipientNameCache {
     return this.#names.get(address)
   }
 
-  /** Settles when `get` knows the outcome. A lookup that fails counts as a miss. */
+  /**
+   * Looks up a name, if needed, and settles when `get` knows the outcome. A lookup that fails counts as one without a
+   * name.
+   */
   resolve(address: string, lookup: NameLookup): Promise<void> {
     if (this.#names.has(address) || (this.#misses.get(address) ?? 0) > this.#now()) return ALREADY_KNOWN
     const running = this.#pending.get(address)
@@ -48,7 +51,7 @@ export class RecipientNameCache {
     return settled
   }
 
-  /** Also drops the answers that are still on their way. */
+  /** Forgets everything, also the answers that are still on their way. */
   clear(): void {
     this.#names.clear()
     this.#misses.clear()

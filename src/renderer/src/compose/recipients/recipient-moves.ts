@@ -2,7 +2,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { isStaleMove, moveAcrossRows, type RecipientMove, reorderWithinRow } from './chip-moves.ts'
 
-/** Moves a recipient that the user has dragged, or pushed by key, within its row or to another. */
+/** Moves a recipient within its row or to another, as the user has done by dragging or by key. */
 export const createRecipientMoves = ({ state }: ComposerContext) => {
   const { track } = useTracking()
   return {

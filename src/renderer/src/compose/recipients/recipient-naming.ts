@@ -3,7 +3,7 @@ import type { ComposerContext } from '../composer-context.ts'
 import { lookupRecipientDisplayName, useRecipientDisplayNames } from '../recipient-names.ts'
 import { RECIPIENT_FIELDS } from './chip-moves.ts'
 
-/** People who were entered by their address alone get the name under which the user's contacts know them. */
+/** Gives people who were entered by their address alone the name under which the user's contacts know them. */
 export const createRecipientNaming = ({ state, inputs }: ComposerContext) => {
   const { settle } = useRecipientDisplayNames({
     lists: RECIPIENT_FIELDS.map(field => toRef(state, field)),
@@ -18,7 +18,7 @@ export const createRecipientNaming = ({ state, inputs }: ComposerContext) => {
     paused: () => state.isSending || state.holdRecipientNames,
   })
   return {
-    /** Waits for the names of recipients that are still looked up, at most this long. */
+    /** Waits for the names of recipients that are still being looked up, at most this long. */
     settleRecipientNames: settle,
   }
 }

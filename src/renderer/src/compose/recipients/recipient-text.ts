@@ -1,4 +1,4 @@
-// How typed and pasted text becomes the entries of a recipient row: bare addresses, or a name and an address.
+// Turns typed and pasted text into the entries of a recipient row: bare addresses, or a name and an address.
 
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
@@ -11,11 +11,14 @@ export type TypedRecipients = Readonly<{ parts: readonly string[]; tail: string 
 
 const NAME_ANGLE_RE = /^([^@]*)<([^<>]*)>$/
 
-/** Names come from strangers, and a line break in one would start a header of its own. */
+/**
+ * The entry for a name and an address. Names can come from anybody, and a line break in one would start a header of its
+ * own.
+ */
 export const toNamedEntry = (name: string, address: string): string =>
   formatRecipient(name.replace(/[\p{Control}\u2028\u2029]+/gu, ' '), address)
 
-/** What the head of a mail calls its people, in the languages of this application. */
+/** What the fields of a mail's header are called, in the languages of this application. */
 const FIELD_NAMES = [
   'from|to|cc|bcc|sender|reply-to|von|an|de|à|cci|para|cco|da|a|ccn|van|aan|od|do|dw|udw|dari|daripada|kepada|sk|skt',
   'от|кому|копия|скрытая копия|发件人|收件人|抄送|密送|寄件者|收件者|副本|密件副本|差出人|宛先',
@@ -24,7 +27,10 @@ const FIELD_NAMES = [
 ]
 const FIELD_NAME_RE = new RegExp(`^\\s*(?:${FIELD_NAMES.join('|')})\\s*[:：]\\s*`, 'iu')
 
-/** Copied along with the first person of a line. "Project: Ann" is somebody's name. */
+/**
+ * Removes the name of a header field, which is often copied along with the first person of a line. "Project: Ann"
+ * stays, since it is somebody's name.
+ */
 const withoutFieldName = (text: string): string => text.replace(FIELD_NAME_RE, '')
 
 export const recipientFromTyped = (text: string, address: string): string =>
@@ -32,13 +38,16 @@ export const recipientFromTyped = (text: string, address: string): string =>
     ? toNamedEntry(displayNameOf(withoutFieldName(text)), address)
     : address
 
-/** A name that was made from the address is left off, so that the real one can still be looked up. */
+/**
+ * The entry for a picked suggestion. A name that was made from the address is left out, so that the real one can still
+ * be looked up.
+ */
 export const recipientFromSuggestion = (suggestion: ContactSuggestion): string =>
   toNamedEntry(isDerivedName(suggestion) ? '' : givenNameOf(suggestion), suggestion.email)
 
 /**
- * Cuts at commas and semicolons outside quotes and angle brackets; null when there is none. Unlike in a header, a quote
- * that is not closed holds: the user is still typing the name.
+ * Cuts a text at commas and semicolons outside quotes and angle brackets. Null when there is none. Unlike in a header,
+ * a quote that is not closed counts: the user is still typing the name.
  */
 export const splitTypedRecipients = (text: string): TypedRecipients | null => {
   const parts: string[] = []
@@ -59,7 +68,7 @@ export const splitTypedRecipients = (text: string): TypedRecipients | null => {
   return parts.length > 0 ? { parts, tail: text.slice(start) } : null
 }
 
-/** The same for a row that keeps no names. */
+/** Cuts the text for a row that keeps no names. */
 export const splitTypedAddresses = (text: string): TypedRecipients | null => {
   const parts = text.split(/[,;]/)
   const tail = parts.pop() ?? ''
@@ -70,8 +79,9 @@ export const pastedRecipients = (text: string): readonly string[] =>
   text.split(/[\r\n\t]+/).flatMap(line => readLine(line).entries)
 
 /**
- * Whom a text names without an address: Ada in "Ada, ben@x.test", one person in "Lovelace, Ada; ben@x.test", and nobody in
- * "Ode, Ben <ben@x.test>". The cells of a table, with tabs between them, are about one person.
+ * Lists the people whom a text names without an address: Ada in "Ada, ben@x.test", one person in "Lovelace, Ada;
+ * ben@x.test", and nobody in "Ode, Ben <ben@x.test>". The cells of a table, with tabs between them, are about one
+ * person.
  */
 export const namesWithoutAddress = (text: string): readonly string[] =>
   readLine(withPlainSeparators(text)).openNames
@@ -82,7 +92,7 @@ const readLine = (line: string): ReadLine => {
   const split = splitTypedRecipients(line)
   const entries: string[] = []
   const openNames: string[] = []
-  // "Lovelace, Ada <ada@example.org>" has been cut at its comma.
+  // Collects the parts of a name: "Lovelace, Ada <ada@example.org>" was cut at its comma.
   let nameParts: string[] = []
   const leaveNames = () => {
     openNames.push(...nameParts.filter(Boolean))
@@ -93,7 +103,7 @@ const readLine = (line: string): ReadLine => {
     end += segment.length + 1
     if (!segment.includes('@')) {
       nameParts.push(segment.trim())
-      // A semicolon parts people: whoever has no address is not the first half of the next one's name.
+      // A semicolon separates people, so a name before it is not the first half of the next one.
       if (line[end] === ';') {
         nameParts = [nameParts.filter(Boolean).join(', ')]
         leaveNames()
@@ -114,7 +124,9 @@ const readLine = (line: string): ReadLine => {
   return { entries, openNames }
 }
 
-/** Whether typing would cut the text inside the name of its one recipient, and lose the first half. */
+/**
+ * Whether typing would cut the text at a comma in the name of its one recipient, and lose the first half of that name.
+ */
 export const hasUnquotedCommaInName = (text: string): boolean => {
   const [firstPart] = splitTypedRecipients(text)?.parts ?? []
   return firstPart !== undefined && !firstPart.includes('@') && text.trimEnd().endsWith('>')

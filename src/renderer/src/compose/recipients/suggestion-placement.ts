@@ -1,8 +1,8 @@
-// Where the suggestions stand when they float over the page.
+// Places the suggestions when they float over the page.
 
 type AnchorRectangle = Pick<DOMRectReadOnly, 'top' | 'bottom' | 'left' | 'width'>
 
-/** An element, or a place in a text. */
+/** An element or a place in a text, at which the suggestions stand. */
 export type SuggestionAnchor = Readonly<{ getBoundingClientRect(): AnchorRectangle }>
 
 const FLOAT_MAX_HEIGHT = 320
@@ -15,7 +15,7 @@ const TEXT_LIST_MIN_WIDTH = 220
 
 const toPixels = (length: number): string => `${Math.round(length)}px`
 
-/** The side follows from the room alone, so the list does not jump as rows come and go. */
+/** Places the list above or below. That depends on the room alone, so the list does not jump as rows come and go. */
 export const placeSuggestions = ({ top, bottom, left, width }: AnchorRectangle, windowHeight: number) => {
   const [roomAbove, roomBelow] = [top - WINDOW_MARGIN, windowHeight - bottom - WINDOW_MARGIN]
   const isAbove = roomAbove > roomBelow && roomAbove > LEAST_ROOM_TO_FLIP
@@ -29,7 +29,7 @@ export const placeSuggestions = ({ top, bottom, left, width }: AnchorRectangle, 
   }
 }
 
-/** For an anchor that is no wider than a word. */
+/** Gives an anchor that is no wider than a word the width of a list. */
 export const fitSuggestionWidth = (
   { top, bottom, left }: AnchorRectangle,
   windowWidth: number,

@@ -1,4 +1,4 @@
-// The rows of the suggestion list: how they are named, filtered, merged and highlighted.
+// Builds the rows of the suggestion list: names, filters, merges and highlights them.
 
 import { addressDisplayName } from '#renderer/core/html/mentions.ts'
 import { accountDisplayEmail, isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -12,9 +12,9 @@ export type ContactSuggestion = Readonly<{
   email: string
   displayName: string
   photoUrl?: string | null
-  /** "account", "local", "remote", or what the host calls its participants. */
+  /** Where the row is from: "account", "local", "remote", or the host's own word for its participants. */
   source?: string
-  /** The name was made from the address. */
+  /** True when the name was made from the address. */
   derivedName?: boolean
 }>
 
@@ -45,7 +45,7 @@ export const toSuggestion = (
 export const isDerivedName = ({ derivedName, displayName, email }: ContactSuggestion): boolean =>
   derivedName ?? (displayName === email || displayName === email.split('@', 1)[0])
 
-/** What stands above the contacts: the host's participants, then the user's own mailboxes. */
+/** The rows above the contacts: the host's participants, then the user's own accounts. */
 export const buildPinnedRows = (
   query: string,
   participants: Rows,
@@ -62,7 +62,10 @@ export const buildPinnedRows = (
     .map(owner => toSuggestion(owner, 'account')),
 ]
 
-/** An IMAP account is called after its provider, and the message would go to "iCloud Mail". */
+/**
+ * The name of the account's owner. An IMAP account itself is named after its provider, and the message would go to
+ * "iCloud Mail".
+ */
 const ownerNameOf = ({ id, name, senderName }: SuggestedAccount): string =>
   isImapAccountId(id) ? textOf(senderName) : name
 
@@ -72,7 +75,10 @@ export const filterRows = (rows: Rows, query: string): Rows =>
 const containsQuery = (texts: readonly string[], query: string): boolean =>
   texts.some(text => containsTyped(textOf(text), query))
 
-/** A person comes before the services that write in their name, however often those do: Enter takes the first row. */
+/**
+ * Adds the contacts below the pinned rows. People come before the services that write in their name, however often
+ * those do, because Enter takes the first row.
+ */
 export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContact[]): Rows => {
   const listed = new Set(pinned.map(keyOf))
   const others = contacts
@@ -82,8 +88,8 @@ export const appendLocalContacts = (pinned: Rows, contacts: readonly FoundContac
 }
 
 /**
- * Such as "Ada (Tracker)" at tracker@example.com. Some companies name people so too, as "Ada Berg (aberg)": their user
- * names are made from their names.
+ * Whether an address writes in the name of others, such as "Ada (Tracker)" at tracker@example.com. Some companies name
+ * people in this form too, as "Ada Berg (aberg)": their user names are made from their names.
  */
 export const writesForOthers = ({ email, displayName }: FoundContact): boolean => {
   if (isNoReplyAddress(email)) return true
@@ -95,14 +101,16 @@ export const writesForOthers = ({ email, displayName }: FoundContact): boolean =
 
 const VOWELS: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' }
 
-/** Müller is "muller" in one company and "mueller" in another. */
+/** The spellings of a name in addresses: Müller is "muller" in one company and "mueller" in another. */
 const spellInAddress = (word: string): readonly string[] => [
   word,
   stripAccents(word),
   stripAccents(word.replace(/[äöüøå]/g, letter => VOWELS[letter] ?? letter)),
 ]
 
-/** One row an address. The directory adds people at the end, and fills in what a local row lacks. */
+/**
+ * Merges the rows to one for each address. The directory adds people at the end, and fills in what a local row lacks.
+ */
 export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: readonly string[]): Rows => {
   const rows = new Map(local.map(row => [keyOf(row), row]))
   for (const row of remote) {
@@ -114,8 +122,8 @@ export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: rea
 }
 
 /**
- * Once a whole address is typed, only the one who has it, or else those that it can still become. Otherwise Enter would
- * pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com".
+ * Narrows the rows once a whole address is typed: to the person who has it, or else to those whose addresses begin with
+ * it. Otherwise Enter would pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com".
  */
 export const rowsForTypedAddress = (rows: Rows, query: string): Rows => {
   if (!looksLikeEmail(query)) return rows
@@ -125,7 +133,10 @@ export const rowsForTypedAddress = (rows: Rows, query: string): Rows => {
   return WHOLE_DOMAIN.test(typed) ? [] : rows.filter(row => keyOf(row).startsWith(typed))
 }
 
-/** Behind any other word, as in "ann@cs.uni", the domain can go on. So it mostly does behind ".co". */
+/**
+ * Endings after which no more of a domain follows. After any other word, as in "ann@cs.uni", it can go on, and after
+ * ".co" it mostly does.
+ */
 const WHOLE_DOMAIN = /\.(?:com|edu|gov|net|org)$/
 
 const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): ContactSuggestion => {
@@ -134,7 +145,7 @@ const completeRow = (known: ContactSuggestion, remote: ContactSuggestion): Conta
   return { ...known, ...name, photoUrl: known.photoUrl || remote.photoUrl || null }
 }
 
-/** The text in pieces, to be drawn as text: a name is never markup. */
+/** Cuts a text into pieces that match or not. They are drawn as text: a name is never markup. */
 export const highlightMatch = (
   text: string,
   query: string,

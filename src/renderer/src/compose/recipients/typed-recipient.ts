@@ -1,4 +1,4 @@
-// The text input of a recipient field: when its text becomes chips, and when it has suggestions.
+// The text input of a recipient row. Decides when its text becomes chips, and when it has suggestions.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
@@ -31,9 +31,10 @@ export const useTypedRecipient = (row: TypingRow) => {
 
   const setText = (value: string) => {
     text.value = value
-    // The blank after a comma would match every name of two words, and Tab would then pick the first of them.
+    // No suggestions for a blank, as after a comma: it matches every name of two words, and Tab would then pick the
+    // first.
     showsSuggestions.value = hasPendingInput.value
-    // A lone comma leaves the text as it was, so nothing would draw the input anew.
+    // After a lone comma the text is the same as before, so Vue would not update the input.
     const input = row.input()
     if (input && input.value !== value) input.value = value
   }
@@ -43,7 +44,7 @@ export const useTypedRecipient = (row: TypingRow) => {
   const splitOf = (typed: string) =>
     row.keepsNames() ? splitTypedRecipients(typed) : splitTypedAddresses(typed)
 
-  /** None for a text without an address, and several for "ann@x.test bob@x.test". */
+  /** The recipients in a text: none without an address, and several for "ann@x.test bob@x.test". */
   const toEntries = (typed: string): readonly string[] => {
     const listed = listedIn(typed)
     if (listed.length > 1 || splitOf(typed)) return listed
@@ -52,11 +53,14 @@ export const useTypedRecipient = (row: TypingRow) => {
     return [row.keepsNames() ? recipientFromTyped(typed, address) : address]
   }
   const pendingEntries = computed(() => toEntries(text.value))
-  /** The comma behind a name is no part of it. */
+  /** The text without a comma at its end, which is no part of a name. */
   const finishedText = computed(() => withPlainSeparators(text.value).replace(/\s*[,;][\s,;]*$/, ''))
-  /** Whom to suggest. A semicolon parts people: those before it wait while the user goes on with the next. */
+  /**
+   * The name for which people are suggested. A semicolon separates people: those before it wait while the user goes on
+   * with the next.
+   */
   const query = computed(() => finishedText.value.replace(/^[^"]*;\s*/, ''))
-  /** Names for which nobody was picked yet. They stay: they are no recipients, and the user may think that they are. */
+  /** Names for which nobody was picked yet. They stay in the field, because the user may take them for recipients. */
   const openNames = computed(() =>
     pendingEntries.value.length > 0
       ? namesWithoutAddress(text.value)
@@ -77,7 +81,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     showsSuggestions.value = false
   }
   const commitAfterBlur = () => {
-    // Then only the window has lost the focus: the user looks up how the address goes on, and comes back to type it.
+    // Only the window has lost the focus: the user looks up how the address goes on, and comes back to type it.
     if (document.activeElement === row.input()) showsSuggestions.value = false
     else flush()
   }
@@ -99,7 +103,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     }
   }
 
-  /** A single recipient stays text, which the user can still correct. */
+  /** Makes chips of several pasted recipients. A single one stays text, which the user can still correct. */
   const onPaste = (event: ClipboardEvent) => {
     const pasted = event.clipboardData?.getData('text/plain')
     const input = row.input()
@@ -111,12 +115,12 @@ export const useTypedRecipient = (row: TypingRow) => {
     if (entries.length < leastCount) return
     event.preventDefault()
     row.append(entries)
-    // Names in the pasted text mostly belong to its addresses.
+    // Only names from before the paste stay open: those in the pasted text mostly belong to its addresses.
     const openParts = namesWithoutAddress(`${left}, ${pasted}`).flatMap(partsOf)
     const names = namesWithoutAddress(`${left};`).filter(name =>
       partsOf(name).every(part => openParts.includes(part)),
     )
-    // The next address is typed behind them.
+    // Ends with a semicolon, behind which the next address is typed.
     setText(names.map(name => `${name}; `).join(''))
     showsSuggestions.value = false
   }
@@ -145,9 +149,10 @@ export const useTypedRecipient = (row: TypingRow) => {
     const waitingNames = finishedText.value.slice(0, finishedText.value.length - query.value.length)
     row.append([row.keepsNames() ? recipientFromSuggestion(suggestion) : suggestion.email])
     leaveNames([waitingNames])
-    // What is typed next must find the focus here.
+    // Moves the focus at once, since what is typed next must arrive here.
     if (!isComposing) return focusInput()
-    // Only losing the focus ends an input method's composition, which then writes its text once more.
+    // An input method only ends its composition when it loses the focus, and then writes its text once more. The focus
+    // returns afterwards.
     row.input()?.blur()
     refocus.start(waitingNames)
   }

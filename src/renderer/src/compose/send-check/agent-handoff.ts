@@ -1,4 +1,4 @@
-// Lets the user go on with a review in the agent, which reads the saved draft and judges the findings anew.
+// Hands a review over to the agent, which reads the saved draft and judges the findings anew.
 
 import { SEND_CHECK_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import type { SendCheckResult } from '#shared/send-check/result.ts'
@@ -9,7 +9,7 @@ export type SendCheckAgentHandoff = Readonly<{
   kind: 'send-check'
   question: string
   title: string
-  /** The description of a draft that only this device has. */
+  /** The file that describes a draft which only this device has. */
   files?: readonly NonNullable<SendCheckDraftReference['localFile']>[]
   context: string
 }>
@@ -56,7 +56,7 @@ const describeReview = (result: SendCheckResult, t: Translate) => {
   }
 }
 
-/** The agent reads the draft itself from the mailbox. */
+/** The context without the draft, which the agent itself reads where it is stored. */
 const describeContext = ({
   draft,
   rulesRevision,

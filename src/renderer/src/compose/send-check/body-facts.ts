@@ -15,7 +15,10 @@ import { listAllSignatures } from '../signatures/signature-placement.ts'
 import { markSendCheckHistory } from './mark-history.ts'
 
 const QUOTED = '.quoted-content, .quoted-content *'
-/** Word processors leave one at each place that was edited last, or to which their table of contents leads. */
+/**
+ * Anchors of word processors, which leave one at each place that was edited last, or to which their table of contents
+ * leads.
+ */
 const BOOKMARK = 'a[name]'
 const MOST_HOSTS = 100
 
@@ -66,11 +69,11 @@ const classifyLink = (
   return isPrivateHost(url.hostname) ? { internalHost: url.hostname } : 'fine'
 }
 
-/** Hosts of web addresses are in lower case already, those of other schemes are as typed. */
+/** Compares in any case, because only hosts of web addresses are always in lower case. */
 const isOwnMachine = (host: string): boolean => /^(.*\.)?localhost$|^127\.|^\[::1\]$/i.test(host)
 
 const isPrivateHost = (host: string): boolean =>
   /\.(local|internal|corp)$|^10\.|^192\.168\.|^172\.(1[6-9]|2\d|3[01])\./i.test(host)
 
-/** Links to parts are often written with escapes. */
+/** Decodes escapes, which links to parts often have. */
 const cidKeyOf = (cid: string | null | undefined): string => normaliseCid(decodePercent(cid ?? '') ?? cid)

@@ -1,4 +1,5 @@
-// A body as the review reads it: plain lines, with what the sender has written apart from what is quoted or signed.
+// Turns a body into the plain lines that the review reads: what the sender has written, apart from what is quoted or
+// signed.
 
 import { getAttribute, parseInertBody, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import type { SendCheckPreviewMessage } from '#shared/send-check/fields.ts'
@@ -25,7 +26,10 @@ export const sendCheckBody = (html: string): SendCheckBodyText => {
   return { body: linesOf('body'), quotedBody: linesOf('quoted'), signature }
 }
 
-/** As far as the cache has it. Of HTML only what its own sender has written; plain text comes with its quotes. */
+/**
+ * Describes a message as far as it is cached. Of HTML it takes only what the sender has written; plain text comes with
+ * its quotes.
+ */
 export const describeMessage = (email: EmailRow): SendCheckPreviewMessage => ({
   from: email.from ?? '',
   to: [...(email.to ?? [])],

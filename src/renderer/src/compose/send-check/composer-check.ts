@@ -1,4 +1,4 @@
-// Has the message of a composer reviewed before it leaves, and leads to what a finding is about.
+// Reviews the message of a composer before it is sent, and leads the user to what a finding is about.
 
 import { until } from '@vueuse/core'
 import { computed, nextTick, proxyRefs, shallowRef } from 'vue'
@@ -43,7 +43,10 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
   }
 
   const describeFiles = createFileDescriptions()
-  /** As it will arrive. The editor's own form changes with each picture that it loads, and holds labels of its own. */
+  /**
+   * Reads the body as it will arrive. The editor's own HTML changes with each picture that it loads, and holds labels
+   * of its own.
+   */
   const readBody = (): string => actions.wireBody('send')
 
   const currentSendCheckInput = (): SendCheckInput => {
@@ -72,9 +75,9 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
 
   const session = useSendCheck(currentSendCheckInput, sendCheckEnabled, readVersion)
   const returnFocus = shallowRef<HTMLElement | null>(null)
-  /** From the request for a review until its answer, also that of the user. */
+  /** Set from the request for a review until it has ended, with the user's answer. */
   const runningReview = shallowRef<SendCheckIntent | null>(null)
-  // Who has pressed Send and quits would believe the message sent.
+  // Whoever quits after pressing Send would believe the message sent, so the application asks them first.
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() => (runningReview.value === 'send' ? 'send' : undefined)),
   )
@@ -89,7 +92,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     const focused = document.activeElement
     if (!actions.commitForSend() || !canReview()) return false
     returnFocus.value = focused instanceof HTMLElement && focused !== document.body ? focused : null
-    // The rows take in what was committed, and then the names.
+    // The rows first take over what was committed, and then the names.
     await nextTick()
     await Promise.all([
       actions.settleRecipientNames(RECIPIENT_NAMES_WAIT_MS),
@@ -102,7 +105,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     try {
       return await session.review(intent)
     } finally {
-      // Behind the send, which compares the message with what was reviewed.
+      // Waits until after the send, which compares the message with what was reviewed.
       setTimeout(() => {
         state.holdRecipientNames = false
       })
@@ -113,7 +116,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
     sendCheck: proxyRefs(session),
     sendCheckEnabled,
     sendCheckBusy: computed(() => runningReview.value !== null),
-    /** The user believes the message sent. */
+    /** True when the user has pressed Send, and so believes the message sent. */
     isSendUnderReview: computed(() => runningReview.value === 'send'),
     sendCheckReturnFocus: returnFocus,
     currentSendCheckInput,
@@ -136,7 +139,7 @@ export const createComposerCheck = (composer: ComposerContext<Needed>) => {
       session.cancel()
       if (action === 'attachment') return actions.attachFromSource('local')
       if (action !== 'body') state.headerCollapsed = false
-      // The dialog gives the focus back first.
+      // The dialog first gives the focus back to where it was.
       await nextTick()
       const find = (selector: string) => root.value?.querySelector<HTMLElement>(selector)
       if (action === 'recipients') recipientRows.to.value?.focusInput()

@@ -20,7 +20,7 @@ export const createSendCheckAgentHandoff = (composer: ComposerContext<typeof cre
   const hasFailed = ref(false)
   let current: AbortController | null = null
 
-  /** Nobody waits for the draft any more. */
+  /** Gives up when nobody waits for the draft any more. */
   const abandon = (): void => current?.abort(new Error('Send check handoff aborted'))
   watch(
     () => actions.sendCheck.dialogVisible,
@@ -68,7 +68,7 @@ export const createSendCheckAgentHandoff = (composer: ComposerContext<typeof cre
   }
 }
 
-/** Ends with the signal also when `prepare` does not. */
+/** Waits for the draft, but not longer than the signal allows, even if `prepare` ignores it. */
 const prepareInTime = async (
   prepare: PrepareDraft,
   controller: AbortController,

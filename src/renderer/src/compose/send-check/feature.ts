@@ -4,7 +4,7 @@ import { readDogfoodPref, setDogfoodPref } from '#renderer/core/preferences/dogf
 
 const PREFERENCE = 'vedovud-send-check-enabled'
 
-/** Whether messages are reviewed before they are sent. The main process asks for itself as well. */
+/** Whether messages are reviewed before they are sent. The main process decides this for itself as well. */
 export const useSendCheckFeature = () => {
   const internalUser = useInternalUser()
   const preference = computed({
@@ -12,7 +12,7 @@ export const useSendCheckFeature = () => {
     set: isEnabled => void setDogfoodPref(PREFERENCE, isEnabled),
   })
   return {
-    /** The user's own switch. It is on until they switch it off, and acts only for internal users. */
+    /** The user's own switch. It is on until they switch it off, and has an effect only for internal users. */
     preference,
     enabled: computed(() => internalUser.dogfoodLoaded && internalUser.isDogfood && preference.value),
   }

@@ -1,4 +1,4 @@
-// What a review has found, as its dialog shows it. All texts may come from the server or the message.
+// Prepares the findings of a review for its dialog. All texts may come from the server or the message.
 
 import type { SendCheckInput } from '#shared/send-check/draft.ts'
 import type { SendCheckFinding, SendCheckResult } from '#shared/send-check/result.ts'
@@ -13,13 +13,13 @@ type Fact = Readonly<{ label: string; value: string }>
 export type FindingRow = Readonly<{
   title: string
   detail: string
-  /** The words of the message that have caused it. May be empty. */
+  /** The words of the message that have caused the finding. May be empty. */
   evidence: string
   facts: readonly Fact[]
   action: SendCheckAction
 }>
 
-/** Findings of one cause. */
+/** Findings with one cause. */
 export type FindingGroup = Readonly<{
   primary: FindingRow
   members: readonly FindingRow[]

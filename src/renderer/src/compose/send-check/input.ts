@@ -1,4 +1,4 @@
-// What the review is told of the message, and the text by which it is known again.
+// Builds what the review is told of the message, and the text that tells whether the message has changed since.
 
 import { isFromSelf } from '#shared/mail/addresses.ts'
 import type { SendCheckInput, SendCheckThreadUpdate } from '#shared/send-check/draft.ts'
@@ -53,7 +53,7 @@ export const buildSendCheckInput = (source: SendCheckSource): SendCheckInput => 
   }
 }
 
-/** Some people write only between the lines that they answer. */
+/** Finds what the user has written between the lines of the quote, where some people write all of their answer. */
 const findAnswersInQuote = ({ mode, original, bodyHtml }: SendCheckSource, quotedBody: string): string => {
   if (!original || mode === 'new' || mode === 'draft') return ''
   if (!isQuoteEdited({ mode, originMail: original, body: bodyHtml })) return ''
@@ -64,7 +64,7 @@ const findAnswersInQuote = ({ mode, original, bodyHtml }: SendCheckSource, quote
     .join('\n')
 }
 
-/** The same for the same message a moment later. */
+/** A text that stays the same as long as the message does, whatever the time. */
 export const sendCheckFingerprint = ({ now: _, ...message }: SendCheckInput): string =>
   JSON.stringify(message)
 
@@ -82,7 +82,7 @@ export const sendCheckThreadUpdate = (
     email.id !== original.id &&
     !email.isDraft &&
     !isFromSelf(email.from, selfAddresses) &&
-    // A date that is none fails the comparison too.
+    // An invalid date fails the comparison too.
     Date.parse(email.date) > startedAt
   const [newest] = messages.filter(isUpdate).sort((a, b) => Date.parse(b.date) - Date.parse(a.date))
   return newest ? { ...describeMessage(newest), date: newest.date } : null

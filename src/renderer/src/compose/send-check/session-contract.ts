@@ -1,4 +1,4 @@
-// The review of one composer's message, as its composer and its dialog see it.
+// The types by which the composer and the dialog use the review of a message.
 
 import type { ComputedRef, ShallowRef } from 'vue'
 import type { SendCheckFailureReason } from '#shared/send-check/errors.ts'
@@ -7,16 +7,16 @@ import type { SendCheckResult } from '#shared/send-check/result.ts'
 export type SendCheckState =
   | 'idle'
   | 'checking'
-  /** The answer is there, with findings or without. */
+  /** The review has ended, with findings or without. */
   | 'review'
   | 'error'
   /** The message has changed since it was reviewed. */
   | 'stale'
 
-/** Asked for by the user, or part of a send, which shows nothing unless something was found. */
+/** "check" is asked for by the user. "send" is part of a send, and shows nothing unless something was found. */
 export type SendCheckIntent = 'check' | 'send'
 
-/** The part of the message that mends a finding. */
+/** The part of the message where the user can fix a finding. */
 export type SendCheckAction = 'attachment' | 'sender' | 'recipients' | 'subject' | 'body'
 
 export type SendCheckSession = Readonly<{
@@ -25,14 +25,14 @@ export type SendCheckSession = Readonly<{
   /** Null until a review has succeeded. */
   result: Readonly<ShallowRef<SendCheckResult | null>>
   failureReason: Readonly<ShallowRef<SendCheckFailureReason | null>>
-  /** For the user to pass on. May be empty. */
+  /** Technical details that the user can pass on. May be empty. */
   failureDetail: Readonly<ShallowRef<string>>
-  /** Whether the message may be sent now. */
+  /** Starts a review. Answers whether the message may be sent now. */
   review(intent?: SendCheckIntent): Promise<boolean>
-  /** With the same intent, and for the same caller of `review`. */
+  /** Starts the review again with the same intent, and for the same caller of `review`. */
   retry(): void
   sendAnyway(): void
-  /** Ends it without a send. */
+  /** Ends the review without a send. */
   cancel(): void
   /** Whether the message is still the one that was reviewed, also after the review has ended. */
   stillCurrent(): boolean

@@ -16,7 +16,7 @@ import { sendCheckFingerprint } from './input.ts'
 import type { SendCheckIntent, SendCheckSession, SendCheckState } from './session-contract.ts'
 import { sendCheckTelemetry } from './telemetry.ts'
 
-/** `readVersion` tells apart what the input does not: the bytes of files and pictures. */
+/** `readVersion` tells about what is not in the input: the bytes of files and pictures. */
 export const useSendCheck = (
   buildInput: () => SendCheckInput,
   enabled: Readonly<Ref<boolean>>,
@@ -29,10 +29,10 @@ export const useSendCheck = (
     failureReason: null as SendCheckFailureReason | null,
     failureDetail: '',
   })
-  /** Of the message as it was reviewed last. It stays, for the send that follows. */
+  /** Identifies the message as it was reviewed last. It is kept for the send that follows. */
   let fingerprint = ''
   let requestId: string | null = null
-  /** A run whose number is no longer this one leaves everything alone. */
+  /** A run that began under an older number changes nothing. */
   let epoch = 0
   let settleReview: ((mayBeSent: boolean) => void) | null = null
 
@@ -43,7 +43,7 @@ export const useSendCheck = (
     try {
       return identify(buildInput()) === fingerprint
     } catch {
-      // What cannot be read cannot be compared, and must not leave unchecked.
+      // A message that cannot be read cannot be compared, and must not leave unchecked.
       return false
     }
   }

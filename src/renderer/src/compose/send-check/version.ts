@@ -6,7 +6,7 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 type Files = readonly ComposeAttachmentRef[]
 
 /**
- * Changes with the bytes that will be delivered, of which the review sees only names and counts. The ids that the
+ * A text that changes with the bytes to be delivered, of which the review sees only names and counts. The ids that the
  * provider gives anew at each save play no part.
  */
 export const sendCheckLocalVersion = (accountId: string, bodyHtml: string, attachments: Files): string =>
@@ -32,8 +32,8 @@ const sourceOf = (entry: ComposeAttachmentRef): readonly unknown[] =>
     : ['attachment', entry.originMessageId, entry.originAttachmentId, entry.storageUrl]
 
 /**
- * Describes each file as it was at first. A save brings the server's own size, type and order, which would look like a
- * change of the message.
+ * Creates a function that describes each file as it was at first. A save brings the server's own size, type and order,
+ * which would look like a change of the message.
  */
 export const createFileDescriptions = (): ((files: Files) => Files) => {
   const places = new Map<string, Readonly<{ place: number; first: ComposeAttachmentRef }>>()

@@ -19,8 +19,8 @@ import { unmarkSignatures } from './signature-placement.ts'
 const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
 
 /**
- * Keeps the text, its structure and its links, but not the look that it had elsewhere. `text` is the same content as
- * plain text, if it came along.
+ * Cleans pasted HTML: it keeps the text, its structure and its links, but not the look that it had elsewhere. `text` is
+ * the same content as plain text, if there is any.
  */
 export const cleanPastedHtml = (html: string, text: string, allowImages: boolean): string => {
   const body = parseInertBody(scrubHtml(html))

@@ -1,9 +1,9 @@
-// Pictures of a signature travel inside its HTML with every mail, so a large one is made smaller before it gets there.
+// Shrinks large pictures of a signature, because they travel inside its HTML with every mail.
 
 export const SIGNATURE_IMAGE_MAX_BYTES = 8 * 1024 * 1024
 /** The beginning of a picture that the backend keeps and every mail program shows. */
 export const STORABLE_PICTURE = /^data:(image\/(png|jpeg|gif|webp));base64,/i
-/** In pixels. */
+/** The largest size in pixels. */
 export const IMAGE_MAX_W = 600
 const IMAGE_MAX_H = 200
 
@@ -13,7 +13,10 @@ const IMAGE_BUDGET_CHARS = Math.ceil(SIGNATURE_IMAGE_BUDGET_BYTES / 3) * 4
 const IMAGE_SHRINK_STEPS = [1, 0.8, 0.6, 0.45, 0.3]
 const IMAGE_JPEG_QUALITY_STEPS = [0.92, 0.85, 0.75, 0.6]
 
-/** Answers a small picture as it came, if it can be saved so. Rejects what the browser cannot show as a picture. */
+/**
+ * Makes a picture small enough. One that is already small and can be saved stays as it is. Rejects what the browser
+ * cannot show as a picture.
+ */
 export const prepareSignatureImage = async (dataUrl: string): Promise<string> => {
   const picture = Object.assign(new Image(), { src: dataUrl })
   await picture.decode()

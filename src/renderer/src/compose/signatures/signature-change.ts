@@ -1,4 +1,4 @@
-// Exchanges the signature of a message that is being written.
+// Changes the signature of a message that is being written.
 
 import { watch } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
@@ -30,21 +30,23 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   const { state, aiWrite, selectedAccount, actions } = composer
   const signatures = useSignatures()
 
-  /** What the user has chosen beside an answer that they have neither accepted nor discarded. */
+  /** The signature that the user has chosen beside an answer which they have neither accepted nor discarded. */
   let waitingContent: (() => string) | null = null
-  /** From before a change of the signatures. A message that was begun by then goes on with one of them. */
+  /** Default signatures from before a change. A message that was begun with one of them still holds it. */
   const formerDefaults = new Set<string>()
 
   const defaultContent = (account: Account | null): string =>
     signatures.getDefaultSignatureForAccount(account?.email)?.content ?? ''
 
-  // Changed in the settings, or on another device. Else an empty message would count as written, and become a draft.
+  // Signs the message again when the default has changed in the settings, or on another device. An empty message would
+  // otherwise count as written, and become a draft.
   watch(
     [() => selectedAccount.value?.email, () => defaultContent(selectedAccount.value)],
     ([address], [formerAddress, formerContent]) => {
       if (address !== formerAddress) return
       if (formerContent) formerDefaults.add(formerContent)
-      // Whoever has pressed Send would have to press it again.
+      // During a review this would be a change of the message, and whoever has pressed Send would have to press it
+      // again.
       if (!state.holdRecipientNames) actions.signUntouchedBody()
     },
   )
@@ -54,13 +56,13 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     ...formerDefaults,
   ]
 
-  /** The body with what is written around the signature outside of it. */
+  /** The body with everything outside the signature that the user has written around it. */
   const readReleasedBody = (): string => {
     actions.syncBody()
     return releaseWrittenLines(state.body, listKnownContents())
   }
 
-  /** Empty content only removes the present one. */
+  /** Replaces the signature. Empty content only removes the present one. */
   const replaceSignature = (content: string): void => {
     const before = aiWrite.serializeBody()
     state.body = readReleasedBody()
@@ -82,7 +84,7 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     })
   }
 
-  /** The account that the message leaves from may have it off. */
+  /** Removes the promotional line if the account that the message leaves from has it switched off. */
   const dropUnwantedPromoLine = (): void => {
     if (selectedAccount.value?.promoSignatureEnabled) return
     actions.syncBody()
@@ -91,18 +93,20 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     actions.showChangedBody()
   }
 
-  /** False when the present account has the same one. */
+  /** Whether the message still has the signature of its former sender, and the present one has another. */
   const hasSignatureOf = (previous: Account | null): boolean => {
     const shown = findSignature(parseCanonicalInert(readReleasedBody()))
     const shownHtml = describe(shown?.outerHTML ?? '')
     const present = defaultContent(selectedAccount.value)
-    // Two signatures can differ in their pictures alone, which the description leaves out.
+    // The contents are compared first: two signatures can differ in their pictures alone, which the description leaves
+    // out.
     return [defaultContent(previous), ...formerDefaults].some(
       content => content !== present && shownHtml === describe(toSignatureHtml(content)),
     )
   }
 
-  // Switched off in the settings, or on another device, by somebody who does not want it in the open message either.
+  // Follows the switch in the settings, or on another device: whoever has turned the line off does not want it in the
+  // open message either.
   watch(
     [() => selectedAccount.value?.id, () => selectedAccount.value?.promoSignatureEnabled === true],
     ([accountId, isEnabled], [formerAccountId]) => {
@@ -113,20 +117,22 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
   )
 
   return {
-    /** One that has been deleted meanwhile changes nothing. */
+    /** Applies a signature that the user has picked. One that has been deleted meanwhile changes nothing. */
     applySignature(signatureId: string): void {
       const signature = signatures.signatures.find(({ id }) => id === signatureId)
       if (signature) replaceWhenIdle(() => signature.content)
     },
 
-    /** The HTML of the signature that takes its place once the assistant has finished. Null when none waits. */
+    /**
+     * The HTML of the signature that replaces the present one once the assistant has finished. Null when none waits.
+     */
     waitingSignature: (): string | null => waitingContent?.() ?? null,
-    /** Takes up what waited in the composer before this one. */
+    /** Applies a signature that was still waiting when an earlier composer of this message closed. */
     applyWaitingSignature: (content: string): void => replaceWhenIdle(() => content),
 
-    /** After a change of the account. A signature that the user has picked, changed or taken out stays so. */
+    /** Signs the message for another account. A signature that the user has picked, changed or removed stays so. */
     signForSender(previous: Account | null): void {
-      // What was edited in an earlier composer is signed already, and is signed anew only for another sender.
+      // What was edited in an earlier composer is signed already, and needs another signature only for another sender.
       const isSignedDraft = previous !== null && actions.signatureMode() === 'draft'
       if (!state.isBodyEdited && !isSignedDraft) actions.signUntouchedBody()
       else if (!waitingContent && hasSignatureOf(previous))
@@ -139,8 +145,8 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
 const toSignatureHtml = (content: string): string => parseForEditor(wrapSignature(content)).content.innerHTML
 
 /**
- * The composer marks the pictures of a signature as its own, uploads them, and names those that it cannot show. Empty
- * lines are often left by what was written around it.
+ * Describes a signature so that it can be compared. The composer marks its pictures as its own, uploads them, and names
+ * those that it cannot show. Empty lines are often left by what was written around it.
  */
 const describe = (signatureHtml: string): string => {
   const root = parseCanonicalInert(signatureHtml)

@@ -1,10 +1,13 @@
-// How a body marks what is added below the user's words. Stored drafts and sent mail hold these names.
+// The marks of what is added below the user's words. Stored drafts and sent mail hold these names.
 
 export const SIGNATURE_ID = 'vedovud-signature'
 /** Its value is "1" on the promotional line. */
 export const PROMO_LINE_ATTRIBUTE = 'data-vdv-sig'
 export const PROMO_LINE_TEXT = 'Sent with Vedovud'
 
-/** Whoever writes on in the line, or below it, writes into an element with its mark: that is then the user's text. */
+/**
+ * Whether a marked element still holds just the promotional line. Whoever writes on in the line, or below it, writes
+ * into this element, and that is then the user's text.
+ */
 export const isPromoLineText = (text: string): boolean =>
   text.replace(/\s+/g, '') === PROMO_LINE_TEXT.replaceAll(' ', '')

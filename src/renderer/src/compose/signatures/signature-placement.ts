@@ -1,5 +1,5 @@
-// Puts the signature and the promotional line into the part of a body that the user writes, once, and takes them out
-// again. Those inside a quoted message are somebody's earlier words and stay.
+// Adds the signature and the promotional line to the part of a body that the user writes, once, and removes them again.
+// Those inside a quoted message are older words and stay.
 
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { matchesSelector, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
@@ -10,10 +10,10 @@ import { findQuoteBoundary, hasQuoteAnchor, isQuotedNode } from '../body/quote-b
 import { removeBrokenBoxes } from '../pictures/broken-box.ts'
 import { isPromoLineText, PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from './signature-marks.ts'
 
-/** `hint` spares most bodies the parse. */
+/** How to find such a block. Most bodies do not match `hint`, and need not be parsed. */
 type Marker = Readonly<{ selector: string; hint: RegExp }>
 
-/** Earlier versions wrote the class. */
+/** Earlier versions wrote the class `email-signature`. */
 const SIGNATURE: Marker = {
   selector: `#${SIGNATURE_ID}, .email-signature`,
   hint: /vedovud-signature|email-signature/,
@@ -26,27 +26,30 @@ const PROMO_LINE: Marker = {
 const NON_TEXT_CONTENT =
   'img, svg, video, audio, canvas, object, embed, table, hr, [data-cid], [data-pending-id]'
 
-/** The block for a signature's HTML, which may come from another mail program. Empty for an empty one. */
+/** The block for a signature's HTML, which may come from another mail program. Empty for an empty signature. */
 export const wrapSignature = (content: string): string => {
   const safe = normalizeEditorHtml(content)
   return safe.trim() ? `<div id="${SIGNATURE_ID}">${safe}</div>` : ''
 }
 
-/** The user's own, in the editor itself. */
+/** The user's own signature in the editor itself, and not in a quote. */
 export const findSignature = (editor: Element): Element | undefined => {
   const signatures = listActive(editor, SIGNATURE)
   return signatures.find(({ id }) => id === SIGNATURE_ID) ?? signatures[0]
 }
 
-/** All that the user has not written themselves, in the editor itself. */
+/** The blocks in the editor itself that the user has not written: signature and promotional line. */
 export const listSignatureBlocks = (editor: Element): readonly Element[] =>
   [SIGNATURE, PROMO_LINE].flatMap(marker => listActive(editor, marker))
 
-/** Quoted ones too. */
+/** All signatures, also quoted ones. */
 export const listAllSignatures = (root: Element): readonly Element[] =>
   selectAll(root, `${SIGNATURE.selector}, ${PROMO_LINE.selector}`).filter(isSignature)
 
-/** An earlier mail is pasted with its signature. As a second one of the message it would go with what is written in it. */
+/**
+ * Removes the marks from the signature of a pasted mail. As a second signature of this message it would be removed
+ * together with what is written in it.
+ */
 export const unmarkSignatures = (pasted: Element): void => {
   for (const element of selectAll(pasted, SIGNATURE.selector)) {
     if (element.id === SIGNATURE_ID) element.removeAttribute('id')
@@ -69,7 +72,7 @@ export const injectSignatureForMode = (mode: ComposerMode, body: string, signatu
   )
 }
 
-/** Call it after `injectSignatureForMode`: the line then follows the signature. */
+/** Adds the promotional line. Call it after `injectSignatureForMode`, so that the line follows the signature. */
 export const injectPromoSignatureForMode = (mode: ComposerMode, body: string, promoHtml: string): string => {
   if (!promoHtml || mode === 'draft' || bodyAlreadyHasPromoSignature(body)) return body
   const placed = insertAboveQuote(mode, body, promoHtml)
@@ -77,27 +80,32 @@ export const injectPromoSignatureForMode = (mode: ComposerMode, body: string, pr
   return (mode === 'new' && lacksLineToWriteIn(body) ? EMPTY_LINE : body) + promoHtml
 }
 
-/** For the signature that the user picks, also in a reopened draft. Empty HTML only removes the present one. */
+/**
+ * Replaces the signature by one that the user picks, also in a reopened draft. Empty HTML only removes the present one.
+ */
 export const manualReplaceSignature = (mode: ComposerMode, body: string, signatureHtml: string): string => {
   const stripped = stripSignature(body)
   return injectSignatureForMode(manualSignatureMode(mode, stripped), stripped, signatureHtml)
 }
 
-/** Whoever writes on above or below the signature writes into its block. Takes such lines out of it, so that they stay. */
+/**
+ * Moves what the user has written out of the signature's block, so that it stays. Whoever writes on above or below the
+ * signature writes into that block.
+ */
 export const releaseWrittenLines = (body: string, signatures: readonly string[]): string => {
   const root = parseCanonicalInert(body)
   const signature = findSignature(root)
   if (!signature) return body
   const halves = listSignatureHalves(signature)
-  // The name of a picture that cannot be shown is no text of the user's.
+  // The name of a picture that cannot be shown is not written by the user.
   halves.forEach(removeBrokenBoxes)
-  // Many a signature was pasted with one element around it, which then holds such lines.
+  // Many signatures were pasted with one element around them, which then holds the written lines too.
   let holder = signature
   while (holder.childNodes.length === 1 && holder.firstElementChild) holder = holder.firstElementChild
   const lines = halves.length > 1 ? halves : [...holder.childNodes]
   const texts = signatures.map(content => compactTextOf(parseCanonicalInert(content)))
   const own = findSignatureLines(lines, texts)
-  // One that was changed within is replaced as a whole.
+  // A signature that was changed inside is replaced as a whole.
   if (!own) return body
   const above = lines.slice(0, own.start)
   const below = lines.slice(own.end)
@@ -109,7 +117,7 @@ export const releaseWrittenLines = (body: string, signatures: readonly string[])
   return root.innerHTML
 }
 
-/** Enter in a signature without paragraphs splits its block, and each half has the mark. */
+/** Lists the parts of a signature. Enter in one without paragraphs splits its block, and each half has the mark. */
 export const listSignatureHalves = (signature: Element): readonly Element[] => {
   const halves = [signature]
   for (let next = signature.nextElementSibling; next?.id === SIGNATURE_ID; next = next.nextElementSibling)
@@ -131,20 +139,20 @@ const findSignatureLines = (lines: readonly Node[], texts: readonly string[]) =>
   return null
 }
 
-/** Whatever shows without a text. */
+/** Whether a line shows something that is no text. */
 export const holdsPicture = (line: Node): boolean =>
   line instanceof Element && (line.matches(NON_TEXT_CONTENT) || line.querySelector(NON_TEXT_CONTENT) !== null)
 
 const compactTextOf = ({ textContent }: Element): string => compactText(textContent)
 const compactText = (text: string): string => text.replace(/\s+/g, '')
 
-/** Where a reopened draft is signed depends on what it is a draft of. */
+/** The mode by which a reopened draft is signed. It depends on what the draft is: an answer or a new message. */
 export const manualSignatureMode = (mode: ComposerMode, body: string): ComposerMode => {
   if (mode !== 'draft') return mode
   return hasQuoteAnchor(body) ? 'reply' : 'new'
 }
 
-/** For comparing two bodies: without any signature, quoted ones too, and written out in one form. */
+/** The body for a comparison: without any signature, quoted ones too, and written in one form. */
 export const stripSignaturesForEvidence = (body: string): string => {
   const root = parseCanonicalInert(body)
   listAllSignatures(root).forEach(removeElement)
@@ -160,7 +168,7 @@ const lacksLineToWriteIn = (body: string): boolean =>
   !endsWithEmptyLines(body, 1) &&
   !bodyAlreadyHasSignature(body)
 
-/** Null where the block belongs at the end of the body. */
+/** Inserts a block above the quote. Null when the block belongs at the end of the body. */
 const insertAboveQuote = (mode: ComposerMode, body: string, html: string): string | null => {
   const root = parseCanonicalInert(body)
   const boundary = findQuoteBoundary(root)

@@ -20,7 +20,7 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
     firstLoad: null as Promise<void> | null,
     lastChange: Promise.resolve(false),
   }))
-  // Another endpoint is another server, with settings of its own.
+  // Another endpoint means another server, with settings of its own.
   listenToMain(main => main.auth?.onLoginEndpointChanged(user.end))
 
   const takeList = (shortcuts: Shortcuts): void => {
@@ -47,7 +47,9 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
     activity.firstLoad = null
   }
 
-  /** One after the other: each answers with the whole list, and an older one must not arrive last. */
+  /**
+   * Sends the changes one after the other. Each is answered with the whole list, and an older one must not arrive last.
+   */
   const change = (request: () => Promise<IpcResult<Shortcuts | null>>): Promise<boolean> => {
     const isSameUser = user.fence()
     const tellFailure = user.prepareFailure()
@@ -78,7 +80,7 @@ export const useAiShortcuts = defineStore('aiShortcuts', () => {
     async refresh(): Promise<void> {
       await read()
     },
-    // These answer whether the server has taken the change.
+    // These three answer whether the server has accepted the change.
     create: (shortcut: NewAiShortcut) =>
       change(() => {
         const { isLoaded, shortcuts } = state

@@ -1,5 +1,5 @@
-// An answer can get lost after the server has done what it was asked for. Whoever then hears of a failure makes a second
-// signature, template or prompt, so the list is read before that.
+// Creates and deletes entries of a list on the server, and reads the list when an answer is lost. The server may have
+// done what it was asked for, and whoever then hears of a failure would create a second signature, template or prompt.
 
 import { callMain, type MainCall } from '#renderer/core/bridge.ts'
 import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
@@ -32,7 +32,10 @@ type Deletion<Answer> = Readonly<{
   isListed: (answer: Answer) => boolean
 }>
 
-/** What another device has deleted before, the server no longer knows: whoever wanted it gone has what they wanted. */
+/**
+ * Deletes an entry. One that another device has deleted before counts as deleted too, although the server no longer
+ * knows it.
+ */
 export const deleteOnce = async <Answer>({
   remove,
   list,

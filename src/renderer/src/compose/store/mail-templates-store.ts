@@ -1,5 +1,4 @@
-// The mail templates of the signed-in user, for the composer and the settings. Only users who work on the product are
-// offered any.
+// The mail templates of the signed-in user, for the composer and the settings. Only internal users are offered any.
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
@@ -14,7 +13,7 @@ import { followServerList, type ServerListState } from './server-list.ts'
 
 type MailTemplatesState = ServerListState & {
   templates: readonly MailTemplate[]
-  /** The most that the user may keep. */
+  /** How many templates the user may keep. */
   limit: number
 }
 
@@ -62,14 +61,14 @@ export const useMailTemplates = defineStore('mailTemplates', () => {
         return unwrap(answer, 'deleteMailTemplate')
       }),
 
-    /** Moves it first in the list, as the server does. */
+    /** Moves the template to the top of the list, as the server does. */
     markUsed(id: string): void {
       const used = state.templates.find(template => template.id === id)
       if (used) {
         const stamped = { ...used, useCount: used.useCount + 1, lastUsedAt: new Date().toISOString() }
         state.templates = [stamped, ...state.templates.filter(template => template !== used)]
       }
-      // Without an answer the server's next list has the old order.
+      // When this fails, the server's next list has the old order.
       mail.markMailTemplateUsed({ id }).catch(() => undefined)
     },
   }

@@ -1,4 +1,4 @@
-// Whether the promotional line goes into the user's mail, for all mailboxes and for each.
+// The settings of the promotional line: whether it goes into the user's mail, for all accounts and for each.
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
@@ -16,7 +16,7 @@ type PromoSignatureState = {
   loaded: boolean
   loading: boolean
   saving: boolean
-  /** Of the last read or change, if that has failed. */
+  /** The error of the last load or change, if that has failed. */
   error: string | null
 }
 
@@ -38,7 +38,10 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     hasWritten: false,
   }))
 
-  /** From the first change here on, the next mail follows these settings and no longer what its account says. */
+  /**
+   * Applies the settings to the accounts. From the first change in this window on, the next mail follows these
+   * settings, and no longer what its account says.
+   */
   const applyToAccounts = ({ enabled = true, disabledAccountIds = [] }: PromoSignatureSettings): void =>
     useEmailStore().applyPromoSignatureSettings(enabled, disabledAccountIds)
 
@@ -54,7 +57,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
       if (state.saving || state.settings !== known) return
       state.settings = withKnown(answer, known)
       state.loaded = true
-      // Another device may have changed them since.
+      // Another device may have changed the settings since.
       if (activity.hasWritten) applyToAccounts(state.settings)
     } catch (error) {
       if (!isSameUser()) return
@@ -74,14 +77,14 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     if (!state.loaded) await refresh()
   }
 
-  /** The switches follow at once, and go back if the server refuses. */
+  /** Changes the settings. The switches show the change at once, and go back if the server refuses it. */
   const write = async (createChange: CreateChange): Promise<void> => {
     const isSameUser = user.fence()
     const before = state.settings
     state.settings = { ...before, ...createChange(before) }
     state.saving = true
     try {
-      // The server takes the list of mailboxes as a whole, and another device may have changed it.
+      // The server takes the list of accounts as a whole, and another device may have changed it.
       const newest = withKnown(await mail.getPromoSignatureSettings(), before)
       if (!isSameUser()) return
       const change = createChange(newest)
@@ -100,7 +103,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     }
   }
 
-  /** One after the other: each account's change sends the whole list that the one before has left. */
+  /** Sends the changes one after the other, because each sends the whole list that the one before has left. */
   const queueWrite = async (createChange: CreateChange): Promise<void> => {
     const isSameUser = user.fence()
     await ensureLoaded()
@@ -115,15 +118,18 @@ export const usePromoSignature = defineStore('promoSignature', () => {
 
   return {
     ...toRefs(state),
-    /** What the server has never reported counts as on. */
+    /** A setting that the server has never reported counts as on. */
     enabled: computed(() => state.settings?.enabled ?? true),
     campaignLine: computed(() => state.settings?.campaignLine ?? null),
     offHint: computed(() => state.settings?.offHint ?? null),
     confirmLine: computed(() => state.settings?.confirmLine ?? null),
-    /** Whatever the switch for all says. */
+    /** The account's own switch, whatever the one for all accounts says. */
     isAccountEnabled,
     refresh,
-    /** For what another device changes. Until the first change here the accounts tell it themselves. */
+    /**
+     * Reads what another device may have changed. Until the first change in this window, the accounts themselves tell
+     * it.
+     */
     renew: async (): Promise<void> => {
       if (activity.hasWritten) await refresh()
     },
@@ -137,7 +143,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
   }
 })
 
-/** The server leaves out what it was never told. */
+/** Adds the known values to an answer, because the server leaves out settings that were never changed. */
 const withKnown = (
   answer: PromoSignatureSettings,
   known: PromoSignatureSettings | null,
@@ -155,7 +161,7 @@ const REASONS: Readonly<Record<string, string>> = {
   needs_reauth: 'unauthorized',
 }
 
-/** For usage events. */
+/** Names the reason of a failure for usage events. */
 export const promoSignatureFailureReason = (error: unknown): string => {
   if (!(error instanceof MailIpcError)) return 'unknown'
   if (error.code) return REASONS[error.code] ?? 'server_rejected'

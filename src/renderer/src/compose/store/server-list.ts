@@ -1,5 +1,5 @@
-// A list that the server keeps for the signed-in user, such as that of the signatures. It answers each change with the
-// whole list.
+// Loads and changes a list that the server keeps for the signed-in user, such as that of the signatures. Each change is
+// answered with the whole list.
 
 import type { UserScope } from '#renderer/core/user-scope.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -7,16 +7,16 @@ import { messageOf } from '#shared/outside-values.ts'
 export type ServerListState = {
   loaded: boolean
   loading: boolean
-  /** Of the last load or change, if that has failed. */
+  /** The error of the last load or change, if that has failed. */
   error: string | null
 }
 
 type ServerList<Answer> = Readonly<{
   user: UserScope
-  /** Holds the fields of each answer as well. */
+  /** Also holds the fields of each answer. */
   state: ServerListState
   read: () => Promise<Answer>
-  /** Another one after each change. */
+  /** The entries. Each change makes a new array. */
   entries: () => readonly unknown[]
 }>
 
@@ -34,7 +34,7 @@ export const followServerList = <Answer extends object>({
       const answer = await request
       if (isSameUser() && isWanted()) Object.assign(state, answer, { loaded: true, error: null })
     } catch (error) {
-      // Whoever has signed out is not to read of it.
+      // Somebody who has signed out meanwhile is not told of the failure.
       if (!isSameUser()) return
       if (isWanted()) state.error = messageOf(error)
       throw error
@@ -46,7 +46,7 @@ export const followServerList = <Answer extends object>({
     const known = entries()
     state.loading = true
     try {
-      // What was changed or used meanwhile has made a newer list.
+      // A change meanwhile has made a newer list.
       await takeAnswer(read(), () => entries() === known)
     } finally {
       if (isSameUser()) state.loading = false
@@ -63,7 +63,7 @@ export const followServerList = <Answer extends object>({
     async ensureLoaded(): Promise<void> {
       if (!state.loaded) await refresh()
     },
-    /** One after the other: an older list must not arrive last. */
+    /** Sends the changes one after the other, because an older list must not arrive last. */
     change(request: () => Promise<Answer>): Promise<void> {
       const isSameUser = user.fence()
       const running = activity.lastChange.then(() => (isSameUser() ? takeAnswer(request()) : undefined))

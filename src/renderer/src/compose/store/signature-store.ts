@@ -26,7 +26,7 @@ type SignaturesState = ServerListState & {
   -readonly [Field in keyof SignaturesPayload]: SignaturesPayload[Field]
 }
 
-/** In place of a signature's id: the account goes without one, whatever the user's default is. */
+/** Stands in place of a signature's id: the account has no signature, whatever the user's default is. */
 export const NO_SIGNATURE = 'none'
 
 const NOTHING_IMPORTED: SignatureImport = { imported: 0, skipped: 0, total: 0 }
@@ -88,7 +88,10 @@ export const useSignatures = defineStore('signatures', () => {
   const setAccountDefaults = (defaults: SignatureAccountDefaults) =>
     change(() => mail.setSignatureAccountDefaults(defaults))
 
-  /** From this mailbox. Another one can have a signature of the same name, as all without a name have here. */
+  /**
+   * Lists the signatures that were imported from this account. Another account can have one of the same name, as all
+   * without a name have here.
+   */
   const listImported = (source: SignatureSource, address: string | null | undefined) =>
     state.signatures.filter(
       ({ source: from, appliedAccounts }) =>
@@ -110,7 +113,7 @@ export const useSignatures = defineStore('signatures', () => {
     const takenNames = new Set(listImported(source, address).map(({ name }) => name.toLowerCase()))
     const newNames: string[] = []
     for (const { name: ownName, content } of found) {
-      // The rest would be stored for whoever signs in next.
+      // The remaining signatures would be stored for whoever signs in next.
       if (!isSameUser()) return NOTHING_IMPORTED
       const name = ownName.trim() || i18n.global.t('mail.signature.importedFallbackName')
       if (takenNames.has(name.toLowerCase())) continue
@@ -128,7 +131,10 @@ export const useSignatures = defineStore('signatures', () => {
     return { imported: newNames.length, skipped: found.length - newNames.length, total: found.length }
   }
 
-  /** Skips the names that came from this mailbox before. Imports take turns, so that each sees those of the last. */
+  /**
+   * Imports the signatures of an account, except names that came from it before. Imports run one after the other, so
+   * that each sees those of the last.
+   */
   const importFromAccount = (...request: Parameters<typeof runImport>): Promise<SignatureImport> => {
     const isSameUser = user.fence()
     const running = activity.lastImport

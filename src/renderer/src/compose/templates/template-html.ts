@@ -1,4 +1,4 @@
-// Between the editor's HTML and the body of a saved template, whose pictures lie on the backend.
+// Converts between the editor's HTML and the body of a saved template, whose pictures lie on the backend.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -20,10 +20,13 @@ import {
 } from '../pictures/image-marks.ts'
 import { mimeTypeFromFilename } from '../pictures/inline-images.ts'
 
-/** `hasUnsavedImages`: a picture exists only on this device or in one message, and would be missing later. */
+/**
+ * The body to save. `hasUnsavedImages` is true when a picture exists only on this device or in one message, and would
+ * be missing later.
+ */
 export type TemplateBody = Readonly<{ html: string; hasUnsavedImages: boolean }>
 
-/** The caller revokes the `blobUrls`. */
+/** The HTML with pictures that a page can show. The caller revokes the `blobUrls`. */
 export type HydratedTemplate = Readonly<{ html: string; blobUrls: readonly string[] }>
 
 type ByteLoader = (url: string, filename: string) => Promise<BufferSource | null | undefined>
@@ -48,7 +51,7 @@ export const templateBodyFromComposerHtml = (html: string): TemplateBody => {
   return { html: template.innerHTML, hasUnsavedImages }
 }
 
-/** A page cannot load an uploaded picture, which needs the session: the composer reads the marked ones itself. */
+/** Marks the uploaded pictures, whose bytes the composer then reads. A page cannot load them without the session. */
 export const templateBodyForInsert = (html: string): string => {
   const template = parseCanonicalTemplate(html, document)
   for (const image of template.content.querySelectorAll('img')) {
@@ -59,7 +62,7 @@ export const templateBodyForInsert = (html: string): string => {
   return template.innerHTML
 }
 
-/** For the template editor. A picture whose bytes do not come stays as it is. */
+/** Loads the pictures for the template editor. One whose bytes do not come stays as it is. */
 export const hydrateTemplateImages = async (
   html: string,
   loadBytes: ByteLoader,

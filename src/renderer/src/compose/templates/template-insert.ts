@@ -1,4 +1,4 @@
-// Puts a saved template into the message, and makes one of the message.
+// Inserts a saved template into the message, and turns the message into a template.
 
 import { onScopeDispose } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
@@ -40,7 +40,7 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   const { state, editor, aiWrite, actions } = composer
   let outdateUndo = (): void => {}
   onScopeDispose(() => outdateUndo())
-  // What takes the template out would take the newer words along.
+  // After another change, an undo of the template would also remove the newer words.
   composer.bodyChanged.on(() => {
     outdateUndo()
     outdateUndo = () => {}
@@ -59,7 +59,7 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   }
 
   return {
-    /** Answers how to take it out again, or null while the assistant writes. */
+    /** Inserts a template. Answers a function that removes it again, or null while the assistant writes. */
     insertTemplate(
       { subject, bodyHtml }: Pick<MailTemplate, 'subject' | 'bodyHtml'>,
       onUndoOutdated = (): void => {},
@@ -86,7 +86,7 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
       }
     },
 
-    /** Without signature, promotional line and the mail that is answered. */
+    /** The message as a template: without the signature, the promotional line and the answered mail. */
     templateSnapshot() {
       actions.syncBody()
       const signatures = useSignatures().signatures.map(({ content }) => content)
@@ -99,7 +99,10 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
   }
 }
 
-/** Others would get it with the template. Alone, as in a mail that is passed on, it is what the user wants to keep. */
+/**
+ * Removes the answered mail, which others would get with the template. When the message holds nothing else, as in a
+ * mail that is passed on, the user wants to keep it.
+ */
 const withoutAnsweredMail = (body: string): string => {
   const root = parseCanonicalInert(body)
   for (const quote of selectAll(root, OWN_CONTAINER_SELECTOR))

@@ -1,5 +1,5 @@
-// What opens over a composer: menus and pickers, and the translated draft. A key closes the one that opened last, and
-// never the composer.
+// Closes the menus, pickers and the translated draft over a composer by key: the one that opened last, and never the
+// composer.
 
 import { onScopeDispose, watch } from 'vue'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
@@ -12,7 +12,7 @@ const createOverlayKind = (id: CommandId, context: ContextKey) => {
   const openOverlays = new Set<ComposeOverlay>()
   let isCommandRegistered = false
 
-  /** It stays for the life of the window: overlays of several composers share it. */
+  /** Registered once for the life of the window, because overlays of several composers share the command. */
   const ensureCommandRegistered = (): void => {
     if (isCommandRegistered) return
     isCommandRegistered = true
@@ -35,7 +35,7 @@ const createOverlayKind = (id: CommandId, context: ContextKey) => {
   }
 }
 
-/** Called by whoever shows the menu or picker. */
+/** Call it in the component that shows the menu or picker. */
 export const useAttachSourceOverlay = createOverlayKind(
   CommandId.AppDismissAttachSource,
   'compose.attachSource.open',

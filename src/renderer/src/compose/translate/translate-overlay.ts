@@ -1,4 +1,4 @@
-// Shows the draft translated, over the composer's text, and lets the user choose the language.
+// Shows a translation of the draft over the composer's text, and lets the user choose the language.
 
 import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -18,9 +18,11 @@ export const createTranslateOverlay = (composer: ComposerContext<typeof createWi
   const { inputs, state, root, bodyArea, aiWrite, actions } = composer
   const { locale } = useI18n()
   const pickedLanguage = shallowRef<TranslateLanguage | null>(null)
-  /** The button that opened the menu of languages. */
+  /** The button at which the menu of languages is open. */
   const translateLangAnchor = shallowRef<Element | null>(null)
-  /** A save also reads the body, which changes with each picture that has been uploaded. */
+  /**
+   * The text that is translated. A copy, because `state.body` changes with each save and with each uploaded picture.
+   */
   const translatedBody = ref('')
   const translateOverlayTopPx = ref(0)
   const translateOverlayHeightPx = ref(0)
@@ -32,7 +34,7 @@ export const createTranslateOverlay = (composer: ComposerContext<typeof createWi
     translateOverlayTopPx.value = Math.max(0, Math.round(area.top - frame.top))
     translateOverlayHeightPx.value = Math.round(area.height)
   }
-  // The header grows and shrinks with the recipients.
+  // Follows the text, which moves when the header grows or shrinks with the recipients.
   watch(
     () => state.showTranslatePreview,
     (isShown, _, onCleanup) => {
@@ -49,7 +51,7 @@ export const createTranslateOverlay = (composer: ComposerContext<typeof createWi
   const closeTranslatePreview = (): void => {
     state.showTranslatePreview = false
   }
-  // Its panel opens in the text below.
+  // The assistant's panel opens in the text below the translation.
   watch(aiWrite.isOpen, closeTranslatePreview)
 
   const readTranslatedBody = (): void => {
@@ -57,7 +59,7 @@ export const createTranslateOverlay = (composer: ComposerContext<typeof createWi
     translatedBody.value = state.body
   }
 
-  // The preview closes when the text changes.
+  // A new text closes the preview.
   composer.bodyEdited.on(() => {
     if (state.showTranslatePreview) readTranslatedBody()
   })

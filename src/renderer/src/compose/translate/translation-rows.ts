@@ -1,4 +1,4 @@
-// Has the lines of a draft translated, and tells how each one reads in the other language. The draft stays as it is.
+// Translates the lines of a draft, and tells how each one reads in the other language. The draft stays as it is.
 
 import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -27,7 +27,7 @@ export const useTranslationRows = (draft: TranslatedDraft) => {
   const targetLanguage = shallowRef<TranslateLanguage>(resolveDefaultTranslateLanguage(locale.value))
   const segments = shallowRef<readonly ComposeTranslateSegment[]>([])
   const hasFailed = ref(false)
-  /** By the line itself, so that lines which are alike share it. */
+  /** The translations by their lines, so that equal lines share one. */
   const translations = shallowReactive(new Map<string, string>())
   let lineOfNode: ReadonlyMap<string, string> = new Map()
 
@@ -36,7 +36,7 @@ export const useTranslationRows = (draft: TranslatedDraft) => {
       const line = lineOfNode.get(nodeId)
       if (!line) return
       if (status === 'success' && translatedText) translations.set(line, translatedText)
-      // It needs no translation, such as a name.
+      // A skipped line needs no translation, such as a name.
       if (status === 'skipped' && !translations.has(line)) translations.set(line, line)
     },
     onDone: ({ nodeCount, durationMs }) =>

@@ -1,5 +1,4 @@
-// What becomes of an accepted answer: its text stands in the message already, and here the message takes over its subject
-// and recipients.
+// Takes over the subject and recipients of an accepted answer. Its text stands in the message already.
 
 import { nextTick } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -23,7 +22,7 @@ import { resolveAiRecipientName } from './recipient-lookup.ts'
 /** "[Subject]", "<subject>" and "Re:" say nothing. */
 const PLACEHOLDER_SUBJECT = /^(?:\[.+\]|<.+>|re:|fwd?:)$/is
 
-/** Take it before a wait. Afterwards it tells whether the user has gone on writing. */
+/** Call it before a wait. The answer tells afterwards whether the user has typed meanwhile. */
 const watchTyping = (): (() => boolean) => {
   let hasTyped = false
   const note = () => {
@@ -83,7 +82,7 @@ export const createAiWriteAccept = (
     if (row && !(hasTyped() && row.hasFocus())) {
       row.flush()
       const names = new Set([...row.openName.split('; '), ...unresolved].filter(Boolean))
-      // It takes the focus, and the place of what stands in the row.
+      // Unlike `leaveNames`, this takes the focus and replaces what stands in the row.
       if (names.size === 1 && !hasTyped()) row.prefill(first)
       else row.leaveNames([...names])
     }
@@ -94,8 +93,8 @@ export const createAiWriteAccept = (
     const epoch = ++state.aiLookupEpoch
     const isWanted = () => epoch === state.aiLookupEpoch && !state.composerUnmounted
 
-    // What the user has changed since they asked is newer: their subject stays, and whoever they have moved stays there or
-    // away.
+    // What the user has changed since they asked is newer: their subject stays, and so does the place of everybody whom
+    // they have added, moved or taken out.
     const { before = state } = metadata
     const isSubjectOpen = before.subject.trim() === state.subject.trim()
     const subject = isSubjectOpen ? metadata.subject?.trim() : undefined
@@ -109,8 +108,8 @@ export const createAiWriteAccept = (
       .map(displayNameOf)
     const unknown = RECIPIENT_FIELDS.flatMap(field => {
       const { emails, names } = splitAddressMetadata(metadata[field])
-      // With the flag it is the whole list: whoever it leaves out must not get the message. A name can be that of somebody
-      // from another row, whom no address book may know.
+      // With the flag the answer names everybody, and whoever it leaves out must not get the message. A name can be
+      // that of somebody from another row, whom no address book may know.
       if (emails.length > 0 || metadata.recipients_updated === 'true') {
         const isNamed = (entry: string) => names.includes(displayNameOf(entry))
         const kept = state[field].filter(entry => isMoved(entry) || isNamed(entry))
@@ -129,7 +128,8 @@ export const createAiWriteAccept = (
       return missing.length > 0 ? [{ field, names: missing }] : []
     })
     if (unknown.length === 0) return
-    // Whoever is only added by name stays out of a message that leaves. Without those who replace the others it must not.
+    // A message may leave without people whom the answer only adds by name, but not without those who replace the
+    // others.
     if (state.isCommittingForSend && metadata.recipients_updated !== 'true') {
       reportUnresolved(
         unknown.flatMap(({ names }) => names),
@@ -144,7 +144,10 @@ export const createAiWriteAccept = (
     })
   }
 
-  /** Once the panel has gone. What the user sends is compared with it, so it is kept in the form of a sent text. */
+  /**
+   * Keeps the accepted text, with which the sent one is compared. It waits until the panel has gone, and stores the
+   * text in the form in which it would be sent.
+   */
   const rememberAcceptedText = async (aiHtml: string): Promise<void> => {
     await nextTick()
     if (state.composerUnmounted) return
@@ -157,7 +160,7 @@ export const createAiWriteAccept = (
 
   return {
     noteReplacedSignature,
-    /** Takes the last accepted answer of the assistant back, or over again. False when the draft has changed since. */
+    /** Undoes the last accepted answer of the assistant, or restores it. False when the draft has changed since. */
     stepThroughAnswers: (step: 'undo' | 'redo'): boolean =>
       stepThroughTexts(step) || stepThroughProposal(step),
 

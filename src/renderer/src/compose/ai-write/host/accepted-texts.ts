@@ -1,5 +1,5 @@
-// The browser's undo knows nothing of an accepted text of the assistant, nor of another signature. The keys of undo bring
-// back what was there before.
+// Undo and redo for accepted texts of the assistant and for changes of the signature, of which the browser's own undo
+// knows nothing.
 
 import type { ComposerContext } from '../../composer-context.ts'
 import type { createBodySync } from '../../editor/body-sync.ts'
@@ -9,7 +9,7 @@ type Change = Readonly<{
   before: string
   after: string
   isAnswer: boolean
-  /** With which the sent text is compared. */
+  /** The accepted text with which the sent one is compared. */
   baseline: ComposerContext['state']['aiDraftBaseline']
 }>
 
@@ -39,17 +39,17 @@ export const createAcceptedTexts = ({
 
   return {
     noteAcceptedText: (before: string): void => note(before, true),
-    /** When the user had written into the signature, undo brings `before` back, which is the body with it. */
+    /** Remembers the body before the signature was replaced, if the user had written into the old one. */
     noteReplacedSignature(before: string, hasOwnWords: boolean): void {
       const last = undoable.at(-1)
       if (last && !last.isAnswer && isSame(last.after, before)) {
-        // The user tries one signature after the other. One undo still leads back to the words.
+        // The user tries one signature after the other. One undo still leads back to their words.
         undoable.pop()
         note(last.before, false)
       } else if (hasOwnWords) note(before, false)
     },
 
-    /** False when the body has changed since. */
+    /** Undoes or restores the last change. False when the body has changed since. */
     stepThroughTexts(step: 'undo' | 'redo'): boolean {
       const change = (step === 'undo' ? undoable : undone).at(-1)
       const body = editor.value

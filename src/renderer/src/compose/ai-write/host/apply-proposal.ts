@@ -1,4 +1,4 @@
-// An accepted proposal can change the whole draft at once, so the user can take it back for a moment.
+// Applies an accepted proposal. It can change the whole draft at once, so the user can undo it for a moment.
 
 import { onScopeDispose } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -27,7 +27,7 @@ export const createProposalApplier = (
   const mode = () => resolveAiWriteMode(inputs.mode)
   let undoToast = ''
   let takeBack = (): void => undefined
-  /** The last one that was accepted. `draft` is what the next step brings back. */
+  /** The proposal that was accepted last. `draft` is what the next undo or redo brings back. */
   let last: Readonly<{ draft: Draft; isUndone: boolean; revision: string; changesBody: boolean }> | undefined
   onScopeDispose(() => dismissToast(undoToast))
 
@@ -56,7 +56,10 @@ export const createProposalApplier = (
     last = { draft: left, isUndone: !isUndone, revision: readRevision(), changesBody }
   }
 
-  /** Whoever is known keeps the name that the chip shows, and whoever the user has moved since stays there or away. */
+  /**
+   * Takes over the recipients. Who was in the message keeps the name on their chip, and whomever the user has moved
+   * since stays in place or away.
+   */
   const takeRecipients = (proposal: Proposal): void => {
     const entries = RECIPIENT_FIELDS.flatMap(field => state[field])
     const known = new Map(entries.toReversed().map(entry => [bareAddressOf(entry), entry]))
@@ -115,9 +118,9 @@ export const createProposalApplier = (
   return {
     applyProposal,
 
-    /** For the keys of undo and redo: the browser knows nothing of it. False when there is a newer edit. */
+    /** Undoes or restores the last proposal, for the keys that do so. False when there is a newer edit. */
     stepThroughProposal(step: 'undo' | 'redo'): boolean {
-      // It cannot be taken back beside an open panel.
+      // A proposal cannot be undone beside an open panel.
       if (!last || aiSession.isOpen || last.isUndone !== (step === 'redo')) return false
       if (readRevision() !== last.revision) return false
       dismissToast(undoToast)
@@ -128,13 +131,13 @@ export const createProposalApplier = (
   }
 }
 
-/** The address book can name somebody at any time, which is no edit. */
+/** The bare addresses: that the address book finds a name is no edit. */
 const withoutNames = (entries: readonly string[]): readonly string[] =>
   entries.map(entry => bareAddressOf(entry) || entry)
 
 type RecipientRows = Readonly<Record<RecipientField, readonly string[]>>
 
-/** Tells of an entry whether the user has added, moved or taken it out since. */
+/** Answers a function that tells whether the user has added, moved or taken out an entry since. */
 export const movedSince = (before: RecipientRows, now: RecipientRows): ((entry: string) => boolean) => {
   const [placesBefore, places] = [listPlaces(before), listPlaces(now)]
   return entry => {
@@ -143,7 +146,7 @@ export const movedSince = (before: RecipientRows, now: RecipientRows): ((entry: 
   }
 }
 
-/** In which row each address stands. */
+/** Maps each address to its row. */
 const listPlaces = (rows: RecipientRows): ReadonlyMap<string, RecipientField> =>
   new Map(
     RECIPIENT_FIELDS.flatMap(field =>

@@ -1,4 +1,4 @@
-// Lets the rest of the composer work beside the assistant: what would change the text under an answer waits for it.
+// Lets the rest of the composer work beside the assistant: a change of the text waits while an answer is open.
 
 import { type Ref, watch } from 'vue'
 import type { AiWritePanelMethods } from '../panel-contract.ts'
@@ -6,32 +6,32 @@ import type { AiWriteSession } from '../session/session-state.ts'
 
 /** What the composer asks of the writing assistant while that edits the body. */
 export type AiWritePort = Readonly<{
-  /** Also while it only waits for a wish, as above each answer. */
+  /** The panel is open, also while it only waits for a wish, as above each answer. */
   isOpen(): boolean
-  /** It writes a text, or shows one that the user has not decided on. */
+  /** The assistant writes a text, or shows one that the user has not decided on. */
   isWorking(): boolean
   /** The editor's HTML without what the assistant only proposes. */
   serializeBody(): string
-  /** False when the change needs no further work of the composer. */
+  /** Handles an input event in the editor. False when the composer has nothing more to do for it. */
   handleHostInput(event: Event): boolean
   /** Runs the change now, or once the assistant has finished. */
   whenIdle(change: () => void): void
-  /** Closes it and runs what has waited. False when it holds or writes a text: then it stays. */
+  /** Closes the panel and runs what has waited. False when it holds or writes a text: then it stays. */
   closeIfEmpty(): boolean
   /**
-   * Before a send: accepts what it proposes, and runs the changes that have waited for it. Answers true when it was still
-   * writing, of which nothing stays.
+   * Accepts what the assistant proposes, and runs the changes that have waited for it. Call it before a send. Answers
+   * true when the assistant was still writing, of which nothing stays.
    */
   commitPending(): boolean
-  /** Recipients that it still looks up stay away from the message. */
+  /** Lets no recipient into the message who is still being looked up. */
   forgetLookups(): void
 }>
 
-/** For names that the assistant gives as recipients. */
+/** State of the search for recipients whom the assistant gives by name. */
 export type AiWriteLookups = {
-  /** A search that began under another one has no effect any more. */
+  /** A search has no effect any more once this number has changed. */
   aiLookupEpoch: number
-  /** The message leaves now, so nothing is looked up. */
+  /** The message is leaving, so nobody is looked up. */
   isCommittingForSend: boolean
 }
 

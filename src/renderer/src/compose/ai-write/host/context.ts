@@ -1,4 +1,4 @@
-// What the composer tells the assistant of the message: what kind it is, where the caret stands, and its files.
+// Tells the assistant about the message: what kind it is, where the caret stands, and its files.
 
 import { computed } from 'vue'
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
@@ -19,7 +19,7 @@ type AttachmentOwners = Readonly<{
   originMail: EmailRow | null | undefined
   accounts: readonly Account[]
   fromAccount: Account | null
-  /** Of the stored draft by now: Gmail gives it, and its files, new ones at each save. */
+  /** The current id of the stored draft: Gmail gives the draft, and its files, new ids at each save. */
   currentEmailId: string | null | undefined
 }>
 
@@ -27,13 +27,16 @@ export const resolveAiWriteMode = (kind: ComposerMode): WireWriteMode => compose
 
 const aiWriteShowsSuggestedPrompts = (kind: ComposerMode): boolean => kind === 'reply' || kind === 'replyAll'
 
-/** The answered message. A draft answers nothing by itself. */
+/** The text of the answered message. A draft answers nothing by itself. */
 const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined => {
   if (!origin || origin.isDraft) return undefined
   return origin.htmlBody ? leaveOutEmbeddedPictures(origin.htmlBody) : origin.textBody || undefined
 }
 
-/** What is selected belongs to neither side; with the panel in the text, all above it comes before. */
+/**
+ * The text before and after the caret. A selected text belongs to neither; with the panel in the text, all above it
+ * comes before.
+ */
 export const readCursorContext = (
   editor: HTMLElement,
   anchor: Element | null,
@@ -64,7 +67,7 @@ export const readCursorContext = (
   }
 }
 
-/** The files of the message, and those of the answered one, which it does not carry. */
+/** The files of the message, and those of the answered one, which are not sent along. */
 export const listAttachmentSources = (
   attachments: readonly ComposeAttachmentRef[],
   { originMail, accounts, fromAccount, currentEmailId }: AttachmentOwners,
@@ -135,7 +138,7 @@ export const createAiWriteContext = (composer: ComposerContext) => {
 
   return {
     getCursorContextForAi,
-    /** Of the message. The session tells the rest. */
+    /** What the panel needs to know of the message. The session tells it the rest. */
     aiPanelInputs: computed((): Omit<AiWritePanelInputs, 'session' | 'editorElement' | 'showSpaceOptout'> => {
       const { subject, to, cc, bcc } = state
       const answered = answeredText.value

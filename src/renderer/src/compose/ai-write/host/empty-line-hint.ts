@@ -1,15 +1,18 @@
-// Where the caret stands on an empty line: there the assistant can write. Every key press asks, so nothing reads more
-// than that line.
+// Finds out whether the caret stands on an empty line, where a hint offers the assistant. Every key press asks, so
+// nothing reads more than that line.
 
 import { elementAt } from '../../editor/element-at.ts'
 
-/** In pixels from the corner of all that the scroll container holds. Only one of the sides is set. */
+/**
+ * The place of the hint in pixels, from the corner of all that the scroll container holds. Only one of the sides is
+ * set.
+ */
 export type EmptyLineHint = Readonly<
   { top: number } & ({ dir: 'ltr'; left: number; right: null } | { dir: 'rtl'; left: null; right: number })
 >
 
 const LINE_BLOCKS = ['block', 'list-item']
-/** Also the cells of a table: there a space is a space. */
+/** Elements that fill a line. Cells of a table count too: there a space is a space. */
 const NO_EMPTY_LINE = 'img, hr, table, td, th, input, video, audio, svg, [contenteditable="false"]'
 const HAS_TEXT = /[^\s\u200b-\u200d\u2060]/
 
@@ -21,7 +24,7 @@ export const isOnEmptyLine = (caret: Range, editor: HTMLElement): boolean => {
   return block !== null && isLineEmpty(caret, block)
 }
 
-/** That of the caret, in this element. */
+/** Whether the line of the caret is empty within this element. */
 export const isLineEmpty = (caret: Range, block: Element): boolean =>
   isClear(caret, block, 'previousNode') && isClear(caret, block, 'nextNode')
 
@@ -36,7 +39,7 @@ export const placeHint = (caret: Range, area: HTMLElement): EmptyLineHint | null
     : { top, dir: 'ltr', left: line.left - frame.left + area.scrollLeft, right: null }
 }
 
-/** Up to the next line break, or to the edge of the block. */
+/** Whether there is nothing from the caret to the next line break, or to the edge of the block. */
 const isClear = (caret: Range, block: Element, way: 'previousNode' | 'nextNode'): boolean => {
   const { startContainer: container, startOffset } = caret
   const walker = document.createTreeWalker(block, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)

@@ -1,4 +1,4 @@
-// When the assistant opens in a message, and where the caret is afterwards.
+// Opens and closes the assistant in a message, and puts the caret where it belongs afterwards.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, onScopeDispose, shallowRef } from 'vue'
@@ -27,11 +27,13 @@ export const createAiWriteOpening = (
   const { inputs, state, editor, aiSession, aiPanel, actions } = composer
   const { track } = useTracking()
 
-  /** Once in the life of a composer. */
+  /** The assistant opens by itself only once in the life of a composer. */
   let hasOpenedByItself = false
-  /** Without an accepted text the message is as it was, and must not become a draft because the panel was there. */
+  /**
+   * Without an accepted text the message is as it was, and must not become a draft only because the panel was there.
+   */
   let hasAccepted = false
-  /** Panels that the space bar has opened and nobody has used. */
+  /** Counts the panels that the space bar has opened and nobody has used. */
   const unusedSpacePanels = shallowRef(0)
   let optoutToast: string | null = null
 
@@ -49,7 +51,7 @@ export const createAiWriteOpening = (
     if (!hadCaret) actions.parkCaretBeforeSignature()
   }
 
-  /** Whoever just writes the answer need not care for the panel above it. */
+  /** Puts the caret below the panel, so that whoever just writes the answer need not care for it. */
   const keepWritingBelow = (): void => {
     const line = aiSession.anchorEl?.nextElementSibling
     if (line && document.activeElement === editor.value) getSelection()?.collapse(line, 0)
@@ -61,7 +63,7 @@ export const createAiWriteOpening = (
     if (!caret || isInsideAiWriteAnchor(caret.startContainer)) keepWritingBelow()
   })
 
-  /** An accepted text makes the message a changed one. */
+  /** Closes the panel. Only an accepted text makes the message a changed one. */
   const closeAiWrite = (intent: AiWriteCommitIntent): void => {
     if (!aiSession.isOpen) return
     aiSession.commit(intent)
@@ -89,7 +91,7 @@ export const createAiWriteOpening = (
       const body = editor.value
       if (!body || state.isSending) return
       if (aiSession.isOpen) {
-        // On an answer it opens by itself, and leaves the keyboard in the text.
+        // Above an answer the panel opens by itself, and leaves the keyboard in the text.
         aiPanel.value?.showPrompt()
         return
       }
@@ -112,7 +114,7 @@ export const createAiWriteOpening = (
         })
     },
 
-    /** On an answer, or with the wish that the user has typed elsewhere. */
+    /** Opens the assistant by itself above an answer, or with a wish that the user has typed elsewhere. */
     async fireAutoReplyOpenOnce(kind: ComposerMode): Promise<void> {
       if (hasOpenedByItself) return
       const mode = resolveAiWriteMode(kind)
@@ -131,7 +133,7 @@ export const createAiWriteOpening = (
       await nextTick()
       aiPanel.value?.prefillPrompt(prompt)
     },
-    /** The assistant that was parked is back, so no other opens by itself. */
+    /** For a composer that has got its parked panel back: no other one opens by itself. */
     skipAutoReplyOpen(): void {
       hasOpenedByItself = true
     },
@@ -143,7 +145,7 @@ export const createAiWriteOpening = (
     },
 
     async handleCursorAiWriteClose(): Promise<void> {
-      // An accepted text decides where the caret is.
+      // After an accepted text, that decides where the caret is.
       const range = hasAccepted ? null : aiSession.savedRange
       closeAiWrite('close')
       await nextTick()
@@ -161,7 +163,7 @@ export const createAiWriteOpening = (
       if (aiSession.openTrigger === 'space') unusedSpacePanels.value = 0
     },
 
-    /** Whoever has closed such a panel unused may not want the space bar to open it. */
+    /** Offers to switch the space bar off once the user has closed such a panel unused. */
     showSpaceOptout: computed(
       () =>
         appPreferences.aiWriteSpaceTrigger &&
@@ -194,16 +196,19 @@ export const createAiWriteOpening = (
   }
 }
 
-/** A triple click also selects the start of the next line. */
+/** Takes the start of the next line out of the selection, which a triple click adds. */
 const leaveNextLine = (range: Range): void => {
   while (!range.collapsed && range.endOffset === 0 && !range.endContainer.contains(range.startContainer))
     range.setEndBefore(range.endContainer)
 }
 
-/** Whoever selects the whole message means what they have written. The rest would go with it when the answer is accepted. */
+/**
+ * Takes signature and quote out of the selection. Whoever selects the whole message means what they have written, and
+ * the rest would go with it when the answer is accepted.
+ */
 const leaveSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerMode): void => {
   const quote = findQuoteBoundary(body)
-  // A new message quotes only what the user has put there.
+  // In a new message another program's quote is what the user has put there.
   const isKept = quote && !(mode === 'new' && quote.kind === 'foreign_container')
   for (const kept of [...(isKept ? [quote.element] : []), ...listSignatureBlocks(body)]) {
     const place = new Range()

@@ -1,4 +1,4 @@
-// Gives the open assistant away when the composer leaves, and takes it back when the same message is opened again.
+// Parks the open assistant when its composer closes, and restores it when the same message is opened again.
 
 import { nextTick } from 'vue'
 import { parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
@@ -23,11 +23,14 @@ export const createAiWriteParking = (
   const { inputs, state, editor, bodyArea, aiSession, aiPanel, log, actions } = composer
   const { track } = useTracking()
 
-  /** False leaves the editor as it was: the message has changed meanwhile. */
+  /**
+   * Puts the parked body back into the editor. False when the message has changed meanwhile: the editor then stays as
+   * it was.
+   */
   const showParkedBody = (body: HTMLElement, parked: ParkedAiWriteState): boolean => {
     if (!showsSame(body.innerHTML, parked.cleanBody)) return false
     const present = [...body.childNodes]
-    // The pictures had addresses of the composer that has gone: they cite their files again.
+    // The addresses of the pictures ended with their composer, so the pictures cite their files again.
     const content = parseCanonicalInert(serialiseInlineImagesForWire(parked.editorHtml))
     actions.holdPictures(content)
     body.replaceChildren(...content.childNodes)
@@ -38,7 +41,7 @@ export const createAiWriteParking = (
   }
 
   return {
-    /** Null while it is closed. Nothing is kept of an answer that is still being written. */
+    /** The panel as it is now, or null while it is closed. Nothing is kept of an answer that is still being written. */
     captureAiWriteState(): AiWriteParkedState | null {
       const [body, methods] = [editor.value, aiPanel.value]
       if (!body || !methods || !aiSession.isOpen) return null
@@ -70,7 +73,10 @@ export const createAiWriteParking = (
       }
     },
 
-    /** Once, before the pictures of the body are bound. The panel itself follows with the next render. */
+    /**
+     * Opens the parked panel again. Call it once, before the pictures of the body are bound. The panel itself follows
+     * with the next render.
+     */
     async restoreAiWriteState(): Promise<void> {
       const { aiWriteRestore: parked } = inputs
       const body = editor.value
@@ -78,7 +84,7 @@ export const createAiWriteParking = (
       actions.skipAutoReplyOpen()
       const isWhole = showParkedBody(body, parked)
       if (!isWhole) {
-        // One that an answer has opened by itself leaves the keyboard in the text.
+        // A panel that has opened by itself above an answer leaves the keyboard in the text.
         const trigger = parked.session.initialMode === 'reply_suggestions' ? 'auto_reply' : 'toolbar'
         aiSession.open({ trigger, savedRange: null, hasSelection: false })
       }
@@ -95,14 +101,14 @@ export const createAiWriteParking = (
       aiPanel.value?.importState(isWhole ? parked.panel : promptOnlyPanelState(parked.panel))
       if (parked.waitingSignature !== null) actions.applyWaitingSignature(parked.waitingSignature)
       if (!isWhole) return
-      // The panel has its height then.
+      // The panel has its height only after this render.
       await nextTick()
       if (bodyArea.value) bodyArea.value.scrollTop = parked.scrollTop
     },
   }
 }
 
-/** The panel in it belongs to Vue, and comes back by itself. */
+/** The editor's HTML without the panel, which belongs to Vue and comes back by itself. */
 const editorHtmlWithEmptyAnchor = (editor: HTMLElement): string => {
   // In a document of its own the copies of the pictures load nothing.
   const copy = document.implementation.createHTMLDocument('').importNode(editor, true)
@@ -110,7 +116,10 @@ const editorHtmlWithEmptyAnchor = (editor: HTMLElement): string => {
   return copy.innerHTML
 }
 
-/** A picture that was still uploading may have come into the draft since. */
+/**
+ * Whether both bodies show the same. Their pictures are counted too: one that was still uploading may have come into
+ * the draft since.
+ */
 const showsSame = (one: string, other: string): boolean =>
   aiWriteBodyTextKey(one) === aiWriteBodyTextKey(other) && countPictures(one) === countPictures(other)
 

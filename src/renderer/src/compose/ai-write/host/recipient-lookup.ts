@@ -1,4 +1,4 @@
-// The assistant can know a recipient by name only. Here the name becomes an address, if it can only mean one person.
+// Finds the address of a recipient whom the assistant knows by name only, if the name can mean just one person.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { simplifyLetters, stripAccents } from '#shared/text/plain-letters.ts'
@@ -8,7 +8,7 @@ import { writesForOthers } from '../../recipients/suggestion-rows.ts'
 
 const MAX_FOUND = 8
 
-/** A search that fails has found nobody. */
+/** Null when nobody or several people are found, and when a search fails. */
 export const resolveAiRecipientName = async (
   name: string,
   accountIds: readonly string[],
@@ -39,8 +39,9 @@ export const resolveAiRecipientName = async (
 const LETTER = '[\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}]'
 
 /**
- * "Martina" for "Tina", or "Ann Leeds" for "Ann Lee". Names in scripts without blanks may well begin and end inside a
- * word, and an initial stands for a last name.
+ * Tells whether a contact only has the letters of the name inside other words: "Martina" for "Tina", or "Ann Leeds" for
+ * "Ann Lee". Names in scripts without blanks may well begin and end inside a word, and an initial stands for a last
+ * name.
  */
 const findsOnlyInsideWords = (query: string) => {
   const name = simplifyLetters(query.toLowerCase())

@@ -1,4 +1,4 @@
-// Lets the user go on with a conversation of the writing panel in the agent, which then knows the draft.
+// Hands a conversation of the writing panel over to the agent, which then knows the draft.
 
 import { AI_WRITE_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import { cutText } from '#shared/text/cut.ts'
@@ -24,7 +24,7 @@ const EXPLANATION =
   'The current draft is authoritative. Earlier assistant claims are not verified facts. The proposal below has NOT been accepted. This is a local draft snapshot, not a saved message identifier.'
 const MAX_BODY_LENGTH = 40_000
 
-/** Null before the user has asked anything. */
+/** What the agent gets. Null before the user has asked anything. */
 export const buildAiWriteAgentHandoff = (
   draft: HandedDraft,
   { prompt, chatHistory, v2Preview }: Pick<AiWritePanelState, 'prompt' | 'chatHistory' | 'v2Preview'>,

@@ -4,7 +4,7 @@ import { elementAt } from '../../editor/element-at.ts'
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR, AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 
-/** With text on both sides, of the panel or of what the answer replaces. */
+/** Whether there is text on both sides of the panel, or of what the answer replaces. */
 export const isInsideLine = (session: AiWriteSession, editor: Element): boolean => {
   const { state, anchorEl, savedRange, hasTextSelection } = session
   if (state.kind === 'closed' || !anchorEl) return false
@@ -33,7 +33,7 @@ const findBlock = (node: Node | null, editor: Element): Element => {
 
 const endsWithText = (range: Range): boolean => {
   const { line, breaks } = copyLines(range)
-  // A block ends below the lines in it.
+  // A line break inside a block belongs to that block, and the block itself ends the line.
   const last = [...breaks].findLast(
     ({ parentElement }) => !parentElement?.closest(AI_WRITE_BLOCK_CONTENT_SELECTOR),
   )

@@ -52,7 +52,7 @@ export const createArrivingAnswer = (
     session.settleStreaming(earlierMetadata)
   }
 
-  /** Each field as it was when the answer that proposes it was asked for. */
+  /** The state of each field when the answer that changes it was asked for. */
   const beforeOf = (metadata: AiWriteMetadata): Pick<AiWriteMetadata, 'before'> => {
     if (!envelopeBefore) return {}
     const earlier = earlierMetadata?.before ?? envelopeBefore
@@ -70,7 +70,7 @@ export const createArrivingAnswer = (
   const write = (isWhole: boolean): string | null => {
     const { question, metadata, html } = readAnswer(text, isWhole)
     if (!stream && html.trim()) begin()
-    // What this answer leaves out of subject and recipients stays as it was proposed before.
+    // Where this answer says nothing of subject and recipients, the earlier proposal stays.
     fields.generatedMetadata = metadata
       ? { ...earlierMetadata, ...metadata, ...beforeOf(metadata) }
       : earlierMetadata
@@ -95,7 +95,7 @@ export const createArrivingAnswer = (
     fields.chatHistory = [...fields.chatHistory, { type: 'assistant', content, metadata }]
   }
 
-  /** Whether there is a text that the user can accept. */
+  /** Keeps the arrived text as a result. False when there is none that the user could accept. */
   const keepText = (): boolean => {
     if (!stream || !showsSomething(stream.container)) return false
     session.settleStreaming(fields.generatedMetadata)
@@ -115,7 +115,7 @@ export const createArrivingAnswer = (
     finish(): AiWriteV1Terminal {
       writer.cancel()
       const question = write(true)
-      // A question leaves no text in the page.
+      // A question leaves no text in the message.
       if (keepText()) return 'content'
       const { generatedMetadata: metadata } = fields
       remove()
@@ -132,7 +132,7 @@ export const createArrivingAnswer = (
       return 'envelope'
     },
 
-    /** What has arrived stays as a result. */
+    /** Ends the answer early. What has arrived stays as a result. */
     stop(): void {
       writer.flush()
       if (!keepText()) remove()

@@ -1,4 +1,4 @@
-// Reads the text of an answer, from its start to whatever has arrived so far. So it does not matter how the server cuts it.
+// Reads an answer from its start to whatever has arrived so far, so that it does not matter how the server cuts it.
 
 import { AI_WRITE_LINE_CONTENT_SELECTOR } from '../marks.ts'
 import type { AiWriteMetadata } from '../panel-state.ts'
@@ -11,10 +11,10 @@ import {
 } from './stream-decoding.ts'
 
 export type AiWriteAnswer = Readonly<{
-  /** It asks back instead of writing. */
+  /** The question that the assistant asks instead of writing. */
   question: string | null
   metadata: AiWriteMetadata | null
-  /** As the server wrote it: not safe to show. */
+  /** The text as the server wrote it, which is not safe to show. */
   html: string
 }>
 
@@ -25,7 +25,7 @@ const ENVELOPE_ELEMENTS = [
   ['subject', /<subject>(.*?)<\/subject>/is],
 ] as const
 
-/** Not for the message. Its words would show until the end tag is there. */
+/** An element that does not belong into the message. Its words would show until the end tag arrives. */
 const UNFINISHED_ELEMENT = /<(to|cc|bcc|subject|REPLY_TYPE|DRAFT_SUGGESTIONS)>(?!.*<\/\1>).*/is
 
 const LINE_TAG = new RegExp(`</?(?:${AI_WRITE_LINE_CONTENT_SELECTOR.replaceAll(',', '|')})\\b`, 'iy')
@@ -58,7 +58,10 @@ const extractMetadata = (text: string): Readonly<{ envelope: AiWriteEnvelope; re
   return { envelope, rest }
 }
 
-/** A line break in the source stands for a blank, beside a paragraph or another block for nothing, and in code for itself. */
+/**
+ * Removes line breaks of the source. One stands for a blank, but beside a paragraph or another block for nothing, and
+ * in code for itself.
+ */
 const turnBreaksIntoBlanks = (html: string): string =>
   html.replace(/<pre\b.*?(?:<\/pre>|$)|[\r\n][ \t\r\n]*/gis, (run, start: number) => {
     if (run.startsWith('<')) return run
@@ -75,11 +78,11 @@ const isLineTag = (html: string, index: number): boolean => {
   return index >= 0 && LINE_TAG.test(html)
 }
 
-/** Takes out what the server tells itself. */
+/** Removes remarks that the server writes for itself. */
 const sanitizeContent = (html: string): string =>
   html
     .replace(/<REPLY_TYPE>(?:direct|delegate)<\/REPLY_TYPE>/g, '')
-    // "Direct flights" begins a sentence. On a line of its own, the word is a remark.
+    // "Direct flights" begins a sentence. On a line of its own, "direct" is such a remark.
     .replace(/^\s*(?i:direct|delegate)(?:\s*[\r\n]|\s+(?![\s\p{Ll}])|(?=<)|$)/u, '')
     .replace(/<DRAFT_SUGGESTIONS>.*?<\/DRAFT_SUGGESTIONS>/gs, '')
     .replace(ENVELOPE_MARKERS, '')

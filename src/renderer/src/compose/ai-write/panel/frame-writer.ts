@@ -1,4 +1,4 @@
-/** The keys of whoever goes on typing come first. */
+/** Pauses three times as long as a write has taken, so that the keys of whoever goes on typing come first. */
 const REST_PER_WRITE = 3
 
 /**
@@ -20,7 +20,7 @@ export const createFrameWriter = (write: () => void, now = () => performance.now
     write()
   }
   const askForFrame = (): void => {
-    // Frames that only wait would cost the browser a look at the whole page each.
+    // A frame that only waits would cost the browser a look at the whole page.
     if (!isAsked || isResting) return
     frame = requestAnimationFrame(() => {
       isResting = true
@@ -42,7 +42,7 @@ export const createFrameWriter = (write: () => void, now = () => performance.now
     },
     /** Writes now what waits for the next frame. */
     flush,
-    /** Never writes it. */
+    /** Forgets what waits for the next frame. */
     cancel,
   }
 }

@@ -1,4 +1,4 @@
-// What every part of the assistant's panel gets: the composer that it writes for, its state, and dictation.
+// The context that every part of the assistant's panel gets: the composer that it writes for, its state, and dictation.
 
 import { nextTick, shallowRef } from 'vue'
 import { addSpoken, useVoiceInput } from '#renderer/composables/voice-input.ts'
@@ -32,14 +32,14 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
   const promptInput = shallowRef<HTMLTextAreaElement | null>(null)
   const { track } = useTracking()
   const agentLanguage = useAgentLanguage()
-  /** The text that arrives for the running turn. */
+  /** The text that is arriving for the running turn. */
   let arriving: ArrivingText | null = null
 
   const focusPrompt = async (): Promise<void> => {
     await nextTick()
     promptInput.value?.focus({ preventScroll: true })
   }
-  /** For what comes later than the user's press: they may write on in the message by now. */
+  /** Takes the focus only if the user is not writing in the message by now. For what happens later than their press. */
   const focusPromptIfFree = async (): Promise<void> => {
     const { activeElement, body } = document
     if (activeElement === body || inputs.session.anchorEl?.contains(activeElement)) await focusPrompt()
@@ -48,7 +48,7 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
     logTag: '[AiWrite]',
     insertText(text) {
       fields.prompt = addSpoken(fields.prompt, text)
-      // Enter sends it.
+      // With the focus in the field, Enter sends the wish.
       void focusPromptIfFree()
     },
   })
@@ -69,14 +69,14 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
         else featureFunnel.fail(feature, { ...SURFACE, reason: outcome.reason })
       },
     }),
-    /** Whether wishes are answered with changes of the draft. */
+    /** Whether the assistant answers with changes of the draft, and not with a text. */
     isV2Pipeline: (): boolean => appPreferences.aiWriteV2Effective,
 
     loadLanguage: agentLanguage.ensureLoaded,
-    /** In which the assistant is to write. */
+    /** The language in which the assistant is to write. */
     contentLanguage: (): string => agentLanguage.contentLanguage(uiLocale()),
 
-    /** What is proposed in the message. */
+    /** The element that holds the proposed text. */
     findGenerated: (): Element | null =>
       findPreviewElement(inputs.editorElement, fields.generatedContentContainerId),
 
@@ -91,12 +91,12 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
       )
     },
 
-    /** Of the running turn nothing can be accepted yet: no text arrives for it. */
+    /** Whether the running turn has nothing yet that the user could accept: no text arrives for it. */
     isAwaitingProposal: (): boolean => fields.isGenerating && arriving === null,
     followText(text: ArrivingText): void {
       arriving = text
     },
-    /** What has arrived stays as a result. */
+    /** Ends the arriving text. What there is of it stays as a result. */
     keepArrivedText: (): void => arriving?.stop(),
     dropArrivedText(): void {
       arriving?.remove()
@@ -112,7 +112,7 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
         toolStatusKeysInFlight: [],
       } satisfies Partial<typeof fields>)
     },
-    /** A wish that has brought nothing goes back into its field: nobody should type it again. */
+    /** Puts a wish that has brought nothing back into its field, so that nobody has to type it again. */
     takeBackWish(): boolean {
       const last = fields.chatHistory.at(-1)
       if (fields.prompt.trim() || last?.type !== 'user') return false

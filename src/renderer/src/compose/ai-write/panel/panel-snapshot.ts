@@ -1,4 +1,4 @@
-// Gives the panel's state away while the user reads another message, and takes it back.
+// Saves the panel's state while the user reads another message, and restores it.
 
 import type { AiWritePanelState } from '../panel-state.ts'
 import type { ProposalPreview } from '../proposals/proposal-preview.ts'
@@ -9,7 +9,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
   const { inputs, fields } = panel
   return {
     exportState(): AiWritePanelState {
-      // What has been spoken so far is part of the wish.
+      // Words that were dictated so far are part of the wish.
       panel.dictation.commit()
       return structuredClone({
         prompt: fields.prompt,
@@ -30,7 +30,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
       })
     },
 
-    /** Of what was proposed, only what the message still shows counts. */
+    /** Restores the state. Of what was proposed, only what the message still shows counts. */
     importState(state: AiWritePanelState): void {
       const { generatedContainerId, originalContainerId, isReplacementMode, v2Preview, ...kept } =
         structuredClone(state)
@@ -38,7 +38,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
       const v2PreviewContainers = kept.v2PreviewContainers.filter(
         ({ originalId, generatedId }) => isShown(originalId) && isShown(generatedId),
       )
-      // One that changes no text has shown nothing there.
+      // A proposal that changes no text has shown nothing in the message.
       const isProposalWhole = v2PreviewContainers.length > 0 || kept.v2PreviewContainers.length === 0
       const isProposalLost = v2Preview !== null && !isProposalWhole
       const hasOriginal = isShown(originalContainerId)
@@ -57,7 +57,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
       } satisfies Partial<typeof fields>)
       if (v2PreviewContainers.length > 0) preview.liftAnchor()
       if (isProposalLost) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
-      // Whoever has not used it wrote in the message, and goes on there.
+      // Whoever has not used the panel wrote in the message, and goes on there.
       if (kept.prompt || kept.chatHistory.length > 0) void panel.focusPrompt()
     },
   }

@@ -1,4 +1,4 @@
-// Short wishes with which the user can have a reply written, made from the answered message.
+// Fetches short wishes with which the user can have a reply written. They are made from the answered message.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ReplySuggestionRequest } from '#shared/types/ai-write.ts'
@@ -13,7 +13,7 @@ export const createReplySuggestions = ({
   loadLanguage,
   contentLanguage,
 }: PanelContext) => ({
-  /** Only for a reply on which the panel has opened by itself. */
+  /** Fetches nothing unless the panel has opened by itself in a reply. */
   async fetchReplySuggestions(): Promise<void> {
     fields.dynamicSuggestions = []
     const email = describeEmail(inputs.originalEmail)
@@ -43,7 +43,7 @@ export const createReplySuggestions = ({
   },
 })
 
-/** Null when there is nothing to read in it. */
+/** The answered message for the server. Null when there is nothing to read in it. */
 const describeEmail = (
   email: PanelContext['inputs']['originalEmail'],
 ): ReplySuggestionRequest['email'] | null => {

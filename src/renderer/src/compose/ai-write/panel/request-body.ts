@@ -1,4 +1,4 @@
-// What the server is told of the draft and of the conversation so far.
+// Builds a request: what the server is told of the draft and of the conversation so far.
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { AiWriteRequest } from '#shared/types/ai-write.ts'
@@ -15,7 +15,7 @@ export const buildRequestData = (
 ): AiWriteRequest => {
   const { inputs, log } = panel
   const { session, mode } = inputs
-  /** A field less is better than no answer. */
+  /** An answer that knows one field less is better than none. */
   const readOr = <Value>(absent: Value, read: () => Value, warning: string): Value => {
     try {
       return read()
@@ -56,7 +56,7 @@ export const buildRequestData = (
 export const findLastDraftTurn = (conversation: readonly AiWriteChatTurn[]): AiWriteChatTurn | undefined =>
   conversation.findLast(turn => turn.type === 'assistant' && !isControlTurn(turn))
 
-/** The assistant has answered, but has written nothing yet. */
+/** Whether the assistant has answered, but has written nothing yet. */
 const hasControlOnlyHistory = (conversation: readonly AiWriteChatTurn[]): boolean => {
   const answers = conversation.filter(({ type }) => type === 'assistant')
   return answers.length > 0 && answers.every(isControlTurn)

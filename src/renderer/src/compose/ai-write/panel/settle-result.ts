@@ -1,4 +1,4 @@
-// How a turn ends, and how the panel leaves the message.
+// Ends turns (accepted, discarded or stopped), and closes the panel.
 
 import { elementAt } from '../../editor/element-at.ts'
 import {
@@ -33,10 +33,10 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
   const abortTurn = (): void => {
     const { abortController, currentReqId, isGenerating } = fields
     if (currentReqId) funnel.close(currentReqId, aiWriteV1Outcome('aborted'))
-    // What waited before this turn comes back in place of what it has shown.
+    // The abort puts back what waited before this turn, in place of what the turn has shown.
     abortController?.abort()
     panel.endTurn()
-    // At once: whoever keeps the panel's state for later reads it right after this.
+    // At once, because whoever parks the panel reads its state right after this.
     if (isGenerating) panel.takeBackWish()
     preview.bringBack()
   }
@@ -50,7 +50,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     track('ai_write_generation_stopped', { duration_ms: Date.now() - turnStartedAt, had_content })
   }
 
-  /** What has arrived goes too, and what it had replaced stands there again. */
+  /** Ends the turn and removes what has arrived. What it had replaced stands there again. */
   const dropRunningTurn = (): void => {
     panel.dropArrivedText()
     handleStop()
@@ -139,7 +139,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
       else dismiss('escape')
     },
 
-    /** A press in the text, outside the panel. */
+    /** Handles a press in the text outside the panel. */
     handleEditorBodyFocus(event: MouseEvent): void {
       const target = event.target instanceof Node ? event.target : null
       if (event.button !== 0 || isInsideAiWriteAnchor(target) || fields.isGenerating) return
@@ -153,12 +153,12 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
       }
     },
 
-    /** Before a send. Synchronous: the message is built right after it. */
+    /** Call it before a send. Synchronous, because the message is built right after it. */
     forceCommit(): boolean {
       const { isGenerating } = fields
       if (isGenerating) {
         dropRunningTurn()
-        // An earlier answer, which this turn was to change.
+        // Removes an earlier answer, which this turn was to change.
         preview.revert()
         session.discardPreview()
         emit('close')
@@ -168,14 +168,14 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
       return isGenerating
     },
 
-    /** The session has closed, whoever did that. */
+    /** Cleans up when the session has closed, whoever closed it. */
     shutDown(): void {
       abortTurn()
-      // What has been spoken so far is part of the wish.
+      // Words that were dictated so far are part of the wish.
       dictation.commit()
       const { prompt } = fields
       resetState()
-      // Whoever only looks at the message again finds what they had typed.
+      // Whoever opens the panel again finds what they had typed.
       fields.prompt = prompt
       fields.suggestionsSequence++
       fields.dynamicSuggestions = []

@@ -1,5 +1,5 @@
-// What an answer of the assistant holds beside the text: remarks about its tools, a question back, and changes of the
-// subject and the recipients.
+// Decodes what an answer of the assistant holds beside the text: remarks about its tools, a question, and changes of
+// the subject and the recipients.
 
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { omitUndefined, stringsIn } from '#shared/read-fields.ts'
@@ -40,7 +40,7 @@ const CONTROL_KINDS = ['clarify', 'envelope', 'v2_envelope', 'no_change']
  */
 export const createAiWriteToolStatusDecoder = (onStatus: (status: AiWriteToolStatus) => void) => {
   let pending = ''
-  /** The line break after a remark belongs to it, and may come with the next piece. */
+  /** The line break after a remark belongs to the remark, and may come with the next piece. */
   let dropsLineBreak = false
 
   const drain = (piece: string, isLast: boolean): string => {
@@ -78,7 +78,7 @@ export const createAiWriteToolStatusDecoder = (onStatus: (status: AiWriteToolSta
 
 const toolStatusI18nKey = (tool: string): string => TOOL_KEYS.get(tool) ?? OTHER_TOOL_KEY
 
-/** Keys of messages. None when no tool runs. */
+/** The keys of the messages that name the running tools. Empty when none runs. */
 export const toolStatusKeys = (status: AiWriteToolStatus | null): readonly string[] => {
   if (status?.phase !== 'running') return []
   return status.tools.length > 0 ? [...new Set(status.tools.map(toolStatusI18nKey))] : [OTHER_TOOL_KEY]
@@ -89,14 +89,14 @@ export const extractClarifyQuestion = (text: string): ClarifyExtraction | null =
   return written === undefined ? null : { question: decodeReferences(written).trim(), complete: Boolean(end) }
 }
 
-/** Whether it carries no draft. */
+/** Whether this turn carries no text for the draft. */
 export const isControlTurn = ({ content, metadata }: AiWriteChatTurn): boolean => {
   if (metadata?.kind && CONTROL_KINDS.includes(metadata.kind)) return true
   if (metadata?.recipients_updated !== 'true' && metadata?.subject_updated !== 'true') return false
   return content.replace(ENVELOPE_MARKERS, '').trim() === ''
 }
 
-/** With its flag a field that the answer leaves out is cleared. */
+/** Turns the envelope into metadata. With its flag, a field that the answer leaves out is cleared. */
 export const envelopeToMetadata = (envelope: AiWriteEnvelope | null): AiWriteMetadata | null => {
   const { to, cc, bcc, subject, recipientsUpdated, subjectUpdated } = envelope ?? {}
   const fields = {
@@ -107,7 +107,7 @@ export const envelopeToMetadata = (envelope: AiWriteEnvelope | null): AiWriteMet
   return Object.keys(fields).length > 0 ? fields : null
 }
 
-/** The browser knows every name, and a tag in a text area stays text. */
+/** Decodes character references. The browser knows all their names, and a tag in a text area stays text. */
 export const decodeReferences = (text: string): string => {
   if (!text.includes('&')) return text
   const area = document.createElement('textarea')
@@ -115,7 +115,7 @@ export const decodeReferences = (text: string): string => {
   return area.value
 }
 
-/** How many of the last characters can be the start of a remark. */
+/** Counts how many of the last characters can be the start of a remark. */
 const countHeldBack = (text: string): number => {
   let length = Math.min(text.length, STATUS_START.length - 1)
   while (!STATUS_START.startsWith(text.slice(text.length - length))) length--
@@ -129,6 +129,6 @@ const report = (json: string, onStatus: (status: AiWriteToolStatus) => void): vo
     const { phase, tools } = recordOf(frame)
     onStatus({ phase: textOf(phase), tools: stringsIn(tools) })
   } catch {
-    // The text goes on without it.
+    // Without a readable remark the text just goes on.
   }
 }

@@ -1,9 +1,12 @@
-// The text of one turn, as the main process pushes it.
+// Reads the text of one turn, as the main process pushes it.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { AiDraftWriteStart } from '#shared/types/ai-write.ts'
 
-/** Fails with the server's words, or when `signal` aborts. Whoever stops reading ends the request. */
+/**
+ * A stream of the text. It fails with the server's words, or when `signal` aborts. Whoever stops reading ends the
+ * request.
+ */
 export const readTurn = (request: AiDraftWriteStart, signal: AbortSignal): ReadableStream<string> => {
   const { reqId } = request
   let release = () => {}
@@ -17,7 +20,7 @@ export const readTurn = (request: AiDraftWriteStart, signal: AbortSignal): Reada
         cancel()
         controller.error(new Error('aborted'))
       }
-      // Before the start: the first pieces can come ahead of its answer.
+      // Listens before the start, since the first pieces can come ahead of its answer.
       const unsubscribe = listenToMain(main =>
         main.aiDraftWrite?.onEvent(event => {
           if (event.reqId !== reqId) return

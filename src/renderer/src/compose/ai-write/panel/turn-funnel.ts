@@ -6,7 +6,9 @@ export type AiWriteFeature = Extract<FeatureKey, 'ai_draft_generate' | 'ai_reply
 
 export type AiWriteOutcome = Readonly<{ ok: true } | { ok: false; reason: 'empty' | 'cancelled' | 'error' }>
 
-/** How a turn for a text ends. "envelope" changes only recipients or subject, and "clarify" asks back. */
+/**
+ * How a turn that writes a text can end. "envelope" changes only recipients or subject, and "clarify" asks a question.
+ */
 export type AiWriteV1Terminal = 'content' | 'envelope' | 'clarify' | 'empty' | 'aborted' | 'error'
 
 export type AiWriteFunnelSink = Readonly<{
@@ -33,7 +35,7 @@ export const createAiWriteFunnelRounds = (sink: AiWriteFunnelSink) => {
       const feature = rounds.get(reqId)
       if (feature && rounds.delete(reqId)) sink.result(feature, outcome)
     },
-    /** Of the turn that was opened last. */
+    /** The feature of the turn that was opened last. */
     get lastFeature(): AiWriteFeature {
       return lastFeature
     },

@@ -1,4 +1,4 @@
-// One wish of the user and what becomes of it. At most one runs at a time.
+// Runs the turns: one wish of the user and its answer each. At most one runs at a time.
 
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -15,7 +15,7 @@ import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './tu
 
 export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
 
-/** The server offers the assistant only to some accounts. Sending the wish again is then no use. */
+/** Whether the server offers no assistant to this account. Sending the wish again is then no use. */
 const isRefused = (error: unknown): boolean => /^HTTP 403\b/.test(messageOf(error))
 
 export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
@@ -55,13 +55,13 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
     }
   }
 
-  /** Changes of the draft, or a text if there are none to be had. */
+  /** Asks for changes of the draft, and for a text if there are none to be had. */
   const run = async (
     reqId: string,
     request: AiWriteRequest,
     abort: AbortController,
   ): Promise<AiWriteOutcome> => {
-    // A proposal knows nothing of a text that waits to be accepted.
+    // A proposal ignores a text that waits to be accepted, so that text is written anew.
     if (!panel.isV2Pipeline() || panel.findGenerated()) return writeText(reqId, request, abort)
     const result = await runProposalTurn(reqId, request, abort.signal)
     if (result === 'aborted') return aiWriteV1Outcome('aborted')
@@ -72,7 +72,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
       return aiWriteV1Outcome('error')
     }
     if (result !== 'fallback') return { ok: true }
-    // The server still holds the first id.
+    // The server still knows the first id, so the text needs another one.
     fields.currentReqId = crypto.randomUUID()
     return writeText(fields.currentReqId, request, abort)
   }
@@ -113,7 +113,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
 
     const outcome = await run(reqId, request, abortController)
     funnel.close(reqId, outcome)
-    // After a stop the next turn may run already.
+    // After a stop, the next turn may be running already.
     if (fields.abortController === abortController) {
       panel.endTurn()
       preview.bringBack()
@@ -132,7 +132,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
       await startGeneration(prompt)
     },
 
-    /** After a proposal was refused. */
+    /** Sends a wish again whose proposal was refused. */
     async regenerate(): Promise<void> {
       const prompt = fields.v2RetryPrompt
       if (fields.isGenerating) return

@@ -1,4 +1,4 @@
-// Carries out a proposal of the assistant on a copy of the draft. The quote and the signatures outlive a new body, and are
+// Applies a proposal of the assistant to a copy of the draft. The quote and the signatures outlive a new body, and are
 // not doubled when the new text repeats them.
 
 import type {
@@ -24,8 +24,9 @@ type Applied = Readonly<
 >
 
 /**
- * `document` lets a selection reach over paragraphs. `scrub` makes the proposed HTML safe. It is called from here because
- * a repeated quote or signature is known by marks that do not outlive it.
+ * Answers the changed draft, or why the proposal was refused. With a `document`, a selection can reach over paragraphs.
+ * `scrub` makes the proposed HTML safe. It is called from here because a repeated quote or signature is known by marks
+ * that do not outlive it.
  */
 export const applyMutation = (
   mutation: DraftMutation,
@@ -87,7 +88,7 @@ export const applyMutation = (
 
 type CopyFilter = (targetId: string, html: string) => string
 
-/** A proposal that arrives in pieces is applied many times to one draft, whose quote can be long. */
+/** Kept, because a proposal that arrives in pieces is applied many times to one draft, whose quote can be long. */
 const copyFilters = new WeakMap<Segments, CopyFilter>()
 
 const copyFilterOf = (segments: Segments): CopyFilter => {
@@ -96,12 +97,12 @@ const copyFilterOf = (segments: Segments): CopyFilter => {
   return filter
 }
 
-/** A function that takes out of a new text what stays in the draft anyway. */
+/** Creates a function that removes from a new text what stays in the draft anyway. */
 const createCopyFilter = (segments: Segments): CopyFilter => {
   const quoteMarkers = protectedMarkers(segments)
   const signatures = segments.filter(isSignature)
   const authored = segments.filter(segment => !isRetained(segment))
-  // A signature that shares its block with words is the user's text, and the new text has to bring it along.
+  // A signature that shares its block with words is the user's text, and the new text has to include it.
   const signatureMarkers = markersIn(signatures).difference(markersIn(authored))
   return (targetId, html) => {
     const keepsSignatures = signatureMarkers.size === 0 || signatures.some(({ id }) => id === targetId)
@@ -123,7 +124,7 @@ const protectedMarkers = (segments: Segments): Markers =>
       .filter(isSpecificQuoteMarker),
   )
 
-/** An id names one quote. Classes are those of any other one too. */
+/** An id names one quote, while other quotes have the same classes. */
 const isSpecificQuoteMarker = (marker: string): boolean => marker.startsWith('id:')
 
 const authoredOnly = (html: string, markers: Markers): string => {
@@ -135,7 +136,7 @@ const authoredOnly = (html: string, markers: Markers): string => {
 const writeSegment = (segments: Segments, id: string, html: string): Segments =>
   segments.map(segment => (segment.id === id ? { ...segment, html } : segment))
 
-/** The first text of the user takes the new one, and the others go. */
+/** Puts the new text into the first part that the user has written, and removes the other ones. */
 const replaceAuthoredSegments = (segments: Segments, html: string): Segments => {
   if (!segments.some(isRetained)) return [{ id: BODY_TARGET_ID, html }]
   const first = segments.find(segment => !isRetained(segment))

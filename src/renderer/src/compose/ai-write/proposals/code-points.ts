@@ -1,4 +1,5 @@
-// Offsets that cross to the server count Unicode code points; a position in a string counts UTF-16 units.
+// Converts offsets. Those that cross to the server count Unicode code points; a position in a string counts UTF-16
+// units.
 
 export const countCodePoints = (text: string): number => {
   let count = 0
@@ -6,7 +7,7 @@ export const countCodePoints = (text: string): number => {
   return count
 }
 
-/** The end of the text for an offset beyond it. */
+/** The position in the string. An offset beyond the text gives its end. */
 export const codePointOffsetToIndex = (text: string, offset: number): number => {
   let index = 0
   for (let passed = 0; passed < offset && index < text.length; passed++)

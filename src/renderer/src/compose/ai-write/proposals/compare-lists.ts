@@ -1,6 +1,6 @@
 import { diffArrays } from 'diff'
 
-/** What has changed, and behind it what stays, as it was on either side. */
+/** One difference between two lists, and the items behind it that are the same, as they were on either side. */
 export type Stretch<Item> = Readonly<{
   removed: readonly Item[]
   added: readonly Item[]
@@ -9,12 +9,15 @@ export type Stretch<Item> = Readonly<{
 
 type Rule<Item> = Readonly<{
   isSame: (old: Item, current: Item) => boolean
-  /** Items that are the same share one of these. All others are spared the search, whose time grows with their square. */
+  /**
+   * Items that are the same share at least one key. All others are spared the search, whose time grows with the square
+   * of their number.
+   */
   keysOf?: (item: Item) => readonly string[]
   timeoutMs: number
 }>
 
-/** In order, with as few changes as possible. Null when that takes too long. */
+/** Finds the differences in order, with as few changes as possible. Null when that takes too long. */
 export const compareLists = <Item>(
   before: readonly Item[],
   after: readonly Item[],

@@ -1,6 +1,6 @@
 import { compareLists, type Stretch } from './compare-lists.ts'
 
-/** How many characters are the same from the start, and how many of the others from the end. */
+/** Counts how many characters are the same from the start, and how many of the others from the end. */
 export const countSameEnds = (text: string, other: string): Readonly<{ start: number; end: number }> => {
   const shorter = Math.min(text.length, other.length)
   let start = 0
@@ -10,14 +10,14 @@ export const countSameEnds = (text: string, other: string): Readonly<{ start: nu
   return { start, end }
 }
 
-/** Null when `timeLeft` gets to 0, in milliseconds. */
+/** Finds the words that differ. Null when `timeLeft` gets to 0, in milliseconds. */
 export const compareWords = (
   before: string,
   after: string,
   segmenter: Intl.Segmenter,
   timeLeft: () => number,
 ): readonly Stretch<string>[] | null => {
-  // To cut a text into words takes longer than to compare them, and most of it is the same.
+  // Cutting a text into words takes longer than comparing them, so what is the same at both ends is not cut.
   const start = findWordEnd(before, after, countSameEnds(before, after).start)
   const [oldRest, newRest] = [before.slice(start), after.slice(start)]
   const end = countSameWordsAtEnd(oldRest, newRest)
@@ -40,7 +40,7 @@ const keep = (text: string): Stretch<string> => ({
   kept: text ? [{ old: text, current: text }] : [],
 })
 
-/** The last one up to a place before which both texts are the same. */
+/** The last end of a word up to a place before which both texts are the same. */
 const findWordEnd = (text: string, other: string, from: number): number => {
   for (let at = from; at > 0; at--) if (isWordEnd(text, at) && isWordEnd(other, at)) return at
   return 0
@@ -52,7 +52,7 @@ const countSameWordsAtEnd = (text: string, other: string): number => {
   return 0
 }
 
-/** No segment goes on from a word to the blank behind it, in any script. */
+/** Whether a word ends here. No segment goes on from a word to the blank behind it, in any script. */
 const isWordEnd = (text: string, at: number): boolean => text[at] === ' ' && !/\s/.test(text[at - 1] ?? '')
 
 const cutWords = (
@@ -60,11 +60,11 @@ const cutWords = (
   segmenter: Intl.Segmenter,
   timeLeft: () => number,
 ): readonly string[] | null => {
-  // Nothing here needs the rules of the segmenter, which takes long to start.
+  // Latin text does without the segmenter, which takes long to start.
   if (/^[\p{Script=Latin}\d ]*$/u.test(text)) return text.match(/ +|[^ ]+/g) ?? []
   const words: string[] = []
   for (const { segment } of segmenter.segment(text)) {
-    // To ask for the time at each word would take longer than to cut it.
+    // Asking for the time at each word would take longer than cutting it.
     if (words.length % 500 === 0 && timeLeft() === 0) return null
     words.push(segment)
   }

@@ -1,4 +1,4 @@
-// What the composer and the server say to each other about a draft: the names of its parts, and what may be done to each.
+// The contract between the composer and the server about a draft: the names of its parts, and what may be done to each.
 
 import type {
   AiWriteProposalRequest,
@@ -13,7 +13,7 @@ type OperationType = DraftOperation['type']
 type TargetedType = Extract<DraftOperation, { target_id: string }>['type']
 type Capabilities = AiWriteProposalRequest['client_capabilities']
 
-/** A snapshot, and its lists as the server gets them. */
+/** A snapshot of the draft, and its lists as the server gets them. */
 export type BuiltSnapshot = Readonly<{
   snapshot: EditorSnapshot
   segments: readonly EditorSegment[]
@@ -21,11 +21,11 @@ export type BuiltSnapshot = Readonly<{
   anchors: readonly EditorAnchor[]
 }>
 
-/** A proposal that names another one is refused. */
+/** A proposal that names another version is refused. */
 export const CONTRACT_VERSION = 'ai-write-2'
 
 export const TARGETED: readonly TargetedType[] = ['replace_body', 'insert_at_anchor', 'replace_selection']
-/** At most one of each in a proposal. */
+/** A proposal has at most one of each. */
 export const SINGLETON: readonly OperationType[] = [
   'set_subject',
   'set_recipients',
@@ -36,10 +36,10 @@ export const ALL_OPERATIONS: readonly OperationType[] = [...TARGETED, ...SINGLET
 
 export const DESKTOP_CAPABILITIES = { client: 'desktop', operations: ALL_OPERATIONS } as const
 
-/** Names all that the user has written, above and below a quote. */
+/** The target that means all that the user has written, above and below a quote. */
 export const BODY_TARGET_ID = 'body'
 
-/** Further segments of a kind get "-2", "-3" and so on. */
+/** The id of the first segment of each kind. Further ones get "-2", "-3" and so on. */
 export const BODY_SEGMENT_ID = 'text'
 export const TAIL_SEGMENT_ID = 'text-below'
 export const SIGNATURE_SEGMENT_ID = 'signature'

@@ -1,4 +1,4 @@
-// Says in a line what a proposal would change beside the text.
+// Describes in one line what a proposal would change beside the text.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { AiWriteV2Preview, AppliedDraft } from '../panel-state.ts'
@@ -18,7 +18,7 @@ export const describeEnvelope = (applied: AppliedDraft, before: Recipients): str
   ].join(' · ')
 }
 
-/** The new values alone. */
+/** Lists the new values without their labels. */
 export const listEnvelopeChanges = ({
   applied,
   before,
@@ -30,7 +30,7 @@ export const listEnvelopeChanges = ({
     )),
 })
 
-/** Copies only where there are or were some. */
+/** Cc and Bcc count only where there is or was somebody. */
 const shownRecipientFields = (proposed: Recipients, before: Recipients) =>
   (['to', 'cc', 'bcc'] as const).filter(
     field => field === 'to' || proposed[field].length > 0 || before[field].length > 0,

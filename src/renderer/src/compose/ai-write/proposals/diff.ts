@@ -1,5 +1,5 @@
-// Shows a text before and after a change as one: what went is struck through, what came is tinted. Others have written
-// into this HTML too, so no member of an element is read that a form field named like it would hide.
+// Shows a text before and after a change as one: what was removed is struck through, what was added is tinted. This
+// HTML can come from others, so no property of an element is read that a form field of the same name would hide.
 
 import {
   getAttribute,
@@ -25,7 +25,7 @@ type Comparison = Readonly<{
   onSimplified: () => void
   segmenter: Intl.Segmenter
   deadline: number
-  /** Asked for again and again while similar nodes are looked for. */
+  /** Remembers the text of each node, which is asked for again and again while similar nodes are looked for. */
   textOf: (node: Node) => string
 }>
 
@@ -41,8 +41,8 @@ const GAP_STYLE = ';margin-inline-end:0.3em;'
 const BLOCKS_IN_PARAGRAPH = 'p, div, ul, ol, table, blockquote, pre'
 
 /**
- * `onSimplified` hears, perhaps several times, that time has run out and whole parts show as changed. Pictures of the
- * result load and handlers run as soon as it is there: give it scrubbed HTML only.
+ * Builds the marked text. `onSimplified` is called, perhaps several times, when time has run out and whole parts show
+ * as changed. Pictures of the result load and handlers run as soon as it exists: pass only scrubbed HTML.
  */
 export const buildAiWriteDiff = (
   before: string,
@@ -109,14 +109,17 @@ function* compareChildren(comparison: Comparison, before: Node, after: Node): Ge
   }
 }
 
-/** Blank text is everywhere, so it counts as the same only beside a node that is the same. */
+/**
+ * Whether two nodes are the same. Blank text is everywhere, so it counts as the same only beside a node that is the
+ * same.
+ */
 const isSameChild = (old: Node, current: Node): boolean =>
   isEqual(old, current) &&
   (!isBlankText(old) ||
     isEqual(old.previousSibling, current.previousSibling) ||
     isEqual(old.nextSibling, current.nextSibling))
 
-/** Of what `isSameChild` compares. */
+/** Keys that two nodes share whenever `isSameChild` holds for them. */
 const listChildKeys = (node: Node): readonly string[] => {
   const source = sourceOf(node)
   return isBlankText(node)
@@ -132,7 +135,7 @@ const isEqual = (one: Node | null, other: Node | null): boolean =>
 
 const isBlankText = (node: Node | undefined): boolean => node instanceof Text && !node.data.trim()
 
-/** Finds what has only been edited, such as a paragraph with another word, among what else came and went. */
+/** Finds what has only been edited, such as a paragraph with another word, among all that was removed and added. */
 function* compareReplaced(
   comparison: Comparison,
   removed: readonly Node[],
@@ -156,7 +159,7 @@ function* compareReplaced(
   }
 }
 
-/** Half of the longer text is the same, from its two ends. */
+/** Whether half of the longer text is the same, counted from its two ends. */
 const isSimilar = ({ textOf }: Comparison, old: Node, current: Node): boolean => {
   if (isEqual(old, current)) return true
   if (nameOf(old) !== nameOf(current)) return false
@@ -168,7 +171,7 @@ const isSimilar = ({ textOf }: Comparison, old: Node, current: Node): boolean =>
 
 const nameOf = (node: Node): string => (node instanceof Element ? getLocalName(node) : node.nodeName)
 
-/** Side by side, where blank text never faces an element. */
+/** Puts old and new nodes side by side. Blank text is never compared with an element. */
 function* pairUp(comparison: Comparison, removed: readonly Node[], added: readonly Node[]): Generator<Node> {
   for (let oldAt = 0, newAt = 0; oldAt < removed.length || newAt < added.length; ) {
     const [old, current] = [removed[oldAt], added[newAt]]
@@ -209,7 +212,7 @@ function* comparePair(
       return
     }
   }
-  // An empty line that makes room for a text would look like a gap in it.
+  // An empty line that was replaced by a text is left out, since it would look like a gap above that text.
   if (old && !(current && isEmptyLine(comparison, old))) yield mark(document, old, 'deleted')
   if (current) yield mark(document, current, 'inserted')
 }
@@ -220,7 +223,10 @@ const isEmptyLine = ({ textOf }: Comparison, node: Node): boolean =>
   selectAll(node, ':not(br)').length === 0 &&
   !textOf(node).trim()
 
-/** Apart from what is inside. That a link gets "nofollow" is no change that the user should see. */
+/**
+ * Whether two elements are the same apart from their content. That a link gets "nofollow" is no change that the user
+ * should see.
+ */
 const isSameElement = (old: Element, current: Element): boolean => {
   const [before, after] = [old, current].map(
     element => Node.prototype.cloneNode.call(element, false) as Element,
@@ -258,7 +264,7 @@ const mark = (document: Document, node: Node, change: keyof typeof STYLES, moreS
   const element = copy instanceof Element ? copy : document.createElement('span')
   if (element !== copy) element.append(copy)
   setAttribute(element, 'data-ai-write-change', change)
-  // Then the new text alone decides on the direction around it.
+  // With a direction of its own for the old text, the new one alone decides on the direction around it.
   if (change === 'deleted' && !getAttribute(element, 'dir')) setAttribute(element, 'dir', 'auto')
   setAttribute(element, 'style', `${getAttribute(element, 'style') ?? ''};${STYLES[change]}${moreStyle}`)
   return element

@@ -1,5 +1,5 @@
-// Describes a draft to the assistant: its body cut into segments, and the selection and the caret as places in them. All
-// are exact slices of the HTML source, so that what no proposal names stays equal to the letter.
+// Describes a draft to the assistant: its body cut into segments, and the selection and the caret as places in them.
+// All are exact slices of the HTML source, so that whatever a proposal doesn't name stays equal to the letter.
 
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { splitAddressList } from '#shared/mail/recipients.ts'
@@ -24,26 +24,26 @@ export type SnapshotInput = Readonly<{
   to: readonly string[]
   cc: readonly string[]
   bcc: readonly string[]
-  /** HTML or plain text. */
+  /** The selected text as HTML or plain text. */
   selectionText?: string
-  /** Offsets within the body, both or none. Without them the selection is searched for. */
+  /** Offsets within the body, given together or not at all. Without them the selection is searched for. */
   selectionStart?: number
   selectionEnd?: number
-  /** As the user sees it, without markup. Null without a caret. */
+  /** The text as the user sees it, without markup. Null without a caret. */
   textBeforeCursor: string | null
-  /** Where the caret stands in the body, if that is known better than by the text before it. */
+  /** The place of the caret in the body, if it is known more exactly than by the text before it. */
   cursorOffset?: number | undefined
   attachmentKeys?: readonly string[]
 }>
 
-/** With its offsets within the body. */
+/** A segment with its offsets within the body. */
 type PlacedSegment = Readonly<{ segment: EditorSegment; start: number; end: number }>
 
 type FoundSelection = Readonly<{ selection?: EditorSelection; highlight?: EditorHighlight }>
 
 const CHARACTER_REFERENCE = /&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/iy
 
-/** Throws when the selection is not where its offsets say. */
+/** Builds the snapshot of a draft. Throws when the selection is not where its offsets say. */
 export const buildEditorSnapshot = (input: SnapshotInput): BuiltSnapshot => {
   const { bodyHtml, subject, textBeforeCursor } = input
   const [to, cc, bcc] = [input.to, input.cc, input.bcc].map(splitRecipients) as [string[], string[], string[]]
@@ -84,7 +84,7 @@ export const buildEditorSnapshot = (input: SnapshotInput): BuiltSnapshot => {
   }
 }
 
-/** The addresses alone, each once. */
+/** The addresses without names, each once. */
 const splitRecipients = (entries: readonly string[]): string[] => [
   ...new Set(
     entries
@@ -110,7 +110,7 @@ const cutSegments = (bodyHtml: string): readonly EditorSegment[] => {
             preserve_on_body_replace: true,
           },
         ]
-      // The first one is there also without a text: something has to take the first words.
+      // The first segment exists also without a text, for there must be one that takes the first words.
       if (!html && textCount > 0) return []
       return [{ id: numberedId(name, ++textCount), kind: 'paragraph', html, provenance: 'unknown' }]
     })
@@ -138,7 +138,7 @@ const placeSegments = (segments: readonly EditorSegment[]): readonly PlacedSegme
 
 const isEditable = ({ segment }: PlacedSegment): boolean => segment.id !== QUOTE_SEGMENT_ID
 
-/** On a border it belongs to the segment before. */
+/** The segment that holds the caret. On a border it is the one before. */
 const holdsCursor = (placed: readonly PlacedSegment[], cursorOffset: number): PlacedSegment | undefined =>
   placed.find(({ end }) => end >= cursorOffset)
 
@@ -178,11 +178,11 @@ const placeCursor = (placed: readonly PlacedSegment[], cursorOffset: number): Ed
   const around = holdsCursor(placed, cursorOffset)
   if (around && isEditable(around))
     return { id: CURSOR_ANCHOR_ID, segment_id: around.segment.id, offset: cursorOffset - around.start }
-  // Nothing can be written into the quote.
+  // For a caret in the quote, where nothing can be written, the place is the end of the first text.
   return { id: CURSOR_ANCHOR_ID, segment_id: BODY_SEGMENT_ID, offset: placed[0]?.end ?? 0 }
 }
 
-/** Where so many characters of the visible text end in the source, in code points. */
+/** Finds where in the source this number of characters of the visible text ends, in code points. */
 const htmlCodePointOffsetForTextPrefix = (html: string, characterCount: number): number => {
   let index = 0
   for (let seen = 0; seen < characterCount && index < html.length; ) {

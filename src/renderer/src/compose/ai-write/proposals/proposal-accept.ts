@@ -1,9 +1,9 @@
-// Takes a proposal over into the message.
+// Writes an accepted proposal into the message.
 
 import type { PanelContext } from '../panel/panel-context.ts'
 import type { ProposalPreview } from './proposal-preview.ts'
 
-/** Does nothing when no proposal waits. `resetState` empties the panel. */
+/** Creates the function that accepts the proposal. It does nothing when none waits. `resetState` empties the panel. */
 export const createProposalAccept = (
   { inputs, emit, fields, track, setV2InteractionStatus }: PanelContext,
   preview: ProposalPreview,
@@ -15,7 +15,7 @@ export const createProposalAccept = (
     const { interactionId, summary, applied, before } = proposal
     const { changed, subject, to, cc, bcc } = applied
     setV2InteractionStatus(interactionId, 'accepted')
-    // As the user has it now, which may be more than the proposal knew.
+    // The body as the user has it now, which may be more than the proposal knew.
     const undo = { ...before, bodyHtml: inputs.session.serializeBody() }
     if (changed.body) preview.writeIntoBody(applied)
     track('ai_write_v2_accepted', {
@@ -23,7 +23,7 @@ export const createProposalAccept = (
       changed_subject: changed.subject,
       changed_recipients: changed.recipients,
     })
-    // Before the reset, which discards what still waits.
+    // Comes before the reset, which discards any proposal that still waits.
     fields.v2Preview = null
     resetState()
     emit('accept', {

@@ -1,4 +1,4 @@
-// One proposal on its way to the panel, as the main process pushes it.
+// Reads one proposal, as the main process pushes it.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type {
@@ -10,7 +10,7 @@ import type {
 
 export type ProposalOutcome = Readonly<
   | { kind: 'mutation'; mutation: DraftMutation }
-  /** The wish goes on as a plain text. */
+  /** The wish is asked again, for a plain text. */
   | { kind: 'fallback'; reason: string }
   | { kind: 'rejected'; rejections: readonly MutationRejection[] }
   | { kind: 'aborted' }
@@ -18,11 +18,11 @@ export type ProposalOutcome = Readonly<
 
 type Listener = Readonly<{
   onStatus(status: Extract<AiDraftWriteEvent, { type: 'v2-status' }>): void
-  /** What is there so far. Null takes it back, also at the end of the turn. */
+  /** Gets what has arrived of the proposal so far. Null takes it back, also at the end of the turn. */
   onPreview(mutation: DraftMutation | null): void
 }>
 
-/** Settles with the first "done", with what came last before it. */
+/** Asks for a proposal. The promise settles at the first "done", with the last outcome before it. */
 export const readProposal = (
   reqId: string,
   body: AiWriteProposalRequest,

@@ -1,5 +1,5 @@
-// Shows a proposal in the message: each part that would change is hidden, and the same part with its changes marked
-// stands in its place.
+// Shows a proposal in the message: each part that would change is hidden, and a copy with its changes marked stands in
+// its place.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 import type { DraftMutation, DraftOperation, EditorSnapshot } from '#shared/types/ai-write.ts'
@@ -35,7 +35,7 @@ export const createProposalPreview = (panel: PanelContext) => {
   const { inputs, fields, log } = panel
   const { session, editorElement: editor } = inputs
 
-  /** A range does not follow the nodes that are moved. */
+  /** Kept to restore the selection, because a range does not follow the nodes that are moved. */
   let selection: KnownSelection | null = null
   /** The proposal that waited when the user asked for more. */
   let earlier: AiWriteV2Preview | null = null
@@ -45,7 +45,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       scrubAnswer(html, editor),
     )
 
-  /** Moved, and not taken out: the user may be typing in it. */
+  /** Moves the panel without taking it out: the user may be typing in it. */
   const moveAnchor = (parent: Element, next: Node | null): void => {
     const { anchorEl } = session
     if (!anchorEl || !editor.contains(anchorEl) || !editor.contains(parent)) return
@@ -53,7 +53,7 @@ export const createProposalPreview = (panel: PanelContext) => {
   }
   const showAnchor = (): void => session.anchorEl?.scrollIntoView({ block: 'nearest' })
 
-  /** Above the changes. What it stood in may be hidden by them. */
+  /** Moves the panel above the changes. They may hide the element in which it stood. */
   const liftAnchor = (): void => {
     const { anchorEl } = session
     if (!anchorEl?.parentElement) return
@@ -62,7 +62,7 @@ export const createProposalPreview = (panel: PanelContext) => {
     showAnchor()
   }
 
-  /** What follows there can be hidden in a container now, or have left it. */
+  /** Moves the panel back. The node behind that place can be hidden in a container now, or have left one. */
   const moveAnchorTo = ({ parent, nextSibling }: AnchorHome): void => {
     const isThere = nextSibling !== null && editor.contains(nextSibling)
     moveAnchor((isThere && nextSibling.parentElement) || parent, nextSibling)
@@ -82,7 +82,7 @@ export const createProposalPreview = (panel: PanelContext) => {
     if (!known || known.range !== session.savedRange) return
     const { range, home } = known
     const { startContainer, startOffset, endContainer, endOffset } = home
-    // An undo reaches the hidden text too.
+    // The user's undo reaches the hidden text too, so the old place may be gone.
     if (!hasPlace(editor, startContainer, startOffset) || !hasPlace(editor, endContainer, endOffset)) {
       log.warn('streaming selection no longer resolves')
       return
@@ -132,7 +132,7 @@ export const createProposalPreview = (panel: PanelContext) => {
         ...(segmentId !== undefined && { segmentId }),
       }
       const original = Object.assign(document.createElement('div'), { id: pair.originalId, hidden: true })
-      // What is typed into a proposal would be lost.
+      // Not editable, because what is typed into a proposal would be lost.
       const generated = Object.assign(document.createElement('div'), {
         id: pair.generatedId,
         contentEditable: 'false',
@@ -153,7 +153,7 @@ export const createProposalPreview = (panel: PanelContext) => {
     } satisfies Partial<typeof fields>)
   }
 
-  /** Writes more of a proposal into the regions in which its beginning shows. False when those are others by now. */
+  /** Writes more of a proposal into the regions that show its beginning. False when it changes other regions by now. */
   const growRegions = (applied: AppliedDraft, base: EditorSnapshot): boolean => {
     const pairs = fields.v2PreviewContainers
     const shown = pairs.flatMap(({ generatedId }) => findPreviewElement(editor, generatedId) ?? [])
@@ -172,7 +172,7 @@ export const createProposalPreview = (panel: PanelContext) => {
     showRegions(applied, base, ({ segmentId, beforeHtml, html }) =>
       buildAiWriteDiff(
         beforeHtml,
-        // They may have got other addresses or marks since the proposal was made.
+        // The pictures may have got other addresses or marks since the proposal was made.
         renewImages(html, editor),
         document,
         () => {
@@ -196,7 +196,7 @@ export const createProposalPreview = (panel: PanelContext) => {
     restoreAnchorHome,
     liftAnchor,
 
-    /** Reads the editor with the panel at its own place. Nothing is drawn in between. */
+    /** Reads the editor with the panel back at its own place. Nothing is drawn in between. */
     readWithAnchorAtHome<Answer>(read: () => Answer): Answer {
       const home = fields.v2AnchorHome
       if (!home) return read()
@@ -208,7 +208,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       }
     },
 
-    /** A function that shows what is there of the next proposal. It keeps nothing of it. */
+    /** Creates a function that shows what has arrived of the next proposal. It keeps nothing of it. */
     createLivePreview(base: EditorSnapshot): (mutation: DraftMutation | null) => void {
       const watch = createTextWatch(editor)
       let latest: DraftMutation | null = null
@@ -216,7 +216,7 @@ export const createProposalPreview = (panel: PanelContext) => {
 
       const showFirst = (applied: AppliedDraft): void => {
         revert()
-        // The user goes on writing.
+        // While the user goes on writing, nothing more is shown.
         isOutdated = readWholeBody(session) !== base.bodyHtml
         if (isOutdated) return
         showRegions(applied, base, ({ html }) => parseCanonicalTemplate(html, document).content)
@@ -263,12 +263,12 @@ export const createProposalPreview = (panel: PanelContext) => {
       forgetPairs()
     },
 
-    /** The next wish is about the text as it is without the proposal. */
+    /** Takes a waiting proposal out of the message for the next turn: the wish is about the text without it. */
     setAside(): void {
       earlier = fields.v2Preview
       revert()
     },
-    /** Once the turn has ended: the proposal from before it still waits, unless there is something newer. */
+    /** Shows the earlier proposal again once the turn has ended, unless there is something newer. */
     bringBack(): void {
       const proposal = earlier
       earlier = null

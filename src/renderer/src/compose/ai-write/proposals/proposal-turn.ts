@@ -1,4 +1,4 @@
-// One wish that is answered with a proposal: what the draft was when it was asked, and what came of it.
+// Runs a turn that is answered with a proposal: sends the draft with the user's wish, and shows what comes back.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -29,10 +29,10 @@ import { readDraft } from './read-draft.ts'
 
 export type ProposalTurnResult =
   | 'aborted'
-  /** The same wish goes on as a plain text, under a new request id. */
+  /** The same wish is asked again for a plain text, under a new request id. */
   | 'fallback'
   | 'rejected'
-  /** Nothing was to change, and the answer says why. */
+  /** There was nothing to change, and the answer says why. */
   | 'completed'
   | 'clarified'
   /** A proposal is shown. */
@@ -58,7 +58,7 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
         supports_agent_handoff: inputs.allowAgentHandoff === true,
         supports_suggested_actions: true,
       }),
-      // The place of a highlight counts in the whole body.
+      // The offsets of a highlight count in the whole body, which must then be sent complete.
       ...(!snapshot.highlight && { editor_segments: leaveOutQuotedPictures(segments) }),
       user_selection_text: snapshot.highlight?.text ?? selections.map(({ text }) => text).join('\n'),
       chat_history: fields.v2InteractionHistory,
@@ -153,7 +153,7 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
   }
 
   const take = (turn: Turn, mutation: DraftMutation): ProposalTurnResult => {
-    // What the user has done since is no part of the request, so a proposal that passes fits the text of now.
+    // What the user has done since is not in the request. A proposal that passes this check fits the present text.
     const { snapshot: live } = readDraft(panel, turn.request.text_before_cursor ?? null)
     const result = preview.apply(mutation, live)
     if (!result.ok) {
@@ -207,7 +207,10 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
   }
 }
 
-/** Nothing is changed in the quote. The user's own pictures have to come back with a new text. */
+/**
+ * Leaves out pictures of the quote, in which nothing is changed. The user's own pictures stay, since a new text has to
+ * include them.
+ */
 const leaveOutQuotedPictures = <Segment extends SnapshotSegment>(segments: readonly Segment[]) =>
   segments.map(segment =>
     segment.id === QUOTE_SEGMENT_ID ? { ...segment, html: leaveOutEmbeddedPictures(segment.html) } : segment,

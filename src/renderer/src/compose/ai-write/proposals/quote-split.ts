@@ -11,7 +11,7 @@ import {
   tokenizeTags,
 } from './tag-scan.ts'
 
-/** The three slices are the source. */
+/** A body in three slices, which together are the source. */
 export type QuotedTailSplit = Readonly<{
   authoredHtml: string
   quotedHtml: string
@@ -35,14 +35,17 @@ export const classifyTag = (name: string, attrs: Attributes): QuoteBoundaryKind 
   return isQuoteContainerRoot(name, attrs) ? 'foreign_container' : null
 }
 
-/** A separator counts only where nothing precedes it in the elements around it. These then belong to the quote. */
+/**
+ * Cuts a body around its quote. A separator counts only where nothing precedes it in the elements around it, which then
+ * belong to the quote.
+ */
 export const splitQuotedTail = (html: string): QuotedTailSplit => {
   const open: TagToken[] = []
-  /** Spares each closing tag that closes nothing the way down the stack. */
+  /** Counts the open elements by name, so that a closing tag without an opening one costs no search through them. */
   const openCounts = new Map<string, number>()
   const countOpen = (name: string, change: 1 | -1): void =>
     void openCounts.set(name, (openCounts.get(name) ?? 0) + change)
-  /** So many of the open elements, the outer ones, hold something already. */
+  /** How many of the open elements, from the outermost on, hold something already. */
   let filledCount = 0
   let previousEnd = 0
 
@@ -96,7 +99,7 @@ const isQuoteContainerRoot = (name: string, attrs: Attributes): boolean =>
   classList(attrs).some(token => QUOTE_CONTAINER_CLASSES.includes(token)) ||
   (name === 'blockquote' && attrs.get('type')?.toLowerCase() === 'cite')
 
-/** An element's id names it alone; its classes name its kind. */
+/** Names an element by its id, or else by its kind and classes. */
 const markerOf = (name: string, attrs: Attributes): string => {
   const id = attrs.get('id')
   return id ? `id:${id}` : [name, ...classList(attrs)].join('.')

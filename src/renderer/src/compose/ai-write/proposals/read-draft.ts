@@ -1,4 +1,4 @@
-// Reads the draft in the composer as the assistant gets it, with what is selected there.
+// Reads the draft in the composer in the form in which the assistant gets it, with the selection.
 
 import { releaseWrittenLines } from '../../signatures/signature-placement.ts'
 import { useSignatures } from '../../store/signature-store.ts'
@@ -31,10 +31,13 @@ export const readDraft = ({ inputs }: PanelContext, textBeforeCursor: string | n
   })
 }
 
-/** Whoever writes on above or below the signature writes into its block. These words are no part of it here. */
+/**
+ * The body with the user's words outside the signature. Whoever writes on above or below the signature writes into its
+ * block.
+ */
 export const readWholeBody = ({ serializeBody, hasTextSelection }: AiWriteSession): string => {
   const html = serializeBody()
-  // The place of a selection counts in the text as it stands.
+  // The offsets of a selection count in the text as it stands, so nothing may be moved.
   if (hasTextSelection) return html
   const released = releaseWrittenLines(
     html,
@@ -45,7 +48,10 @@ export const readWholeBody = ({ serializeBody, hasTextSelection }: AiWriteSessio
 
 const readOwnText = (html: string): string => aiWriteBodyTextKey(stripMarkedSignatures(html))
 
-/** Without what a save changes: the server names the files of a draft anew, and in an order of its own. */
+/**
+ * Identifies a file by what a save does not change: the server gives the files of a draft new names, and an order of
+ * its own.
+ */
 const identifyFile = (file: AiWriteAttachmentSource): string => {
   const { id, status, storage_url, orvisto_file_id, orvisto_path } = file
   return JSON.stringify([id, status, storage_url, orvisto_file_id, orvisto_path])
@@ -71,8 +77,8 @@ const readBody = (session: AiWriteSession): MarkedBody => {
 }
 
 /**
- * Its place in the body, in code points. The text before it does not tell on which line it stands: a new text would
- * continue the greeting above an empty line.
+ * The offset of the panel in the body, in code points. The text before the panel does not tell on which line it stands:
+ * a new text would continue the greeting above an empty line.
  */
 const findPanel = ({ state, serializeBody }: AiWriteSession, bodyHtml: string): number | undefined => {
   if (state.kind === 'closed') return undefined
@@ -83,7 +89,7 @@ const findPanel = ({ state, serializeBody }: AiWriteSession, bodyHtml: string): 
   if (split && half?.hasAttribute(SPLIT_BEFORE)) {
     for (let depth = readCuts(split.afterEl).start; depth > 0; depth--) {
       const lastChild: Node | null = half.lastChild
-      // The user may have written on there.
+      // The user may have written on in that place.
       if (!(lastChild instanceof Element) || lastChild.matches('br, img')) break
       half = lastChild
     }
@@ -91,7 +97,7 @@ const findPanel = ({ state, serializeBody }: AiWriteSession, bodyHtml: string): 
   }
   const [startMarker, endMarker] = [createMarker('start'), createMarker('end')]
   const [before, rest] = cutAt(serializeBody({ range, startMarker, endMarker }), startMarker)
-  // Words below the signature have been taken out of it.
+  // The bodies differ when words below the signature were taken out of it. The offset is then unknown.
   return before + cutAt(rest, endMarker).join('') === bodyHtml ? countCodePoints(before) : undefined
 }
 
@@ -104,7 +110,7 @@ const cutAt = (html: string, marker: string): [before: string, after: string] =>
   return [html.slice(0, at), html.slice(at + comment.length)]
 }
 
-/** A selection that was dragged to the start of the next paragraph means the end of the last one. */
+/** Ends a selection in its last paragraph if it was dragged to the start of the next one. */
 const endInParagraph = (selection: Range): Range => {
   const range = selection.cloneRange()
   const { endContainer, endOffset } = range

@@ -2,7 +2,9 @@ import type { EditorSnapshot } from '#shared/types/ai-write.ts'
 import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
 import type { AppliedDraft } from '../panel-state.ts'
 
-/** The proposal for the draft as it is now. Null where the user has changed the same part as the proposal. */
+/**
+ * Adapts a waiting proposal to the draft as it is now. Null when the user has changed the same part as the proposal.
+ */
 export const rebaseProposal = (
   applied: AppliedDraft,
   before: EditorSnapshot,
@@ -17,7 +19,7 @@ export const rebaseProposal = (
     const latest = current.get(id)
     if (latest === undefined) return null
     if (proposed.get(id) === html) proposed.set(id, latest)
-    // A message that was opened again shows its pictures from other addresses.
+    // A reopened message shows its pictures from other addresses.
     else if (withoutImageMarks(latest) !== withoutImageMarks(renewImages(html, editor))) return null
   }
   const segments = applied.segments.map(segment => ({ ...segment, html: proposed.get(segment.id) ?? '' }))

@@ -1,4 +1,4 @@
-// Puts a new text in the place of a selected one, within the HTML source of a segment.
+// Replaces a selected text within the HTML source of a segment.
 
 import { parseCanonicalHtml, parseCanonicalInert } from '#renderer/core/html/canonical-parse.ts'
 import { listAncestors, listNodes, matchesSelector } from '#renderer/core/html/dom-access.ts'
@@ -20,7 +20,7 @@ const DEFORMED: ReplacedSelection = {
   },
 }
 
-/** Without a document the source is cut as text, even where a tag begins or ends within the selection. */
+/** Without a `document` the source is cut as text, even where a tag begins or ends within the selection. */
 export const replaceSelection = (
   html: string,
   selection: Selection,
@@ -53,7 +53,9 @@ const findPlace = (html: string, { text, start, end }: Selection): Place | null 
     : null
 }
 
-/** A selection may begin in one paragraph and end in the next. What is left of the two then becomes one. */
+/**
+ * Replaces a selection that may begin in one paragraph and end in the next. What is left of the two then becomes one.
+ */
 const replaceNodes = (
   html: string,
   { from, to }: Place,
@@ -62,12 +64,12 @@ const replaceNodes = (
 ): ReplacedSelection => {
   const [startMark, endMark] = ['start', 'end'].map(name => `ai-selection-${name}-${crypto.randomUUID()}`)
   const marked = `${html.slice(0, from)}<!--${startMark}-->${html.slice(from, to)}<!--${endMark}-->${html.slice(to)}`
-  // Nothing loads in a document of its own.
+  // Nothing loads in a document that is not shown.
   const root = parseCanonicalInert(marked)
   const comments = listNodes(root, NodeFilter.SHOW_COMMENT) as Comment[]
   const start = comments.find(({ data }) => data === startMark)
   const end = comments.find(({ data }) => data === endMark)
-  // It begins or ends inside a tag.
+  // The selection begins or ends inside a tag.
   if (!start || !end) return STALE
   const isSourceKept =
     root.innerHTML.replace(`<!--${startMark}-->`, '').replace(`<!--${endMark}-->`, '') === html

@@ -1,4 +1,5 @@
-// Finds the user's signatures in the HTML source of a body. Those below or inside a quote are somebody's earlier words.
+// Finds the user's signatures in the HTML source of a body. Those below or inside a quote are older words, and don't
+// count.
 
 import { VISIBLE_CHARACTER } from '../../body/text-segments.ts'
 import { isPromoLineText, PROMO_LINE_ATTRIBUTE, SIGNATURE_ID } from '../../signatures/signature-marks.ts'
@@ -13,7 +14,10 @@ const VISIBLE_TAGS = new Set(
   'audio canvas embed hr iframe img input object select svg table textarea video'.split(' '),
 )
 
-/** Plain and signature pieces by turns, which are the source. A signature that shares its block with words is no piece. */
+/**
+ * Cuts the source into plain pieces and signatures, by turns. A signature that shares its block with words stays in a
+ * plain piece.
+ */
 export const splitSignatureBlocks = (
   html: string,
 ): readonly Readonly<{ html: string; isSignature: boolean }>[] => {
@@ -37,11 +41,11 @@ export const splitSignatureBlocks = (
   return [...pieces, { html: html.slice(cut), isSignature: false }]
 }
 
-/** Of all signatures, also of those inside others. */
+/** The marks of all signatures, also of those inside others. */
 export const activeSignatureMarkers = (html: string): ReadonlySet<string> =>
   new Set(activeSignatureRanges(html, true).flatMap(({ markers }) => markers))
 
-/** With `known`, only those that carry no other marker. */
+/** Removes the signatures. With `known`, only those without any other mark. */
 export const stripMarkedSignatures = (html: string, known?: ReadonlySet<string>): string => {
   const kept: string[] = []
   let cut = 0
@@ -53,7 +57,7 @@ export const stripMarkedSignatures = (html: string, known?: ReadonlySet<string>)
   return kept.join('') + html.slice(cut)
 }
 
-/** For a new text in the place of the signature. Without the mark of the old one the composer would sign twice. */
+/** Gives a new text the mark of the signature that it replaces. Without it the composer would sign twice. */
 export const keepSignatureMark = (html: string, replaced: string): string => {
   const isLost = activeSignatureMarkers(replaced).difference(activeSignatureMarkers(html)).has(ID_MARKER)
   return isLost && html.trim() ? `<div id="${SIGNATURE_ID}">${html}</div>` : html

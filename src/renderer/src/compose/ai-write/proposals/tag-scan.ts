@@ -1,21 +1,21 @@
-// Reads the tags of an HTML source without building a document, so that the source can be cut at exact places. A quote is
-// a stranger's HTML: whatever it holds, each function passes over the text a fixed number of times.
+// Reads the tags of an HTML source without building a document, so that the source can be cut at exact places. A quote
+// can hold anybody's HTML: whatever that is, each function passes over the text a fixed number of times.
 
 export type TagToken = Readonly<{
   start: number
-  /** Behind the ">". */
+  /** The place behind the ">". */
   end: number
   /** In lower case. */
   name: string
   closing: boolean
   selfClosing: boolean
-  /** As written, from the name to the ">". */
+  /** The source from the name to the ">". */
   attrs: string
 }>
 
 const TAG_NAME = /[a-z][a-z\d:-]*/iy
 
-/** Their content holds no tags. */
+/** Elements whose content holds no tags. */
 const RAW_TEXT_TAGS = new Set([
   'iframe',
   'noembed',
@@ -29,9 +29,12 @@ const RAW_TEXT_TAGS = new Set([
 
 const VOID_TAGS = new Set('area base br col embed hr img input link meta param source track wbr'.split(' '))
 
-/** One that does not end ends the scan: nothing behind it is a tag for certain. */
+/** Finds all tags. One without an end stops the scan: nothing behind it is a tag for certain. */
 export function* tokenizeTags(html: string): Generator<TagToken, void> {
-  /** Of these no closing tag follows any more. Without it, each one would search the rest of the text again. */
+  /**
+   * Names of which no closing tag follows any more. Without this, each such element would search the rest of the text
+   * again.
+   */
   const unclosed = new Set<string>()
   let position = 0
   while (true) {
@@ -68,7 +71,9 @@ export function* tokenizeTags(html: string): Generator<TagToken, void> {
   }
 }
 
-/** A function that tells where the element of an opening tag ends. One that is never closed ends with the text. */
+/**
+ * Creates a function that tells where the element of an opening tag ends. One that is never closed ends with the text.
+ */
 export const readElementEnds = (html: string): ((tag: TagToken) => number) => {
   const ends = new Map<number, number>()
   const openByName = new Map<string, number[]>()
@@ -82,18 +87,18 @@ export const readElementEnds = (html: string): ((tag: TagToken) => number) => {
   return tag => (opensElement(tag) ? (ends.get(tag.start) ?? html.length) : tag.end)
 }
 
-/** Something can stand between it and its closing tag. */
+/** Whether something can stand between this tag and a closing one. */
 export const opensElement = ({ name, closing, selfClosing }: TagToken): boolean =>
   !closing && !selfClosing && !VOID_TAGS.has(name)
 
-/** Names in lower case, values as written. */
+/** Attributes by their names in lower case, with the values as written. */
 export const parseAttrs = (attrs: string): ReadonlyMap<string, string> => {
   const values = new Map<string, string>()
   for (const [, name = '', quoted, apostrophed, bare] of attrs.matchAll(
     /([^\s"'/=]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"']+)))?/g,
   )) {
     const key = name.toLowerCase()
-    // Of two with one name the first counts.
+    // When a name comes twice, the first one counts.
     if (!values.has(key)) values.set(key, quoted ?? apostrophed ?? bare ?? '')
   }
   return values
@@ -107,7 +112,7 @@ const findEndOf = (text: string, html: string, from: number): number => {
   return at === -1 ? html.length : at + text.length
 }
 
-/** Behind the first ">" outside a quoted value, or -1. */
+/** The place behind the first ">" outside a quoted value, or -1. */
 const findTagEnd = (html: string, from: number): number => {
   for (let at = from; at < html.length; at++) {
     const character = html.charAt(at)

@@ -1,6 +1,9 @@
 import { isInsideAiWriteAnchor } from '../marks.ts'
 
-/** Tells whether the text of an editor has changed. To read it again for that would hold up whoever types above a long quote. */
+/**
+ * Tells whether the text of an editor has changed without reading it again, which would hold up whoever types above a
+ * long quote.
+ */
 export const createTextWatch = (editor: Element) => {
   let hasChanged = false
   const take = (records: readonly MutationRecord[]): void => {
@@ -8,7 +11,7 @@ export const createTextWatch = (editor: Element) => {
   }
   const observer = new MutationObserver(take)
   return {
-    /** From now on. */
+    /** Counts changes from now on. */
     start(): void {
       observer.disconnect()
       hasChanged = false

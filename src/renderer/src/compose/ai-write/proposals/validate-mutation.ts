@@ -1,4 +1,4 @@
-// Tells whether a proposal of the assistant fits the draft as it is now. Whatever it names must still be there, and no
+// Checks whether a proposal of the assistant fits the draft as it is now. Whatever it names must still be there, and no
 // two of its changes may get in each other's way.
 
 import type {
@@ -21,7 +21,7 @@ type Operations = DraftMutation['operations']
 type OperationType = DraftOperation['type']
 type Placed = Readonly<{ type: OperationType; id: string; segmentId: string }>
 
-/** Everything that is wrong with it, so that all of it can be reported. Empty for one that may be applied. */
+/** Lists everything that is wrong with a proposal, so that all of it can be reported. Empty when it may be applied. */
 export const validateMutation = (
   mutation: DraftMutation,
   snapshot: EditorSnapshot,
@@ -43,7 +43,7 @@ export const validateMutation = (
 
 const conflict = (detail: string): MutationRejection => ({ code: 'conflicting_operations', detail })
 
-/** None for an operation that names no place within a segment, or one that is not there. */
+/** The place within a segment that an operation names. Empty when it names none, or one that is not there. */
 const placeOf = (operation: DraftOperation, { anchors, selections }: EditorSnapshot): readonly Placed[] => {
   const { type } = operation
   if (type !== 'insert_at_anchor' && type !== 'replace_selection') return []
@@ -95,7 +95,7 @@ function* checkEach(
   }
 }
 
-/** The offsets of a second change would be those of before the first. */
+/** Refuses two changes of one segment: the offsets of the second would be wrong after the first. */
 function* checkSharedSegments(placed: readonly Placed[]): Generator<MutationRejection> {
   const claims = new Map<string, string>()
   for (const { type, id, segmentId } of placed) {
@@ -114,7 +114,7 @@ function* checkLoners(operations: Operations): Generator<MutationRejection> {
   if (hasCompany('no_change')) yield conflict('no_change must be the only operation')
 }
 
-/** What a new text takes away cannot be changed as well. Quote and signatures outlive a new body. */
+/** Refuses changes of a part that a new text takes away. Quote and signatures outlive a new body. */
 function* checkDiscarded(
   operations: Operations,
   placed: readonly Placed[],

@@ -1,4 +1,5 @@
-// What becomes of the assistant's traces in an editor, or in a copy of it.
+// Removes the assistant's marks from an editor, or from a copy of it, when an answer is accepted, discarded or left
+// out.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
 import { removeForGood } from '../../editor/removed-nodes.ts'
@@ -22,11 +23,11 @@ import {
 } from './join-halves.ts'
 import type { AiWriteMarkedRange, AiWritePreview } from './session-state.ts'
 
-/** In this editor: a window can hold two composers. */
+/** Searches only this editor, since a window can hold two composers. */
 export const findPreviewElement = (editor: Element, id: string | null | undefined): Element | null =>
   id ? editor.querySelector(`[id="${CSS.escape(id)}"]`) : null
 
-/** Makes the answer ordinary text and tells its HTML. What it replaces is gone. */
+/** Makes the answer ordinary text and returns its HTML. The text that it replaces is removed. */
 export const acceptPreview = (editor: Element, preview: AiWritePreview | null): string | null => {
   const generated = findPreviewElement(editor, preview?.generatedContainerId)
   const replaced = findPreviewElement(editor, preview?.originalContainerId)
@@ -49,7 +50,7 @@ export const discardPreview = (root: Element): void => {
   removeAll(root, AI_WRITE_PLACEHOLDER_SELECTOR)
 }
 
-/** The paragraph that made room for the panel is whole again. */
+/** Removes the panel's place. The paragraph that was divided for it is whole again. */
 export const removeAnchor = (root: Element): void => {
   joinHalves(root)
   for (const anchor of root.querySelectorAll(AI_WRITE_ANCHOR_SELECTOR)) {
@@ -59,9 +60,9 @@ export const removeAnchor = (root: Element): void => {
   }
 }
 
-/** The body as a discard would leave it. */
+/** The HTML of the body without the panel, and without what is only proposed. */
 export const serializeCleanBody = (editor: HTMLElement, selection?: AiWriteMarkedRange): string => {
-  // In a document of its own the copies of the pictures load nothing.
+  // The pictures of a copy in a document that is not shown load nothing.
   const copy = document.implementation.createHTMLDocument('').importNode(editor, true)
   if (selection) markRange(selection, editor, copy)
   discardPreview(copy)
@@ -69,7 +70,7 @@ export const serializeCleanBody = (editor: HTMLElement, selection?: AiWriteMarke
   return copy.innerHTML
 }
 
-/** Equal for two bodies that read the same, whatever their markup. */
+/** The text of a body, to compare two bodies whatever their markup. */
 export const aiWriteBodyTextKey = (html: string): string => {
   const { content } = parseCanonicalTemplate(html, document)
   for (const element of content.querySelectorAll('style, script, title')) element.remove()
@@ -80,7 +81,7 @@ export const aiWriteBodyTextKey = (html: string): string => {
   return (content.textContent ?? '').replace(/\s+/g, ' ').trim()
 }
 
-/** What a cut at the edge of a bold word or a link has left of that beside the answer. */
+/** Removes empty elements beside the answer, which a cut at the edge of a bold word or a link leaves. */
 const dropShells = (generated: Element, replaced: Element | null, editor: Element): void => {
   const isInHalf = generated.parentElement?.hasAttribute(SPLIT_BEFORE)
   const half = isInHalf ? editor.querySelector(`[${SPLIT_AFTER}="true"]`) : null
@@ -96,7 +97,7 @@ const removeAll = (root: Element, selector: string): void => {
 
 const unwrap = (element: Element): void => element.replaceWith(...element.childNodes)
 
-/** On an empty line it takes the place of the line's break. */
+/** Makes the answer ordinary text. On an empty line it replaces the line's break. */
 const unwrapAnswer = (generated: Element): void => {
   const others = [...(generated.parentNode?.childNodes ?? [])].filter(
     node => !isOfAssistant(node) && !(node instanceof Text && !node.data.trim()),
@@ -128,7 +129,7 @@ const markRange = (
     place.collapse(true)
     place.insertNode(copy.ownerDocument.createComment(marker))
   }
-  // From the end, so that the start is still where it was.
+  // The end comes first, because a marker at the start would move it.
   insertAt(endContainer, endOffset, endMarker)
   insertAt(startContainer, startOffset, startMarker)
 }

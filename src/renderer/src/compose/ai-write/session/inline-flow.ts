@@ -1,4 +1,4 @@
-// Lets a text of several paragraphs continue a line: breaks stand in place of the paragraphs.
+// Lets a text of several paragraphs continue a line: line breaks replace the paragraphs.
 
 import { parseCanonicalTemplate } from '#renderer/core/html/editor-html.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
@@ -21,7 +21,10 @@ export const flattenBlocksForInline = (html: string): string => {
   return start < 0 ? '' : lines.slice(start, lines.findLastIndex(isFilled) + 1).join('<br>')
 }
 
-/** For an answer that becomes part of the message. `replaced` still stands before it then. */
+/**
+ * Adapts an answer that becomes part of the message to the line in which it stands. `replaced` must still stand before
+ * it.
+ */
 export const flattenGeneratedForInlineFlow = (
   generated: Element | null,
   replaced: Element | null = null,

@@ -1,6 +1,6 @@
-// The assistant cuts the user's text: a paragraph where its panel goes in, and what an answer would replace. This closes
-// such cuts so that not only the HTML but also the nodes are those of before, because the browser's undo knows a text
-// by its node.
+// Closes the cuts that the assistant makes in the user's text: in the paragraph where its panel stands, and around what
+// an answer would replace. Afterwards not only the HTML but also the nodes are those of before, because the browser's
+// undo knows a text by its node.
 
 import { removeAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PREVIEW_SELECTOR, AI_WRITE_REPLACED_SELECTOR } from '../marks.ts'
@@ -8,7 +8,7 @@ import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_PREVIEW_SELECTOR, AI_WRITE_REPLACED_
 export const SPLIT_HEAD = 'data-ai-edit-split-head'
 export const SPLIT_BEFORE = 'data-ai-edit-split-before'
 export const SPLIT_AFTER = 'data-ai-edit-split-after'
-/** How many elements, one inside the other, were cut at the start and at the end of this one. */
+/** Holds how many nested elements were cut at the start and at the end of this one. */
 const CUTS = 'data-ai-edit-cuts'
 
 type Cuts = Readonly<{ start: number; end: number }>
@@ -18,11 +18,14 @@ const OF_ASSISTANT = `${AI_WRITE_ANCHOR_SELECTOR}, ${AI_WRITE_PREVIEW_SELECTOR}`
 
 export const isOfAssistant = (node: Node): boolean => node instanceof Element && node.matches(OF_ASSISTANT)
 
-/** Text or a picture. Line breaks are none. */
+/** Whether there is text or a picture. Line breaks don't count. */
 export const showsSomething = (node: Element | DocumentFragment): boolean =>
   Boolean(node.textContent?.trim()) || node.querySelector(NO_TEXT) !== null
 
-/** Whether an answer has set some of the user's text aside, or the panel divides it: the browser's history would spoil it. */
+/**
+ * Whether an answer has set some of the user's text aside, or the panel divides it. The browser's undo would spoil such
+ * a text.
+ */
 export const isTextDisplaced = (editor: Element): boolean =>
   editor.querySelector(AI_WRITE_REPLACED_SELECTOR) !== null ||
   [...editor.querySelectorAll(`[${SPLIT_AFTER}]`)].some(showsSomething)
@@ -35,7 +38,7 @@ export const readCuts = (element: Element): Cuts => {
   return { start, end }
 }
 
-/** How many elements below the ancestor a cut at a place in `node` divides. */
+/** Counts the elements below `ancestor` that a cut at a place in `node` divides. */
 export const countCutElements = (node: Node, ancestor: Node): number => {
   let count = 0
   for (let cut: Node | null = node; cut && cut !== ancestor; cut = cut.parentNode)
@@ -43,7 +46,7 @@ export const countCutElements = (node: Node, ancestor: Node): number => {
   return count
 }
 
-/** Makes one node of the two pieces again, and of their inner pieces. The kept one was there before the cut. */
+/** Joins two pieces to one node again, and their inner pieces too. The `kept` one was there before the cut. */
 export const closeCut = (
   first: Node | null | undefined,
   second: Node | null | undefined,
@@ -70,7 +73,7 @@ export const closeCut = (
   }
 }
 
-/** Removes the shells that a cut at the very edge of an element has left. */
+/** Removes the empty elements that a cut at the very edge of an element has left. */
 export const dropEmptyPieces = (
   piece: Node | null | undefined,
   depth: number,
@@ -81,10 +84,13 @@ export const dropEmptyPieces = (
   if (isEmpty) piece?.parentNode?.removeChild(piece)
 }
 
-/** Of the block that the panel stands in. Accepted text between the halves keeps them apart: it would end up behind. */
+/**
+ * Joins the halves of the paragraph in which the panel stands. Accepted text between them keeps them apart, or it would
+ * end up behind both.
+ */
 export const joinHalves = (root: Element): void => {
   const after = root.querySelector(`[${SPLIT_AFTER}="true"]`)
-  // Enter in a half copies its marks, so the nearest ones count.
+  // Enter in a half copies its marks, so the nearest halves count.
   const before =
     after &&
     [...root.querySelectorAll(`[${SPLIT_BEFORE}="true"]`)].findLast(
@@ -100,7 +106,9 @@ export const joinHalves = (root: Element): void => {
   if (before && after) joinBlock(before, after, cuts)
 }
 
-/** For what was copied beside an open panel. With its marks it would go when the next panel closes. */
+/**
+ * Removes the marks from what was copied beside an open panel. With them it would disappear when the next panel closes.
+ */
 export const removeAiWriteMarks = (content: Element): void => {
   selectAll(content, AI_WRITE_ANCHOR_SELECTOR).forEach(removeElement)
   const marks = [
@@ -128,7 +136,7 @@ const joinBlock = (before: Element, after: Element, cuts: number): void => {
   before.append(...after.childNodes)
   after.remove()
   closeCut(lastChild, firstChild, cuts, 'first')
-  // The accepted text takes the place of an empty line.
+  // The accepted text replaces an empty line.
   if (isDivided && !showsSomething(before)) before.remove()
 }
 

@@ -1,4 +1,4 @@
-// Puts the element that holds the assistant's panel where the user asked for help.
+// Inserts the element that holds the assistant's panel, at the place where the user asked for help.
 
 import type { Logger } from '#renderer/core/logger.ts'
 import { elementAt } from '../../editor/element-at.ts'
@@ -14,12 +14,12 @@ export type PlacedAnchor = Readonly<{
 }>
 
 const LIST = 'ul, ol, dl'
-/** They fall apart when they are divided, or when a panel stands beside them. */
+/** Elements that fall apart when they are divided, or when a panel stands beside them. */
 const CELLS_AND_ITEMS = 'li, dt, dd, td, th, tr, thead, tbody, tfoot, table, ul, ol, dl'
-/** Elements in which no panel shows, or only at a strange place. */
+/** Elements in which a panel does not show, or only at a strange place. */
 const HOLDS_NO_PANEL = 'br, img, hr, table, thead, tbody, tfoot, tr, colgroup, ul, ol, dl'
 
-/** At its end. A caret divides its paragraph; a selection keeps its last line whole. */
+/** Inserts the panel at the end of the range. A caret divides its paragraph; a selection keeps its last line whole. */
 export const insertAnchorAtRange = (
   range: Range,
   editor: HTMLElement,
@@ -38,10 +38,12 @@ export const insertAnchorAtRange = (
     log.warn(`insertNode failed, ${isAtEnd ? 'appended at editor end' : 'inserted near selection'}`)
     return { anchor, split, placement }
   }
-  // A paragraph holds no `div`: parsed again, as after a look at another message, it would end there.
+  // A paragraph cannot hold a `div`: when the HTML is parsed again, as after a look at another message, the paragraph
+  // would end there.
   const inLine = elementAt(node)?.closest('p') ? createAnchor('span') : anchor
   place.insertNode(inLine)
-  // At the end of a text it leaves an empty one, by which a panel that moves would not find back.
+  // At the end of a text, the insertion leaves an empty one, and a panel that was moved would not find back to its
+  // place.
   if (inLine.nextSibling?.nodeValue === '') inLine.nextSibling.remove()
   return { anchor: inLine, split, placement: 'range' }
 }
@@ -89,7 +91,9 @@ const splitBlock = (place: Range, anchor: HTMLElement, editor: HTMLElement): AiW
   return { beforeEl: block, afterEl }
 }
 
-/** False when the place lies in no line of text, such as between the rows of a table. */
+/**
+ * Inserts the panel below the line. False when the place lies in no line of text, such as between the rows of a table.
+ */
 const insertAfterLine = (place: Range, anchor: HTMLElement, editor: HTMLElement): boolean => {
   const { startContainer: node, startOffset } = place
   const container = findBlockAncestor(node)
@@ -115,7 +119,7 @@ const insertAfterLine = (place: Range, anchor: HTMLElement, editor: HTMLElement)
   return true
 }
 
-/** After the nearest element round the node that may have a panel beside it. */
+/** Inserts the panel after the nearest element that may have one beside it. */
 const insertAnchorNear = (node: Node, anchor: HTMLElement, editor: HTMLElement): AiWritePlacement => {
   let near = node
   while (near !== editor && near.parentElement !== editor && near.parentElement?.matches(HOLDS_NO_PANEL))
@@ -125,7 +129,7 @@ const insertAnchorNear = (node: Node, anchor: HTMLElement, editor: HTMLElement):
   return editor.lastElementChild === anchor ? 'bottom-fallback' : 'nearby-fallback'
 }
 
-/** The editor itself for a text that lies in no block. */
+/** The block around a node, or the editor itself for a text that lies in none. */
 const findBlockAncestor = (node: Node): Element | null =>
   elementAt(node)?.closest(AI_WRITE_BLOCK_CONTENT_SELECTOR) ?? null
 

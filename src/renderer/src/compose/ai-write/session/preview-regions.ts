@@ -1,28 +1,28 @@
-// Which nodes of the editor make up each segment of the draft that a proposal was made for.
+// Finds the nodes of the editor that make up each segment of the draft for which a proposal was made.
 
 import type { EditorSnapshot } from '#shared/types/ai-write.ts'
 import type { AppliedDraft } from '../panel-state.ts'
 import { joinHalves, SPLIT_AFTER, SPLIT_BEFORE } from './join-halves.ts'
 
-/** Nodes that count as one, such as the halves of the paragraph that the panel divides. */
+/** Nodes that count as one, such as the halves of the paragraph that the panel divides, and their HTML. */
 type NodeGroup = Readonly<{ nodes: readonly Node[]; html: string }>
 
 export type AiWritePreviewRegion = Readonly<{
-  /** None for a region that covers the whole body. */
+  /** Absent for a region that covers the whole body. */
   segmentId?: string
-  /** May be empty, and never holds the panel. */
+  /** The nodes of the region. There may be none, and the panel is never among them. */
   nodes: readonly Node[]
-  /** What follows in the editor. Null at its end. */
+  /** The node behind the region, or null at the end of the editor. */
   nextSibling: Node | null
-  /** As the proposal would have it. */
+  /** The HTML as the proposal would have it. */
   html: string
   beforeHtml: string
   changed: boolean
 }>
 
-/** Null for halves that do not stand side by side. */
+/** Groups the nodes of the editor. Null when the halves of a paragraph do not stand side by side. */
 export const snapshotNodeGroups = (nodes: readonly Node[]): NodeGroup[] | null => {
-  // Nothing loads in a document of its own.
+  // Nothing loads in a document that is not shown.
   const holder = document.implementation.createHTMLDocument('').createElement('div')
   const groups = nodes.map(node => ({
     nodes: [node],
@@ -47,7 +47,10 @@ export const snapshotNodeGroups = (nodes: readonly Node[]): NodeGroup[] | null =
   })
 }
 
-/** One region a segment, or a single one for the whole body if the editor does not show exactly that draft. */
+/**
+ * The regions of the editor: one for each segment, or a single one for the whole body if the editor does not show
+ * exactly that draft.
+ */
 export const resolvePreviewRegions = (
   editor: HTMLElement,
   base: EditorSnapshot,
@@ -83,7 +86,7 @@ const mapSegments = (
     const nextSibling = groups[position]?.nodes[0] ?? null
     regions.push({ segmentId, nodes, nextSibling, html, beforeHtml, changed: html !== beforeHtml })
   }
-  // Left over are the segments that only the proposal has.
+  // What is left over are segments that only the proposal has.
   return position === groups.length && htmlById.size === 0 ? regions : null
 }
 

@@ -1,4 +1,4 @@
-// Sets the text aside that an answer would replace, so that a discard brings it back as it was.
+// Sets aside the text that an answer would replace, so that a discard restores it exactly.
 
 import { elementAt } from '../../editor/element-at.ts'
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../marks.ts'
@@ -6,27 +6,30 @@ import { countCutElements, showsSomething, writeCuts } from './join-halves.ts'
 
 const ROWS = 'table, thead, tbody, tfoot, tr'
 
-/** What to replace. Null where an answer has no place of its own, such as between two cells. */
+/** The text to replace. Null where an answer has no place of its own, such as between two cells. */
 export const findReplaceableRange = (selection: Range | null | undefined, editor: Element): Range | null => {
   if (!selection || selection.collapsed || !editor.contains(selection.commonAncestorContainer)) return null
   const range = widenToBlock(selection, editor)
   return elementAt(range.commonAncestorContainer)?.matches(ROWS) ? null : range
 }
 
-/** Moves the text into the container and puts both where it stood. */
+/** Moves the text into `replaced`, and puts that with `generated` where the text stood. */
 export const setTextAside = (range: Range, replaced: HTMLElement, generated: HTMLElement): void => {
   const { commonAncestorContainer: common, startContainer, endContainer } = range
   writeCuts(replaced, {
     start: countCutElements(startContainer, common),
     end: countCutElements(endContainer, common),
   })
-  // Moved and not copied: undo finds its nodes again.
+  // The nodes are moved and not copied, so that undo finds them again.
   replaced.append(range.extractContents())
   range.insertNode(generated)
   generated.before(replaced)
 }
 
-/** Whoever selects all of a paragraph or list means it, and not the text inside. */
+/**
+ * Widens a selection to the whole block when all of its text is selected, because the user means the paragraph or list
+ * then.
+ */
 export const widenToBlock = (selection: Range, editor: Element): Range => {
   const range = selection.cloneRange()
   const around = elementAt(range.commonAncestorContainer)

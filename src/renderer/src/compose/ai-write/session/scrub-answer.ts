@@ -1,4 +1,4 @@
-// An answer is made from a stranger's mail, so it can hold whatever that stranger wishes. Here it becomes text that runs
+// Makes an answer safe. It is written from mail that can come from anybody, and so can hold anything. The result runs
 // nothing, restyles and covers nothing around it, and loads no picture that the message does not show already.
 
 import DOMPurify, { type Config } from 'dompurify'
@@ -13,10 +13,10 @@ const RULES: Config = {
     ...['style', 'form', 'fieldset', 'input', 'button', 'select', 'option', 'textarea', 'label', 'dialog'],
     ...['audio', 'video', 'picture', 'source', 'track', 'template', 'slot'],
   ],
-  // By these the composer knows its signature, its quote and the state of its pictures.
+  // Attributes by which the composer knows its signature, its quote and the state of its pictures.
   FORBID_ATTR: ['id', 'name', 'class', 'srcset', 'background'],
   ALLOW_DATA_ATTR: false,
-  // Only pictures have one, and `keepOwnPictures` judges them.
+  // Only pictures have a source, and `keepOwnPictures` judges them.
   ADD_URI_SAFE_ATTR: ['src'],
 }
 
@@ -39,12 +39,12 @@ const keepOwnStyles = (answer: HTMLElement, editor: HTMLElement): void => {
   }
 }
 
-/** A rewritten text repeats the pictures that it had, with their marks. No answer brings others. */
+/** Keeps the pictures that the message had before, with their marks. An answer cannot bring others. */
 const keepOwnPictures = (answer: HTMLElement, editor: HTMLElement): void => {
   const images = answer.querySelectorAll('img')
   if (images.length === 0) return
   const own = new Map(selectAll(editor, 'img[src]').map(image => [getAttribute(image, 'src'), image]))
-  // The assistant was told of these without their source.
+  // The assistant was sent these pictures without their source.
   const embedded = selectAll(editor, `${AI_WRITE_REPLACED_SELECTOR} img[src^="data:" i]`)
   const takeEmbedded = (description: string): Element | undefined => {
     const index = embedded.findIndex(image => (getAttribute(image, 'alt') ?? '') === description)
@@ -59,7 +59,7 @@ const keepOwnPictures = (answer: HTMLElement, editor: HTMLElement): void => {
 
 const keepTextStyle = (style: CSSStyleDeclaration): void => {
   for (const property of [...style]) {
-    // Without a value it waits for a variable, which can hold anything.
+    // A property without a value waits for a variable, which can hold anything.
     if (!TEXT_PROPERTY.test(property) || !style.getPropertyValue(property)) style.removeProperty(property)
   }
 }

@@ -3,10 +3,10 @@
 
 const AI_SELECTION_HIGHLIGHT = 'ai-write-selection'
 
-/** The range is live, so the highlight follows changes of the text. */
+/** Marks a range. It is live, so the highlight follows changes of the text. */
 export const showSelectionHighlight = (range: Range | null): void => {
   if (!range || range.collapsed) return
-  // Another composer of this window may show one too.
+  // Another composer of this window may have a highlight too.
   const highlight = CSS.highlights.get(AI_SELECTION_HIGHLIGHT) ?? new Highlight()
   CSS.highlights.set(AI_SELECTION_HIGHLIGHT, highlight.add(range))
 }

@@ -1,4 +1,5 @@
-// The assistant's part of one editor: its anchor, what it proposes there, and the body as it would be without either.
+// The assistant's session in one editor: it places the panel, shows what is proposed, and knows the body without
+// either.
 
 import { computed, proxyRefs, type Ref, shallowRef } from 'vue'
 import { scrollSmoothlyTo } from '#renderer/composables/smooth-scroll.ts'
@@ -60,7 +61,7 @@ type AiWriteOperations = Pick<
   | 'settleStreaming'
 >
 
-/** `onBail` hears of a session that ends because the body or the composer changes under it. */
+/** `onBail` is called when a session ends because the body or the composer has changed around it. */
 export const useAiWriteSession = (
   editorRef: Readonly<Ref<HTMLElement | null>>,
   onBail?: () => void,
@@ -70,10 +71,10 @@ export const useAiWriteSession = (
   const initialMode = shallowRef<AiWriteInitialMode>('ai_write')
   const openTrigger = shallowRef<AiWriteTrigger | null>(null)
 
-  /** What the running session has set aside. */
+  /** The place of the selection whose text an answer replaces. */
   let replacedSelection: SerializedEditorRange | null = null
 
-  /** Anchors that the user has deleted with the text around them. Undo brings them back. */
+  /** Anchors that the user has deleted with the text around them. Undo can restore them. */
   const deletedAnchors: DeletedAnchor[] = []
 
   const open = computed(() => (state.value.kind === 'closed' ? null : state.value))
@@ -81,7 +82,7 @@ export const useAiWriteSession = (
   const isOpen = computed(() => open.value !== null)
   useKeymapContext('aiWrite.open', isOpen)
 
-  /** Puts the replaced text back, and the selection over it. */
+  /** Restores the replaced text, and the selection over it. */
   const discard = (editor: HTMLElement): void => {
     discardPreview(editor)
     const { savedRange = null } = open.value ?? {}
@@ -93,7 +94,7 @@ export const useAiWriteSession = (
     showSelectionHighlight(savedRange)
   }
 
-  /** The session of these anchors has ended, so nothing else would take them out of the message. */
+  /** Removes anchors that an undo has restored. Their session has ended, so nothing else would remove them. */
   const dropRevivedAnchors = (): void => {
     const editor = editorRef.value
     const revived = deletedAnchors.filter(({ anchor }) => editor?.contains(anchor))
@@ -198,7 +199,7 @@ export const useAiWriteSession = (
         placeholder || !place.isReplacementMode
           ? null
           : findReplaceableRange(place.selectedRangeForStrikethrough, editor)
-      // A paragraph holds no blocks.
+      // A paragraph cannot hold blocks.
       const isInline = placeholder
         ? placeholder.dataset.aiWriteInline === 'true'
         : place.isInline || isInParagraph(selected?.commonAncestorContainer ?? anchor)
@@ -209,7 +210,7 @@ export const useAiWriteSession = (
         return container
       }
       const container = createContainer('ai-generated-', HIGHLIGHT_STYLE)
-      // As it will read in the message, whatever the direction of the UI.
+      // The answer has the direction that it will have in the message, whatever that of the UI is.
       container.dir = 'auto'
       let { isReplacementMode } = place
       let originalContainerId: string | null = null
@@ -326,7 +327,10 @@ export const useAiWriteSession = (
 
 type DeletedAnchor = Readonly<{ anchor: Element; split: AiWriteSplit | null; answer: Element | null }>
 
-/** What has taken the place of all text can stand in the answer, and would go with it. */
+/**
+ * Makes the answer around the caret ordinary text. What the user types over all text can stand in there, and would
+ * disappear with it.
+ */
 const releaseAnswerAtCaret = (editor: HTMLElement | null): Element | null => {
   const caret = editor && captureRangeIn(editor)?.startContainer
   const answer = elementAt(caret)?.closest(AI_WRITE_GENERATED_SELECTOR) ?? null
@@ -334,12 +338,12 @@ const releaseAnswerAtCaret = (editor: HTMLElement | null): Element | null => {
   return answer
 }
 
-/** A quoted message can have the same names. Its text would go with the next discard. */
+/** Removes these ids from a quoted message, where the next discard would delete their text. */
 const forgetForeignMarks = (editor: HTMLElement): void => {
   for (const element of editor.querySelectorAll(AI_WRITE_PREVIEW_SELECTOR)) element.removeAttribute('id')
 }
 
-/** The halves of a paragraph only count as a pair. */
+/** Finds the halves of the divided paragraph. A half without the other one loses its mark. */
 const adoptSplit = (editor: HTMLElement): AiWriteSplit | null => {
   const beforeEl = editor.querySelector(`[${SPLIT_BEFORE}="true"]`)
   const afterEl = editor.querySelector(`[${SPLIT_AFTER}="true"]`)

@@ -1,4 +1,5 @@
-// Links that show their own address. Whoever corrects that in the text means the link too.
+// Keeps links that show their own address in step with their text: whoever corrects the address there means the link
+// too.
 
 import { useEventListener } from '@vueuse/core'
 import type { Ref } from 'vue'
@@ -6,7 +7,7 @@ import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { elementAt } from '../element-at.ts'
 import { captureRangeIn } from './links.ts'
 
-/** Languages without blanks begin their next word right behind a link. */
+/** Text that continues an address. Languages without blanks begin their next word right behind a link. */
 export const CONTINUES_ADDRESS = /^[!-~\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]+$/u
 const CHANGES_TEXT = /^(?:insert(?:Composition|Replacement)?Text|delete)/
 
@@ -16,7 +17,7 @@ export const showsOwnAddress = (link: Element): boolean => {
 }
 
 export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void => {
-  /** Also while they show half an address. */
+  /** Links that are followed, also while they show only half an address. */
   const links = new Set<Element>()
   let edited: Element | null = null
 
@@ -24,15 +25,15 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
     edited = CHANGES_TEXT.test(event.inputType) ? findLinkAround(event.getTargetRanges()[0]) : null
     if (edited && showsOwnAddress(edited)) links.add(edited)
   })
-  // The editor inserts that itself, which the browser does not announce.
+  // Notes a paste before the editor inserts the text itself, which the browser does not announce.
   const notePaste = ({ clipboardData }: ClipboardEvent): void => {
     const range = editor.value && captureRangeIn(editor.value)
     const link = findLinkAround(range)
     const pasted = clipboardData?.getData('text/plain').trim() ?? ''
-    // What takes the place of a part of the address belongs to it in any language.
+    // What replaces a part of the address belongs to it in any language.
     edited = !range?.collapsed || CONTINUES_ADDRESS.test(pasted) ? link : null
     if (!link) return
-    // Words that are pasted behind a link get into it.
+    // Words that are pasted behind a link become a part of it, and it no longer shows an address.
     if (!edited) links.delete(link)
     else if (showsOwnAddress(link)) links.add(link)
   }
@@ -42,11 +43,11 @@ export const useAddressLinks = (editor: Readonly<Ref<HTMLElement | null>>): void
     for (const link of links) if (isHistory || link === edited) followText(link)
     edited = null
   }
-  // Before the editor reads its text.
+  // Runs before the editor reads its text.
   useEventListener(editor, 'input', followEdit, { capture: true })
 }
 
-/** Not when it is cut in two, or joined with what comes before or behind it. */
+/** The link that an edit changes. None when the edit cuts it in two, or joins it with the text beside it. */
 const findLinkAround = (range: AbstractRange | null | undefined): Element | null => {
   const link = range && elementAt(range.startContainer)?.closest('a[href]')
   return link?.contains(range?.endContainer ?? null) ? link : null

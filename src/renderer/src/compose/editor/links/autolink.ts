@@ -2,7 +2,7 @@ import { findStrictLinks } from '#renderer/core/html/link-detection.ts'
 import { CONTINUES_ADDRESS, showsOwnAddress } from './address-links.ts'
 import { captureRangeIn, findAnchorInRange } from './links.ts'
 
-/** Makes a link of the web address that ends at the caret, in one step of undo. The caret stays where it is. */
+/** Turns the web address that ends at the caret into a link, in one step of undo. The caret stays where it is. */
 export const autolinkBeforeCaret = (editor: HTMLElement): void => {
   const caret = captureRangeIn(editor)
   const selection = editor.ownerDocument.getSelection()
@@ -25,12 +25,12 @@ export const autolinkBeforeCaret = (editor: HTMLElement): void => {
   editor.ownerDocument.execCommand('createLink', false, link.href)
   const anchor = findAnchorInRange(selection.getRangeAt(0))
   anchor?.setAttribute('rel', 'noopener noreferrer')
-  // Behind the address comes the punctuation that is no part of it.
+  // Punctuation behind the address is no part of the link, and the caret stands behind it.
   const next = anchor?.nextSibling
   if (next instanceof Text) selection.collapse(next, end - linkEnd)
   else selection.collapseToEnd()
 }
 
-/** Whose address goes on in this text. */
+/** A link whose address goes on in this text. */
 const findLinkBefore = ({ previousSibling }: Text): HTMLAnchorElement | null =>
   previousSibling instanceof HTMLAnchorElement && showsOwnAddress(previousSibling) ? previousSibling : null

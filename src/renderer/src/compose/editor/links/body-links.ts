@@ -1,5 +1,5 @@
-// The card that writes links into the body. A click on a link, a key, the button of the bar and the right-click menu
-// open it.
+// Opens the card that writes links into the body: by a click on a link, a key, the button of the bar and the
+// right-click menu.
 
 import { shallowRef, watch } from 'vue'
 import { isInsideAiWriteAnchor, reachesIntoAiWrite } from '../../ai-write/marks.ts'
@@ -15,12 +15,15 @@ type Needed = typeof createBodySelection | typeof createFormatCommands
 export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerContext<Needed>) => {
   useAddressLinks(editor)
 
-  /** Where the card puts its link. Null while it is closed. */
+  /** The text that the card is about. Null while the card is closed. */
   const linkRange = shallowRef<Range | null>(null)
-  /** Also beside an assistant that only waits: on an answer it opens by itself, and the user writes below it. */
+  /**
+   * Links can also be edited beside a panel that only waits: it opens by itself above an answer, and the user writes
+   * below it.
+   */
   const canEditLinks = (): boolean => !state.isSending && !aiWrite.isWorking()
 
-  /** At the caret, unless a range is given. */
+  /** Opens the card for the given range, or else for the caret. */
   const openLinkPopover = (wanted?: Range | null): void => {
     const body = editor.value
     if (!body || !canEditLinks()) return
@@ -51,7 +54,7 @@ export const createBodyLinks = ({ state, editor, aiWrite, actions }: ComposerCon
 
   return {
     linkRange,
-    /** The formatting bar fills it. A press on it does not count as one outside the card. */
+    /** The button of the formatting bar, which sets this. A press on it does not count as one outside the card. */
     linkButton: shallowRef<HTMLElement | null>(null),
     openLinkPopover,
     closeLinkPopover,

@@ -1,13 +1,13 @@
-// The link entries of the window's right-click menu. The main process builds that menu, so it asks the page what lies
-// under the pointer, and later hands back what was picked, through two functions of the window.
+// Provides the link entries of the window's right-click menu. The main process builds that menu. It asks the page what
+// lies under the pointer, and later returns what was picked, through two functions of the window.
 
 import { isInsideAiWriteAnchor } from '../../ai-write/marks.ts'
 import { rangeAtPoint } from './link-placement.ts'
 import { captureRangeIn } from './links.ts'
 
-/** What an editor offers whose element carries the attribute `data-rich-link-editor`. */
+/** The operations of an editor whose element carries the attribute `data-rich-link-editor`. */
 export type ComposeLinkMenuHost = Readonly<{
-  /** Without a range, at the editor's own selection. */
+  /** Adds a link at the given range, or else at the editor's own selection. */
   openAdd: (range: Range | null) => void
   openEdit: (link: HTMLAnchorElement) => void
   removeLink: (link: HTMLAnchorElement) => void
@@ -27,7 +27,7 @@ const FORM_FIELDS = 'input, textarea, select, button'
 
 const hosts = new Map<Element, ComposeLinkMenuHost>()
 
-/** Answers how to take the editor out again. */
+/** Registers an editor. Answers a function that removes it again. */
 export const registerComposeLinkMenuHost = (editor: HTMLElement, host: ComposeLinkMenuHost): (() => void) => {
   Object.assign(window, {
     __vedovudComposeLinkMenuState: readLinkMenuState,
@@ -44,7 +44,7 @@ const readLinkMenuState = (x: number, y: number): LinkMenuState | null => {
   return hit && { anchorHref: hit.anchor?.getAttribute('href') ?? null }
 }
 
-/** Whether something at the point could be done. */
+/** Runs the picked entry. False when there is nothing for it at that point. */
 const runComposeLinkMenuAction = (action: LinkMenuAction, x: number, y: number): boolean => {
   const hit = hostForPoint(x, y)
   if (!hit) return false

@@ -1,4 +1,5 @@
-// Where the cards for links and tables stand, and what marks the selected text while a card has the focus.
+// Finds the place of the cards for links and tables, and the rectangles that mark the selected text while a card has
+// the focus.
 
 export type WindowPosition = Readonly<{ left: number; top: number }>
 export type Size = Readonly<{ width: number; height: number }>
@@ -6,10 +7,10 @@ export type GhostRect = WindowPosition & Size
 
 const RANGE_GAP_PX = 4
 const GUTTER_PX = 8
-/** Enough for the lines that a window shows. */
+/** Enough rectangles for the lines that a window shows. */
 const GHOST_RECT_CAP = 100
 
-/** Below the rectangle, or above it where the window ends too soon. */
+/** Places a card below a rectangle, or above it where the window ends too soon. */
 export const anchorForRect = (
   rect: Readonly<{ left: number; top: number; bottom: number }>,
   popover: Size,
@@ -23,7 +24,7 @@ export const anchorForRect = (
   return { left: Math.round(left), top: Math.round(top) }
 }
 
-/** Null for a range without a place of its own, such as a caret in an empty line. */
+/** Places a card at a range. Null for a range without a size, such as a caret in an empty line. */
 export const popoverAnchorForRange = (range: Range | null, popover: Size): WindowPosition | null => {
   const rect = range?.getBoundingClientRect()
   if (!rect || [rect.width, rect.height, rect.left, rect.top].every(length => length === 0)) return null
@@ -38,7 +39,7 @@ export const selectionGhostRects = (range: Range | null): GhostRect[] => {
     .map(({ left, top, width, height }) => ({ left, top, width, height }))
 }
 
-/** The caret that a click there would set. */
+/** The caret that a click at this point would set. */
 export const rangeAtPoint = (x: number, y: number): Range | null => {
   const position = document.caretPositionFromPoint(x, y)
   if (!position) return null

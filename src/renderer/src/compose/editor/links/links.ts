@@ -6,14 +6,14 @@ import { elementAt } from '../element-at.ts'
 import { endsIndentedLine } from '../indented-line.ts'
 import { FONT_AND_EMPHASIS, nameFontAt } from '../inserted-font.ts'
 
-/** The range covers the link, if there is one. */
+/** What the link card edits. The range covers the link, if there is one. */
 export type LinkEdit = Readonly<{ range: Range; anchor: HTMLAnchorElement | null }>
 
 const LINK = 'a[href]'
 const SAFE_START = /^(?:https?:\/\/[^/]|mailto:.|tel:.)/i
 const MAIL_ADDRESS = /^[^\s@:/?#]+@[^\s@:/?#]+(?:\?.*)?$/
 
-/** What the user typed as an address to link to. Null for everything that is neither web, mail nor telephone. */
+/** The address for a link that the user has typed. Null for everything that is not a web, mail or telephone address. */
 export const normalizeLinkUrl = (typed: string): string | null => {
   // Browsers drop control characters wherever they stand, also in the middle of "javascript:".
   const address = typed
@@ -25,7 +25,7 @@ export const normalizeLinkUrl = (typed: string): string | null => {
   return isBareHost(address) ? `https://${address}` : null
 }
 
-/** The link that the range lies in, or that is all the range holds. */
+/** The link that the range lies in, or that makes up the whole range. */
 export const findAnchorInRange = (range: Range | null | undefined): HTMLAnchorElement | null => {
   if (!range) return null
   const { commonAncestorContainer: common } = range
@@ -52,11 +52,11 @@ export const rangeForLinkEdit = (range: Range): LinkEdit => {
 export const prefillFromRange = (range: Range | null): string =>
   findAnchorInRange(range)?.getAttribute('href') ?? singlePasteUrl(range?.toString() ?? '') ?? ''
 
-/** On one line, as its field shows it. */
+/** The text of the range on one line, as its field shows it. */
 export const prefillTextFromRange = (range: Range | null): string =>
   (range?.toString() ?? '').replace(/\s+/g, ' ').trim()
 
-/** The selection, if it lies in the editor. */
+/** The present selection, if it lies in the editor. */
 export const captureRangeIn = (editor: HTMLElement): Range | null => {
   const selection = editor.ownerDocument.getSelection()
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null
@@ -70,9 +70,9 @@ export const rangeAtEnd = (editor: HTMLElement): Range => {
   return range
 }
 
-/** Gives the editor the focus and the selection that it had before a field took them. */
+/** Returns the focus to the editor, with the selection that it had before a field took them. */
 export const restoreSelection = (editor: HTMLElement, range: Range | null): void => {
-  // The place that the user looks at stays in sight.
+  // The part of the text that the user looks at stays in sight.
   editor.focus({ preventScroll: true })
   if (!range) return
   const selection = editor.ownerDocument.getSelection()
@@ -80,7 +80,7 @@ export const restoreSelection = (editor: HTMLElement, range: Range | null): void
   selection?.addRange(range)
 }
 
-/** A text replaces what is selected; without one the selection itself becomes the link. */
+/** Writes a link. A `text` replaces what is selected; without one the selection itself becomes the link. */
 export const applyLinkToRange = (
   editor: HTMLElement | null,
   range: Range | null,
@@ -100,12 +100,12 @@ export const applyLinkToRange = (
     editor.ownerDocument.execCommand('insertHTML', false, inserted)
   } else {
     editor.ownerDocument.execCommand('createLink', false, url)
-    // The next letter would replace it.
+    // Otherwise the next letter would replace the link.
     editor.ownerDocument.getSelection()?.collapseToEnd()
   }
 }
 
-/** Its text stays. */
+/** Removes the link, but not its text. */
 export const removeLinkOverRange = (editor: HTMLElement, range: Range): void => {
   restoreSelection(editor, range)
   editor.ownerDocument.execCommand('unlink')

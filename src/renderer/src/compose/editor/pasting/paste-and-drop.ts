@@ -1,4 +1,4 @@
-// What comes into the message from outside: text and files that are pasted or dropped.
+// Takes pasted and dropped text and files into the message.
 
 import { useEventListener } from '@vueuse/core'
 import { shallowRef } from 'vue'
@@ -54,10 +54,16 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
       isOwnDrag = false
     })
   })
-  /** For the browser a picture that is moved within the text is a file too. */
+  /**
+   * Whether a drag brings files from outside. The browser also describes a picture that is moved within the text as a
+   * file.
+   */
   const bringsFiles = (event: DragEvent): boolean => !isOwnDrag && carriesFiles(event)
 
-  /** Events of the elements inside: the drag has left only when each entry was followed by its leave. */
+  /**
+   * Counts the elements that the drag is inside of. It has left the composer only when each entry was followed by its
+   * leave.
+   */
   let dragDepth = 0
   const isDragging = shallowRef(false)
   const followDrag = (event: DragEvent, step: 1 | -1): void => {
@@ -66,14 +72,14 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     isDragging.value = dragDepth > 0
   }
 
-  /** Puts parsed HTML in place of the selection, as one step of undo, and reports it. */
+  /** Replaces the selection by parsed HTML, as one step of undo, and reports the change. */
   const insertContent = (content: HTMLElement): void => {
     const body = editor.value
     if (!body) return
     const caret = captureRangeIn(body)
     addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
     const cutsLink = caret !== null && takeRestOfLink(body, caret, content)
-    // With the rest of a link.
+    // Read again, since the selection may now include the rest of a link.
     const place = captureRangeIn(body)
     if (place && isAtLineEnd(body, place)) wrapLooseLines(content, place)
     const fallback = content.innerHTML
@@ -112,13 +118,13 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
     removeLightInk(content)
     convertForeignNewlines(content, html, transfer.getData('text/plain'))
-    // The editing commands take only a `br` for the end of a line.
+    // The editing commands understand only a `br` as the end of a line.
     convertStyledNewlinesToBr(content)
     linkifyContainer(content)
     return content
   }
 
-  /** The browser itself moves what is dragged within the text. */
+  /** The browser itself moves what is dragged within the text, except pictures that must not load by that. */
   useEventListener(editor, 'beforeinput', event => {
     const { inputType, dataTransfer } = event
     if (inputType !== 'insertFromDrop' || !dataTransfer || isCaretInQuote()) return
@@ -127,7 +133,9 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     insertContent(parseForeignHtml(dataTransfer))
   })
 
-  /** The browser would keep the white letters of a dark page, and drop the lines of a spreadsheet. */
+  /**
+   * Inserts dropped HTML. The browser would keep the white letters of a dark page, and lose the lines of a spreadsheet.
+   */
   const dropHtml = (event: DragEvent, transfer: DataTransfer): void => {
     const { target, clientX, clientY } = event
     const html = transfer.getData('text/html')
@@ -146,7 +154,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     onComposerDragEnter: (event: DragEvent): void => followDrag(event, 1),
     onComposerDragLeave: (event: DragEvent): void => followDrag(event, -1),
 
-    /** Without it the browser would refuse the drop, or open the file. */
+    /** Without this the browser would refuse the drop, or open the file. */
     onComposerDragOver(event: DragEvent): void {
       if (!event.dataTransfer || !bringsFiles(event)) return
       event.preventDefault()
@@ -162,7 +170,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
       event.preventDefault()
       dragDepth = 0
       isDragging.value = false
-      // It would miss the message, like everything that comes now.
+      // Files that come during a send would not be in the message.
       if (state.isSending) return
       const { files, hasFolder } = extractDroppedFiles(event.dataTransfer)
       const errors = hasFolder ? [i18n.global.t('compose.folderNotSupported')] : []
@@ -178,7 +186,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
         return
       }
       if (!paste || !body || (target instanceof Node && isInsideAiWriteAnchor(target))) return
-      // The browser empties the clipboard's data after the event.
+      // Read at once: the browser empties the clipboard's data after the event.
       const files = [...paste.files]
       if (files.length > 0 && !textFlavorShouldWin(paste)) {
         event.preventDefault()
@@ -191,7 +199,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
       if (url && selection && !selection.collapsed) {
         event.preventDefault()
         const { range } = rangeForLinkEdit(selection)
-        // Words become a link. An old address would go on naming the wrong place.
+        // Words keep their text and become a link. The text of an old address would go on naming the wrong place.
         const isAddress = singlePasteUrl(range.toString()) !== null
         applyLinkToRange(body, range, url, isAddress ? text : null)
         actions.refreshActiveState()
@@ -213,7 +221,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
   }
 }
 
-/** Before the first wait: the browser empties the transfer after the event. */
+/** Call it before the first wait: the browser empties the transfer after the event. */
 const extractDroppedFiles = ({
   items,
   files,
@@ -227,7 +235,10 @@ const extractDroppedFiles = ({
   }
 }
 
-/** Where all is selected, the browser lets the selection end in the last word, and not behind its element. */
+/**
+ * Whether the selection holds all text of the element. When everything is selected, the selection ends in the last
+ * word, and not behind its element.
+ */
 const holdsAll = (selection: Range, element: Element): boolean => {
   const last = listTextNodes(element).findLast(({ data }) => data.trim() !== '')
   return (
@@ -236,13 +247,13 @@ const holdsAll = (selection: Range, element: Element): boolean => {
   )
 }
 
-/** Code and columns of plain text rest on their blanks, of which HTML shows one. */
+/** Keeps the blanks of code and columns in plain text, since HTML shows only one of several. */
 const keepIndentation = (content: HTMLElement): void => {
   for (const text of listTextNodes(content))
     text.data = text.data.replaceAll('\t', '    ').replace(/ (?= )/g, '\u00a0')
 }
 
-/** The browser drops a newline that follows the start of a `pre`. */
+/** Doubles a newline at the start of a `pre`, because the browser drops the first one. */
 const keepFirstNewlines = (content: HTMLElement): void => {
   for (const element of selectAll(content, 'pre, listing')) {
     const { firstChild } = element
@@ -255,7 +266,7 @@ const KEEPS_NEWLINES = ['', 'preserve', 'preserve-breaks', 'break-spaces']
 
 const showsNewlines = (element: Element): boolean => {
   const style = getInlineStyle(element)
-  // `white-space` sets it too.
+  // The browser derives this property from `white-space` too.
   return (
     !style.getPropertyValue('all') && KEEPS_NEWLINES.includes(style.getPropertyValue('white-space-collapse'))
   )

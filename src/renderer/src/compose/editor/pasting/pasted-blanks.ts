@@ -2,13 +2,13 @@ import { listTextNodes } from '#renderer/core/html/dom-access.ts'
 import { createPreformattedTest } from '#renderer/core/html/html-newlines.ts'
 
 /**
- * The browser keeps an ordinary blank only within a text. At the end of a line or beside a link it would drop the one that
- * begins or ends what is pasted, and join two words. `text` is the same as plain text: HTML has blanks that nobody copied.
+ * Keeps the blank at the start or end of what is pasted. At the end of a line or beside a link the browser would drop
+ * an ordinary one, and join two words. `text` is the same content as plain text: HTML has blanks that nobody copied.
  */
 export const keepOuterBlanks = (content: HTMLElement, text: string, place: Range): void => {
   const texts = listTextNodes(content)
   const isPreformatted = createPreformattedTest(content)
-  // Beside the cells of a table it would become a line above that. Code keeps its blanks by itself.
+  // Beside the cells of a table a blank would become a line above it. Code keeps its blanks by itself.
   const joinsWords = (node: Text) => !node.parentElement?.closest('table') && !isPreformatted(node)
   const [first, last] = [texts[0], texts.at(-1)]
   if (

@@ -1,6 +1,9 @@
 import { getAttribute, selectAll, setAttribute } from '#renderer/core/html/dom-access.ts'
 
-/** The browser's editing commands leave a `mark` as it is, so its colour could not be taken away again. */
+/**
+ * Replaces `mark` elements by styled text. The browser's editing commands leave a `mark` as it is, so its colour could
+ * not be removed.
+ */
 export const writeOutHighlights = (content: HTMLElement): void => {
   for (const mark of selectAll(content, 'mark')) {
     const text = document.createElement('span')

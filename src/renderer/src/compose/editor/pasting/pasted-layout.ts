@@ -1,5 +1,6 @@
-// Pages and spreadsheets hide, move and cut their text. In a message it has to stand where the user finds it, and what
-// they never saw must not be sent: hidden rows and columns, the hidden words of a document, notes for screen readers.
+// Removes the layout of pages and spreadsheets, which hides, moves and cuts text. In a message the text has to stand
+// where the user finds it, and what they never saw must not be sent: hidden rows and columns, the hidden words of a
+// document, notes for screen readers.
 
 import {
   getChildNodes,
@@ -18,7 +19,7 @@ const OUT_OF_THE_TEXT = ['absolute', 'fixed', 'sticky']
 const PLACE = ['position', 'inset', 'top', 'right', 'bottom', 'left', 'z-index']
 const HEIGHT = ['height', 'max-height', '-webkit-line-clamp']
 
-/** After the style sheets have been written into the elements. */
+/** Call it after the style sheets have been written into the elements. */
 export const leavePageLayout = (content: HTMLElement): void => {
   unwrapParagraphs(content)
   unwrapListItems(content)
@@ -33,18 +34,18 @@ export const leavePageLayout = (content: HTMLElement): void => {
     }
     if (!matchesSelector(element, `.${BROKEN_BOX_CLASS}`)) removeAttribute(element, 'contenteditable')
     if (isMoved(element)) removeStyles(element, PLACE)
-    // Pictures in received mail grow at a press. A copy does not.
+    // Pictures in received mail grow at a press, but a copy of them does not.
     removeAttribute(element, 'data-vdv-zoomable')
     removeStyles(element, ['cursor'])
     if (readStyle(element, 'overflow') && hasText(element)) removeStyles(element, HEIGHT)
-    // A page shows it when it is scrolled there.
+    // A page fades such an element in when it is scrolled there.
     if (readStyle(element, 'opacity') === '0') removeStyles(element, ['opacity', 'transform', 'translate'])
   }
 }
 
 /**
- * Google puts one inline element around paragraphs and tables. The browser would leave the caret in front of them, and
- * without its style all text in it is bold.
+ * Removes the inline element that Google puts around paragraphs and tables. The browser would leave the caret in front
+ * of them, and without its style all text in it is bold.
  */
 const unwrapParagraphs = (content: HTMLElement): void => {
   for (const wrapper of selectAll(content, 'b[id^="docs-internal-guid"], google-sheets-html-origin'))
@@ -52,13 +53,13 @@ const unwrapParagraphs = (content: HTMLElement): void => {
 }
 
 /**
- * Documents and chat programs put a paragraph into each item. The browser would indent that inside its item, instead of
- * making a list in the list.
+ * Removes the paragraph that documents and chat programs put into each list item. The browser would indent it inside
+ * its item, instead of making a list in the list.
  */
 const unwrapListItems = (content: HTMLElement): void => {
   for (const paragraph of selectAll(content, 'li > p:first-child:not(:has(~ :not(ul, ol)))')) {
     const item = getParentElement(paragraph) as Element
-    // A line of its own would run into that text.
+    // Without its paragraph, such a line would run into the text beside it.
     if (getChildNodes(item).some(node => node instanceof Text && node.data.trim() !== '')) continue
     const style = getInlineStyle(paragraph)
     for (const property of style) getInlineStyle(item).setProperty(property, style.getPropertyValue(property))
@@ -71,10 +72,10 @@ const isHidden = (element: Element): boolean =>
 
 const isMoved = (element: Element): boolean => OUT_OF_THE_TEXT.includes(readStyle(element, 'position'))
 
-/** Without it its height is that of a line or a picture. */
+/** Whether the height of an element comes from text. Otherwise it is that of a line or a picture. */
 const hasText = (element: Element): boolean => listTextNodes(element).some(({ data }) => data.trim() !== '')
 
-/** Browsers show their cells. */
+/** Removes the cells of hidden columns, which browsers show. */
 const removeHiddenColumns = (table: HTMLTableElement): void => {
   const columns = table.querySelectorAll<HTMLTableColElement>(':scope > col, :scope > colgroup > col')
   const hidden = [...columns].flatMap(column => Array.from({ length: column.span }, () => isHidden(column)))
@@ -86,7 +87,7 @@ const removeHiddenColumns = (table: HTMLTableElement): void => {
   }
 }
 
-/** The first column of each cell. */
+/** Maps each cell to its first column. */
 const findColumns = (table: HTMLTableElement): ReadonlyMap<HTMLTableCellElement, number> => {
   const columns = new Map<HTMLTableCellElement, number>()
   /** For each column, the first row that no merged cell from above reaches into. */
@@ -104,8 +105,8 @@ const findColumns = (table: HTMLTableElement): ReadonlyMap<HTMLTableCellElement,
 }
 
 /**
- * Cells that are merged over such a row would reach further down without it, and push others aside. One that begins
- * there is shown in the rows below.
+ * Shortens merged cells by the hidden rows that they cover. Without those rows they would reach further down and push
+ * others aside. A cell that begins in a hidden row moves to the next one.
  */
 const leaveHiddenRows = (table: HTMLTableElement): void => {
   const rows = [...table.rows]

@@ -1,11 +1,11 @@
-// Lines that no paragraph holds. Behind the last word of a paragraph the browser would put the second one outside of it,
-// and the caret into the signature below them.
+// Puts pasted lines into an element of their own if no paragraph holds them. Behind the last word of a paragraph the
+// browser would put the second line outside of it, and the caret into the signature below.
 
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../../ai-write/marks.ts'
 import { endsIndentedLine } from '../indented-line.ts'
 import { restoreSelection } from '../links/links.ts'
 
-/** By the last one the browser says that a newline ends what was copied. It puts the caret behind that. */
+/** The special `br` is how the browser says that a newline ends what was copied. It puts the caret behind that. */
 const NO_LOOSE_LINE = `${AI_WRITE_BLOCK_CONTENT_SELECTOR}, br.Apple-interchange-newline`
 
 export const isAtLineEnd = (editor: HTMLElement, { endContainer, endOffset }: Range): boolean => {
@@ -19,7 +19,7 @@ export const isAtLineEnd = (editor: HTMLElement, { endContainer, endOffset }: Ra
   return following === ''
 }
 
-/** `place` is where the content goes, at the end of a line. */
+/** Wraps the lines. `place` is where the content goes, at the end of a line. */
 export const wrapLooseLines = (content: HTMLElement, place: Range): void => {
   const isIndented = endsIndentedLine(place)
   let loose: ChildNode[] = []
@@ -28,7 +28,7 @@ export const wrapLooseLines = (content: HTMLElement, place: Range): void => {
       node => node instanceof Element && (node.localName === 'br' || node.querySelector('br')),
     )
     const [first] = loose
-    // A picture would begin a line of its own.
+    // Only text joins the line: a picture would begin a line of its own.
     const joinsLine = isIndented && loose.some(({ textContent }) => textContent?.trim())
     if (first && (hasBreak || joinsLine)) {
       const lines = document.createElement('div')
@@ -43,13 +43,13 @@ export const wrapLooseLines = (content: HTMLElement, place: Range): void => {
   wrapLoose()
 }
 
-/** A newline at its end begins a line, which a last `br` does not. */
+/** Makes an empty line of a newline at the end, which a last `br` does not show. */
 export const endWithEmptyLine = (content: HTMLElement): void => {
   const last = content.lastChild
   if (!(last instanceof HTMLBRElement)) return
   const line = document.createElement('div')
   last.replaceWith(line)
   line.append(last)
-  // It would now end the line before it, and no longer be an empty one.
+  // The `br` before it would now end its line, and no longer show an empty one.
   if (line.previousSibling instanceof HTMLBRElement) line.before(document.createElement('br'))
 }

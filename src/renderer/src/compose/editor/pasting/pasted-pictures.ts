@@ -1,5 +1,5 @@
-// A word processor names its pictures by files of its own, which no page may read and which end with the document. Their
-// bytes come along in another form of the same text: RTF.
+// Finds the pictures that are pasted from a word processor. Its HTML names files that no page may read and that end
+// with the document, but their bytes come along in another form of the same text: RTF.
 
 import { getAttribute, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { HELD_ADDRESS } from '#renderer/core/html/web-addresses.ts'
@@ -9,14 +9,14 @@ import { filenameFromDescription } from '../../pictures/inline-images.ts'
 
 const LOCAL_PICTURE = /(<img\b[^>]*?\ssrc=")file:[^"]*/gi
 const RTF_TOKEN = /\\([a-z]+)(?:-?\d+)? ?|\\[^a-z]|[{}]/g
-/** They hold a picture once more, in an older form, or are no part of the text. */
+/** Groups that hold a picture once more, in an older form, or are no part of the text. */
 const REPEATED = new Set(['nonshppict', 'shprslt', 'listpicture'])
 const PICTURE_TYPES = new Map([
   ['pngblip', 'image/png'],
   ['jpegblip', 'image/jpeg'],
 ])
 
-/** The HTML of a paste with the pictures in it that came along, if it is clear which is which. */
+/** Puts the pictures into the pasted HTML, if it is clear which is which. */
 export const embedLocalPictures = (html: string, rtf: string): string => {
   const count = html.match(LOCAL_PICTURE)?.length ?? 0
   const pictures = count > 0 ? picturesInRtf(rtf) : []
@@ -29,8 +29,8 @@ export const embedLocalPictures = (html: string, rtf: string): string => {
 }
 
 /**
- * Takes out the others, what the reader held back, and files of the agent, which only this device can load: no recipient
- * would see them. Answers the names of the files that the user could see.
+ * Removes pictures that no recipient would see: those left without their bytes, those that the reader held back, and
+ * files of the agent, which only this device can load. Answers the names of the files that the user could see.
  */
 export const removeLostPictures = (content: HTMLElement): readonly string[] =>
   selectAll(content, 'img').flatMap(image => {
@@ -44,7 +44,7 @@ export const removeLostPictures = (content: HTMLElement): readonly string[] =>
     return decodePercent(name) ?? name
   })
 
-/** As data URLs, in the order of the text; null for a form that no mail program shows. */
+/** Lists the pictures as data URLs, in the order of the text. Null stands for a form that no mail program shows. */
 const picturesInRtf = (rtf: string): readonly (string | null)[] => {
   const pictures: (string | null)[] = []
   let depth = 0

@@ -1,10 +1,9 @@
-// Documents and spreadsheets are copied with a style sheet. The browser's editing commands drop it, and so do many
-// mail programs: a table would lose its lines and colours.
+// Writes the style sheet of pasted documents and spreadsheets into their elements. The browser's editing commands drop
+// it, and so do many mail programs: a table would lose its lines and colours.
 
 import { getInlineStyle, matchesSelector, removeElement, selectAll } from '#renderer/core/html/dom-access.ts'
 import { FOREIGN_STYLE_SCOPE_CLASS } from '#renderer/core/html/scoped-styles.ts'
 
-/** Writes what the sheets say into the elements themselves. */
 export const inlineStyleSheets = (content: HTMLElement): void => {
   const sheets = selectAll(content, 'style')
   const declarations = new Map<Element, string>()
@@ -29,7 +28,10 @@ const readRules = ({ textContent }: Element): readonly CSSStyleRule[] => {
   return [...sheet.cssRules].filter(rule => rule instanceof CSSStyleRule)
 }
 
-/** Such sheets name elements and classes. Each selector begins with the class of its scope. */
+/**
+ * Sorts rules by how exactly they select. Such sheets name only elements and classes, and each selector begins with the
+ * class of its scope.
+ */
 const byPrecedence = (one: CSSStyleRule, other: CSSStyleRule): number =>
   countClasses(one) - countClasses(other)
 

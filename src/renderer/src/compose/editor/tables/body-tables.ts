@@ -13,7 +13,10 @@ export const createBodyTables = ({ editor }: ComposerContext) => {
   const { enabled } = useComposeTablesFeature()
   return {
     offersTables: enabled,
-    /** True when the key has moved the caret within a table. Its changes come through `onBodyInput` by themselves. */
+    /**
+     * Offers a key to the tables. Answers whether it has moved the caret within one. Changes of the table come through
+     * `onBodyInput` by themselves.
+     */
     offerKeyToTables: (event: KeyboardEvent): boolean =>
       enabled.value && editor.value !== null && navigateComposeTable(editor.value, event),
   }

@@ -1,4 +1,4 @@
-// What a table of the composer is, and what becomes of it with each action. A change is made on a copy.
+// Creates and changes tables of the composer. Each change is made on a copy.
 
 export const TABLE_MAX_ROWS = 50
 export const TABLE_MAX_COLUMNS = 12
@@ -16,15 +16,17 @@ export const TABLE_ACTIONS = [
 export type TableAction = (typeof TABLE_ACTIONS)[number]
 
 export type TableChange = Readonly<{
-  /** Null when the whole table goes. */
+  /** The changed copy, or null when the whole table is deleted. */
   table: HTMLTableElement | null
-  /** Of the cell that gets the caret. */
+  /** The place of the cell that gets the caret. */
   row: number
   column: number
 }>
 
 const TABLE_STYLE = 'border-collapse:collapse;width:100%;table-layout:fixed;'
-/** The recipient has no style sheet of ours. The grey shows on white and on dark paper. */
+/**
+ * Written into each cell, because the recipient has no style sheet of ours. The grey shows on white and on dark paper.
+ */
 const CELL_STYLE = 'border:1px solid #999999;padding:6px 8px;vertical-align:top;'
 
 export const createComposeTable = (
@@ -47,7 +49,10 @@ export const createComposeTable = (
   return table
 }
 
-/** Only such a table is edited: every row has the same cells, and no other table is in it or around it. */
+/**
+ * Whether the composer can edit this table: every row must have the same cells, and no other table may be in it or
+ * around it.
+ */
 export const isSimpleComposeTable = (table: HTMLTableElement): boolean => {
   const columnCount = table.rows[0]?.cells.length ?? 0
   return (
@@ -66,7 +71,7 @@ export const isSimpleComposeTable = (table: HTMLTableElement): boolean => {
 export const hasHeaderRow = ({ rows }: HTMLTableElement): boolean =>
   rows[0] !== undefined && isHeaderRow(rows[0])
 
-/** Null when the action cannot be done. */
+/** Changes a copy of the table. Null when the action cannot be done. */
 export const changeComposeTable = (
   table: HTMLTableElement,
   cell: HTMLTableCellElement,
@@ -76,7 +81,7 @@ export const changeComposeTable = (
   if (!row || cell.closest('table') !== table || !isSimpleComposeTable(table)) return null
   const copy = table.cloneNode(true) as HTMLTableElement
   const place = { row: row.rowIndex, column: cell.cellIndex }
-  // The sides are those on the screen.
+  // The actions name the sides as they are on the screen.
   const isRightToLeft = getComputedStyle(table).direction === 'rtl'
   switch (action) {
     case 'rowAbove':
@@ -126,12 +131,12 @@ const emptyCell = (page: Document, style: string | null, isHeader: boolean): HTM
   const cell = page.createElement(isHeader ? 'th' : 'td')
   if (isHeader) cell.scope = 'col'
   if (style) cell.setAttribute('style', style)
-  // Without it the caret has no line to stand in.
+  // Without a `br` the caret has no line to stand in.
   cell.append(page.createElement('br'))
   return cell
 }
 
-/** A new cell looks like the one beside it, also in a table that was pasted. */
+/** The style for a new cell, which looks like the one beside it, also in a pasted table. */
 const readStyle = (cell: HTMLTableCellElement): string | null => cell.getAttribute('style')
 
 const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after'): TableChange | null => {
@@ -140,7 +145,7 @@ const addRow = (table: HTMLTableElement, place: Place, side: 'before' | 'after')
   const isInHead = beside.parentElement?.localName === 'thead'
   const isBelowHead = isInHead && side === 'after' && !beside.nextElementSibling
   const isHeader = isInHead && !isBelowHead
-  // Below a header row, which often has a colour of its own, it looks like the rows that follow.
+  // A row below a header row, which often has a colour of its own, looks like the rows that follow.
   const model = isHeaderRow(beside) && !isHeader ? (table.rows[place.row + 1] ?? beside) : beside
   const added = createRow(table.ownerDocument, [...model.cells].map(readStyle), isHeader)
   if (isBelowHead) (table.tBodies[0] ?? table.createTBody()).prepend(added)
@@ -159,7 +164,10 @@ const addColumn = (table: HTMLTableElement, place: Place, side: 'before' | 'afte
   return { table, row: place.row, column: side === 'after' ? place.column + 1 : place.column }
 }
 
-/** Only a table from elsewhere has them, such as one of a spreadsheet: they set the widths, one often for several columns. */
+/**
+ * The `col` elements, one for each column. Only tables from elsewhere have them, such as those of spreadsheets. They
+ * set the widths, often one for several columns.
+ */
 const listColumns = (table: HTMLTableElement): readonly HTMLTableColElement[] =>
   [...table.querySelectorAll('col')].flatMap(column => {
     const columns = Array.from({ length: column.span }, () => column.cloneNode() as HTMLTableColElement)
@@ -172,7 +180,7 @@ const switchHeaderRow = (table: HTMLTableElement): void => {
   const becomesHeader = !hasHeaderRow(table)
   for (const cell of [...(table.rows[0]?.cells ?? [])]) {
     const switched = table.ownerDocument.createElement(becomesHeader ? 'th' : 'td')
-    // As nodes, because a parsed name may be one that `setAttribute` refuses.
+    // Copied as nodes, because a parsed name may be one that `setAttribute` refuses.
     for (const attribute of cell.attributes) switched.setAttributeNode(attribute.cloneNode() as Attr)
     if (becomesHeader) switched.scope = 'col'
     else switched.removeAttribute('scope')

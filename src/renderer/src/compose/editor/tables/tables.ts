@@ -1,4 +1,4 @@
-// Tables in the composer's body. Each change is one editing command, and so one step of undo.
+// Inserts and changes tables in the composer's body. Each change is one editing command, and so one step of undo.
 
 import { elementAt } from '../element-at.ts'
 import { captureRangeIn, restoreSelection } from '../links/links.ts'
@@ -10,10 +10,10 @@ import {
 } from './table-changes.ts'
 
 const MARKER = 'data-compose-table-edit'
-/** Below a new table, and in the place of a deleted one. */
+/** Stands below a new table, and in the place of a deleted one. */
 const EMPTY_LINE = '<div><br></div>'
 
-/** The one cell that holds the whole range. */
+/** The cell that holds the whole range, if there is one. */
 export const cellAtRange = (editor: HTMLElement, range: Range | null): HTMLTableCellElement | null => {
   if (!range || !editor.contains(range.commonAncestorContainer)) return null
   const start = elementAt(range.startContainer)
@@ -23,14 +23,14 @@ export const cellAtRange = (editor: HTMLElement, range: Range | null): HTMLTable
 }
 
 type Insertion = Readonly<{
-  /** It lies in the range. */
+  /** The table that is replaced. It lies in the range. */
   replaced?: HTMLTableElement
-  /** Of the cell that gets the caret. */
+  /** The place of the cell that gets the caret. */
   row?: number
   column?: number
 }>
 
-/** Answers whether the table is in the body. */
+/** Inserts a table over the range. Answers whether it is in the body. */
 export const insertComposeTable = (
   editor: HTMLElement,
   range: Range,
@@ -49,7 +49,7 @@ export const insertComposeTable = (
   return true
 }
 
-/** Answers whether the body changed. */
+/** Runs an action on the table of this cell. Answers whether the body has changed. */
 export const applyComposeTableAction = (
   editor: HTMLElement,
   cell: HTMLTableCellElement,
@@ -59,21 +59,24 @@ export const applyComposeTableAction = (
   const change = table && editor.contains(table) ? changeComposeTable(table, cell, action) : null
   if (!table || !change) return false
   const range = table.ownerDocument.createRange()
-  // From inside: with a range around the table the browser takes an empty line or a ruled line below it along, and
-  // puts the new table into a signature that begins with an empty line.
+  // The range lies inside the table. With one around it, the browser would also remove an empty line or a ruled line
+  // below, and put the new table into a signature that begins with an empty line.
   range.selectNodeContents(table)
   editedCells.set(table, cell)
-  // Not added twice. It ends with the editor.
+  // A second call adds nothing. The listener ends with the editor.
   editor.addEventListener('input', restoreCaretAfterUndo)
   return change.table
     ? insertComposeTable(editor, range, change.table, { ...change, replaced: table })
     : replaceRange(editor, range, EMPTY_LINE)
 }
 
-/** Of tables that a change has replaced. An undo brings back the same elements. */
+/** The edited cells, by the tables that a change has replaced. An undo brings back the same elements. */
 const editedCells = new WeakMap<Node, HTMLTableCellElement>()
 
-/** The browser selects the whole table that an undo brings back, and the next letter would replace it. */
+/**
+ * Puts the caret back into its cell. The browser selects the whole table that an undo restores, and the next letter
+ * would replace it.
+ */
 const restoreCaretAfterUndo = (event: Event): void => {
   const editor = event.currentTarget
   if (!(event instanceof InputEvent && event.inputType === 'historyUndo' && editor instanceof HTMLElement))
@@ -86,7 +89,10 @@ const restoreCaretAfterUndo = (event: Event): void => {
   if (selected) focusTableCell(editor, editedCells.get(selected))
 }
 
-/** Tab moves from cell to cell, and from the last one into a new row. Answers whether the key did any of this. */
+/**
+ * Handles Tab, which moves from cell to cell, and from the last one into a new row. Answers whether the key did any of
+ * this.
+ */
 export const navigateComposeTable = (editor: HTMLElement, event: KeyboardEvent): boolean => {
   if (event.key !== 'Tab' || event.altKey || event.ctrlKey || event.metaKey) return false
   const cell = cellAtRange(editor, captureRangeIn(editor))
@@ -112,7 +118,7 @@ const replaceRange = (editor: HTMLElement, range: Range, html: string): boolean 
   return editor.ownerDocument.execCommand('insertHTML', false, html)
 }
 
-/** The caret goes behind what the cell holds already. */
+/** Puts the caret behind what the cell holds already. */
 const focusTableCell = (editor: HTMLElement, cell: HTMLTableCellElement | undefined): void => {
   if (!cell) return
   const range = cell.ownerDocument.createRange()

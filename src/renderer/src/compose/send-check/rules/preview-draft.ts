@@ -1,4 +1,5 @@
-// The message on which a rule is tried: the open one, as far as the user has not changed it here, or one of their own.
+// Builds the message on which a rule is tried: the open one, as far as the user has not changed it here, or one that
+// they make up.
 
 import {
   type SendCheckAttachment,
@@ -7,7 +8,7 @@ import {
   shortenSendCheckLists,
 } from '#shared/send-check/draft.ts'
 
-/** All but subject, body and sender hold one entry a line. */
+/** Subject, body and sender are texts. All others hold one entry a line. */
 export type PreviewTexts = Readonly<
   Record<'subject' | 'body' | 'from' | 'to' | 'cc' | 'bcc' | 'attachments', string>
 >
@@ -54,7 +55,7 @@ export const buildPreviewDraft = (
     signature: open?.signature ?? '',
     original: open?.original ?? null,
     attachments: hasOwnFiles ? open.attachments : linesOf(texts.attachments).map(describeFile),
-    // Counted in the body and the files that the message had.
+    // The facts belong to the body and the files that the message had.
     ...(hasOwnFiles && open.body === texts.body && { bodyFacts: open.bodyFacts }),
     ...(open?.threadUpdate && { threadUpdate: open.threadUpdate }),
   })

@@ -1,11 +1,11 @@
-// Leads through sent mail page by page. Each page is a run of its own, which the server keeps for the way back.
+// Moves through sent mail page by page. Each page is a run of its own, which the server keeps for the way back.
 
 import { shallowRef } from 'vue'
 import type { SendCheckRuleSettings } from '#shared/send-check/rules.ts'
 import type { SendCheckSimulation } from './use-simulation.ts'
 
 type Surroundings = Readonly<{
-  /** A closed simulation begins nothing. */
+  /** A simulation that is closed starts nothing. */
   isOpen: () => boolean
   locale: () => string
   settings: () => SendCheckRuleSettings
@@ -17,7 +17,7 @@ export const createSimulationPages = (
 ) => {
   const { run, error, prepare, resume, compare } = simulation
   const pageSize = shallowRef<unknown>(25)
-  /** Runs of the earlier pages, the first page first. */
+  /** The runs of earlier pages, beginning with the first page. */
   const pageHistory = shallowRef<readonly string[]>([])
 
   const isPageSize = (size: unknown): size is number =>
@@ -33,7 +33,7 @@ export const createSimulationPages = (
     await compare(settings())
   }
 
-  /** Finished checks of that run are not made again. */
+  /** Opens an earlier run. Its finished checks are not made again. */
   const reopen = async (runId: string, history: readonly string[]): Promise<void> => {
     const isResumed = await resume(runId, settings())
     if (!isResumed || !isOpen() || error.value || run.value?.runId !== runId) return

@@ -1,4 +1,4 @@
-// What the simulation shows of each message.
+// Describes what the simulation shows of each message.
 
 import type { SendCheckFinding } from '#shared/send-check/result.ts'
 import type { SendCheckRuleRow } from '#shared/send-check/rules.ts'
@@ -24,7 +24,7 @@ export const badgeOf = (item: SendCheckSimulationItem, after: Evaluation, phase:
   return { key: phase === 'checking' ? 'sendCheck.checking' : 'sendCheck.simulation.pending' }
 }
 
-/** How many reminders the changed rules add and take away. Null while that is not known. */
+/** Counts the reminders that the changed rules add and remove. Null while that is not known. */
 export const compareFindings = (
   before: Evaluation,
   after: Evaluation,
@@ -39,7 +39,7 @@ export const compareFindings = (
 const keyOf = (finding: SendCheckFinding): string =>
   finding.kind === 'custom_reminder' ? `custom_${finding.ruleId}` : finding.category
 
-/** A rule that the user has removed meanwhile has only its id left. */
+/** The title of a rule. One that the user has removed meanwhile has only its id left. */
 export const ruleTitle = (
   { id, builtin }: Readonly<{ id: string; builtin: boolean }>,
   rules: readonly SendCheckRuleRow[],

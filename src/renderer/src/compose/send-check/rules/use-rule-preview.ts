@@ -1,4 +1,4 @@
-// Asks one rule about one message. An answer never outlives the question and the message that it belongs to.
+// Asks whether one rule applies to one message. An answer is dropped once the rule or the message changes.
 
 import { computed, onScopeDispose, shallowReactive, toRefs, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
@@ -30,7 +30,7 @@ export const useSendCheckRulePreview = (readRequest: () => SendCheckRulePreviewR
     Object.assign(state, { busy: false, result: null, error: null })
   }
 
-  // At once: an answer may arrive right behind the change.
+  // Synchronous, because an answer may arrive right after the change.
   watch(() => JSON.stringify(readRequest()), invalidate, { flush: 'sync' })
   listenToMain(main => main.auth?.onLoggedOut(invalidate))
   listenToMain(main => main.auth?.onLoginEndpointChanged(invalidate))

@@ -23,18 +23,18 @@ type RulesError = 'loadError' | 'conflict' | 'invalidRules' | 'saveError'
 
 export const useSendCheckRules = () => {
   const rows = ref<EditableRule[]>([])
-  /** Of the stored rules that the rows started from. A save is refused once others are stored. */
+  /** The revision of the stored rules that the rows started from. A save is refused once others are stored. */
   const revision = shallowRef('0')
   const state = shallowReactive({ loading: false, saving: false, error: null as RulesError | null })
   const busy = computed(() => state.loading || state.saving)
-  /** Sent without an answer, so the server may have stored them. */
+  /** Rules that were sent without getting an answer, so the server may have stored them. */
   let unanswered: readonly WrittenRules[] = []
   let isLeft = false
   onScopeDispose(() => {
     isLeft = true
   })
 
-  /** Throws while the rows are no valid rules. */
+  /** The rules as the rows have them. Throws while they are not valid. */
   const settings = (): SendCheckRuleSettings =>
     parseSendCheckRuleSettings({
       revision: revision.value,
@@ -50,7 +50,7 @@ export const useSendCheckRules = () => {
     }
   })
 
-  /** The stored rules, which the call answers, replace the rows. */
+  /** Loads or saves. The stored rules, with which the server answers, replace the rows. */
   const exchange = async (
     activity: 'loading' | 'saving',
     call: MainCall<IpcResult<SendCheckRuleCatalog>>,
@@ -73,7 +73,10 @@ export const useSendCheckRules = () => {
     }
   }
 
-  /** What this form has sent itself is no change of somebody else, which would refuse the next save. */
+  /**
+   * Takes over the stored revision if this form itself has made it. The next save would otherwise be refused, as after
+   * a change by somebody else.
+   */
   const takeUpOwnRevision = async (): Promise<void> => {
     const answer = await callMain(main => main.sendCheck?.getRules())
     if (!answer.success) return
@@ -89,7 +92,7 @@ export const useSendCheckRules = () => {
     valid,
     settings,
 
-    /** Drops what has not been saved. */
+    /** Loads the stored rules. Unsaved changes are lost. */
     async load(): Promise<void> {
       if (busy.value) return
       await exchange(
@@ -127,14 +130,14 @@ export const useSendCheckRules = () => {
   }
 }
 
-/** Whether a text that every rule needs is blank. */
+/** Whether the rule lacks a text that every rule needs. */
 export const isIncomplete = (rule: EditableRule): boolean => {
   const { instructions, criteria } = rule.question
   const texts = [instructions, criteria.true, criteria.false, ...(rule.builtin ? [] : [rule.title])]
   return texts.some(text => !text.trim())
 }
 
-/** None for a built-in rule that is as it comes. */
+/** The user's change of a built-in rule. Empty for one that is unchanged. */
 const overrideOf = (rule: EditableRule) => {
   if (!rule.builtin) return []
   const { id, enabled, question, defaultEnabled, defaultQuestion } = rule

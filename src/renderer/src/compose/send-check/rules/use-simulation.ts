@@ -1,5 +1,5 @@
-// Replays the review over a page of sent mail: under the rules that the server has stored, and under those that the user
-// is changing.
+// Reviews a page of sent mail again: under the rules that the server has stored, and under those that the user is
+// changing.
 
 import { computed, onScopeDispose, shallowReactive, toRefs } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -14,12 +14,12 @@ import type {
 import { sendCheckTelemetry } from '../telemetry.ts'
 import { isCompleted } from './simulation-view.ts'
 
-/** By message. */
+/** The evaluations by the id of their message. */
 type Evaluations = ReadonlyMap<string, SendCheckSimulationEvaluation>
 
 type Job = Readonly<{ itemId: string; rules: 'baseline' | 'candidate'; settings: SendCheckRuleSettings }>
 
-/** The main process serves four at a time, and a review before a send must still pass. */
+/** The main process serves four requests at a time, and one is kept free for a review before a send. */
 const WORKERS = 3
 
 export const useSendCheckSimulation = () => {
@@ -28,18 +28,18 @@ export const useSendCheckSimulation = () => {
     baseline: new Map() as Evaluations,
     candidate: new Map() as Evaluations,
     busy: false,
-    /** Sent mail is being read. */
+    /** True while sent mail is being read. */
     preparing: false,
     error: false,
     phases: new Map() as ReadonlyMap<string, 'checking' | 'error'>,
     progress: 0,
     total: 0,
   })
-  /** Work whose number is no longer this one leaves everything alone. */
+  /** Work that began under an older number changes nothing. */
   let epoch = 0
   const inFlight = new Set<string>()
 
-  /** Null for every failure. */
+  /** Sends a request. Null for every failure. */
   const ask = async (request: SendCheckSimulationRequest): Promise<SendCheckSimulationAnswer | null> => {
     const id = crypto.randomUUID()
     inFlight.add(id)
@@ -96,17 +96,17 @@ export const useSendCheckSimulation = () => {
 
   return {
     ...toRefs(state),
-    /** Messages that were checked under the changed rules, also those where it has failed. */
+    /** Counts the messages that were checked under the changed rules, also those where the check has failed. */
     completed: computed(() => state.run?.items.filter(({ id }) => state.candidate.has(id)).length ?? 0),
     needsComparison,
 
-    /** A new run. With a cursor it is the next page of an earlier one. */
+    /** Starts a new run. With a cursor it is the next page of an earlier one. */
     async prepare(locale: string, limit = 25, cursor?: string): Promise<void> {
       const run = await load({ operation: 'prepare', locale, limit, ...(cursor && { cursor }) })
       if (run) Object.assign(state, { run, baseline: new Map(), candidate: new Map() })
     },
 
-    /** Takes up a run that the server has kept, with what was checked under the same rules. */
+    /** Continues a run that the server has kept, with what was checked under the same rules. */
     async resume(runId: string, settings: SendCheckRuleSettings): Promise<boolean> {
       const run = await load({ operation: 'read', runId })
       if (!run) return false
@@ -156,7 +156,7 @@ export const useSendCheckSimulation = () => {
       sendCheckTelemetry(state.error ? 'simulation_failed' : 'simulation_succeeded')
     },
 
-    /** What the user thinks of the reminders that a message has got. */
+    /** Stores the user's opinion of the reminders that a message has got. */
     async feedback(itemId: string, verdict: SendCheckVerdict, note: string): Promise<boolean> {
       const runId = state.run?.runId
       const snapshotId = state.candidate.get(itemId)?.snapshotId
@@ -165,10 +165,10 @@ export const useSendCheckSimulation = () => {
       const given = { verdict, note, snapshotId }
       const answer = await ask({ operation: 'feedback', runId, itemId, ...given })
       const { run } = state
-      // By its id: other feedback may have been stored meanwhile.
+      // Compares the id, because other feedback may have changed the run itself.
       if (ownEpoch === epoch && run?.runId === runId) {
         if (answer) state.run = { ...run, feedback: { ...run.feedback, [itemId]: given } }
-        // Then only earlier feedback has failed.
+        // When all messages are checked, the error can only come from earlier feedback.
         if (!answer || !needsComparison.value) state.error = !answer
       }
       return answer !== null
@@ -176,7 +176,7 @@ export const useSendCheckSimulation = () => {
 
     cancel,
 
-    /** For other rules: what was found under the stored ones stays. */
+    /** Call it when the changed rules change again. The findings under the stored rules stay. */
     invalidate(): void {
       cancel()
       Object.assign(state, { candidate: new Map(), error: false })
