@@ -1,4 +1,4 @@
-// What a line of the message list carries when it is dragged.
+// Collects the mail that is dragged with a line of the message list.
 
 import { findOnlyAccount } from '../account-rules.ts'
 import { isGroupEmailInView } from '../group-read.ts'
@@ -13,7 +13,7 @@ import {
 import { rowIsThreadParent } from '../list/thread-rows.ts'
 import type { MailDragPayload } from './mail-drag.ts'
 
-/** Null when the line may not be dragged. */
+/** Returns null when the line cannot be dragged. */
 export const buildRowDragPayload = (list: ListModel, entry: ListEntry): MailDragPayload | null => {
   const { props, store, listedEmails } = list
   if (props.isScheduled || props.folderKey === 'drafts' || entry.email.isDraft) return null
@@ -29,7 +29,7 @@ export const buildRowDragPayload = (list: ListModel, entry: ListEntry): MailDrag
     return { accountId, sourceFolderId, emailIds, thread: { threadId, sourceFolderId } }
   }
 
-  // Among all accounts, the messages of a selection may have no folder in common.
+  // In the view of all accounts the selected messages may belong to different accounts.
   const account = selection
     ? (store.activeAccount ?? findOnlyAccount(store.accounts))
     : findRowAccount(list, entry)

@@ -1,4 +1,4 @@
-// Which folders take the mail that is dragged.
+// Decides which folders accept the dragged mail.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
@@ -6,7 +6,7 @@ import type { FolderKey } from '#shared/mail/folders.ts'
 import { takesMovedMail } from '../shown-folders.ts'
 import type { MailDragPayload } from './mail-drag.ts'
 
-/** A row of the sidebar. Without an account it stands for the folders of all. */
+/** A row of the sidebar. Without an account it stands for the folders of all accounts. */
 type FolderTarget = Readonly<{ accountId: string | null; folderId: string | null; key: FolderKey | null }>
 
 const canDropOnFolder = (
@@ -16,7 +16,7 @@ const canDropOnFolder = (
   const { folderId, key } = target
   if (emailIds.length === 0 || !folderId || target.accountId !== accountId) return false
   if (isVirtualFolderId(folderId) || isGroupFolderId(folderId, accountId)) return false
-  // No place to move into: what is dropped there is archived.
+  // Mail that is dropped on Gmail's archive is archived, not moved.
   if (folderId === GMAIL_SYNTHETIC_ARCHIVE_ID) return sourceFolderId === 'INBOX'
   return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId, key)
 }

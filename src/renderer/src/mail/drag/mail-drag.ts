@@ -1,4 +1,5 @@
-// The mail that is being dragged in this window. Folders read it here: a drag shows its own data only to the drop.
+// Keeps the mail that is being dragged in this window. Folders need it during the drag, and the browser reveals the
+// drag's own data only at the drop.
 
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
@@ -36,7 +37,7 @@ export const useMailDrag = defineStore('mailDrag', () => {
   }
 })
 
-/** As the usage events name it. */
+/** The name of the dragged mail's scope in usage events. */
 export const scopeOfDrag = ({ thread, emailIds }: MailDragPayload): 'thread' | 'bulk' | 'single' => {
   if (thread) return 'thread'
   return emailIds.length > 1 ? 'bulk' : 'single'

@@ -1,4 +1,4 @@
-// Starts the drag of a line. Several messages show as their number.
+// Starts to drag a line. Several messages are shown as their number.
 
 import { useI18n } from 'vue-i18n'
 import { setDragImage } from '#renderer/components/drag-image.ts'

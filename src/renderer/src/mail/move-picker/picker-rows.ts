@@ -5,7 +5,7 @@ export type PickerRow = Readonly<{ folder: Folder; depth: number; label: string 
 
 type LabelOf = (folder: Folder) => string
 
-/** The whole tree, or for a search text the matching folders, each with its full path. */
+/** Lists the whole tree, or for a search text the matching folders, each with its full path. */
 export const listPickerRows = (
   folders: readonly Folder[],
   searchText: string,

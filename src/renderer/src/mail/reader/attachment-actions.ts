@@ -1,4 +1,4 @@
-// What a press on a file of the open message does.
+// Opens and downloads the files of the open message.
 
 import { callMain, readFromMain } from '#renderer/core/bridge.ts'
 import { reportFailedDownload } from '#renderer/core/failed-download.ts'
@@ -12,7 +12,7 @@ type Message = Pick<EmailRow, 'id' | 'accountId' | 'attachments'>
 
 export type AttachmentSource = 'chip' | 'body_image' | 'thread_strip' | 'quoted_header'
 
-/** These name a file of another message of the conversation. */
+/** Sources whose files can belong to other messages of the conversation. */
 const SIBLING_SOURCES: readonly AttachmentSource[] = ['thread_strip', 'quoted_header']
 
 export const useAttachmentActions = (isScheduled: () => boolean) => {

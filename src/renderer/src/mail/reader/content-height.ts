@@ -2,7 +2,10 @@ import { onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
 import { findBodyRoot } from './body/frame-listeners.ts'
 
-/** The height in pixels at which a frame would not scroll. It follows pictures that load and text that wraps anew. */
+/**
+ * The height in pixels at which a frame would not scroll. It changes when pictures load or the text wraps
+ * differently.
+ */
 export const useContentHeight = (
   frameWindow: Readonly<Ref<Window | null>>,
 ): Readonly<Ref<number | undefined>> => {
@@ -11,10 +14,10 @@ export const useContentHeight = (
 
   const measure = (): void => {
     const root = findRoot()
-    // A pane that is not on screen has no layout.
+    // A pane that is not visible has no layout.
     if (!frameWindow.value || !root?.clientWidth) return
     const scrollbarPx = frameWindow.value.innerHeight - root.clientHeight
-    // What a mail has positioned freely adds nothing to the root's own height.
+    // Positioned elements of a mail do not count in the root's own height.
     const overflowPx = root.scrollHeight > root.clientHeight ? root.scrollHeight : 0
     heightPx.value = Math.ceil(Math.max(root.getBoundingClientRect().height, overflowPx) + scrollbarPx)
   }

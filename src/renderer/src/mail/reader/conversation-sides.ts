@@ -13,7 +13,8 @@ type Member = Pick<
 export const splitConversation = <Row extends Member>(open: Row, thread: readonly Row[]) => {
   const key = conversationKeyOf(open)
   const isListed = thread.some(({ id }) => id === open.id)
-  // An IMAP message gets another id when it moves, or when its Sent copy arrives. The open one keeps the former.
+  // An IMAP message gets another id when it is moved, or when its copy in Sent arrives. The open message then still
+  // has the old one.
   const isOpen = (row: Row) => (isListed ? row.id === open.id : isSameMessage(row, open))
   const others = thread.filter(
     row =>

@@ -20,13 +20,13 @@ type Opened = Pick<EmailOpenResponse, 'email' | 'threadMessages'>
 
 type Needs = Pick<MailFacade, 'openEmail' | 'readEmail' | 'listThreadMessages' | 'markRead'> &
   Readonly<{
-    /** The conversation as the folder shows it. Null when that cannot be told. */
+    /** Lists the messages of the conversation as the folder shows them. Null when that is not known. */
     listOriginFolderMembers: (folderId: string) => Promise<readonly EmailRow[] | null>
   }>
 
 const log = getLogger('DetachedEmail')
 
-/** Trying again would bring nothing, nor would an answer find the message. */
+/** Whether the message no longer exists, so that neither a retry nor a reply could find it. */
 const isGone = (failure: unknown): boolean => isEmailGoneError(failure) || hasLeftImapFolder(failure)
 
 const isCacheMiss = (failure: unknown): boolean =>
@@ -38,16 +38,16 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const loading = ref(false)
   const error = ref<string | null>(null)
   const gone = ref<GoneReason | null>(null)
-  /** Where the message lies. Only the reads of its conversation tell. */
+  /** The folders of the message. Only reads of its conversation contain them. */
   const ownFolderIds = shallowRef<readonly string[]>([])
 
   let latestLoad = 0
-  /** Without one, leaving any folder counts. */
+  /** The folder that the window was opened from. When it is not known, leaving any folder counts. */
   let originFolderId = init.folderId
   let threadId = init.threadId
-  /** Of a message of a group mailbox, from its first load on. */
+  /** Set after the first load of a message of a group mailbox. */
   let group: GroupReadParams | null = null
-  /** Pushes wait here until the origin is known. Null after that. */
+  /** Pushes that wait until the origin folder is known. Null after that. */
   let heldPushes: Set<() => void> | null = new Set()
 
   const startLoad = (): (() => boolean) => {
@@ -58,7 +58,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     const own = latestLoad
     return () => own === latestLoad && !gone.value
   }
-  /** The account is unknown for a message that was no longer cached. */
+  /** Whether an event is about this message. The account is unknown for a message that was no longer cached. */
   const isOwn = (target: Target): boolean =>
     (target.accountId ?? accountId) === accountId && target.emailId === emailId
   const findOwn = (members: readonly EmailRow[]): EmailRow | undefined => {
@@ -67,7 +67,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     return own
   }
 
-  /** Losing a mark, such as the star, moves no message. */
+  /** Whether the message lies in the folder. Gmail's labels for marks, such as the star, do not count as folders. */
   const liesIn = (folderId: string): boolean =>
     ownFolderIds.value.includes(folderId) && !isGmailMarkLabel(folderId)
 
@@ -90,7 +90,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     threadId ??= email.threadId || null
   }
 
-  /** The user's own mailbox does not have it. */
+  /** Reads a message of a group mailbox from the group. */
   const readFromGroup = async (folderId: string): Promise<Opened> => {
     group = await findGroupReadParams(mail, { emailId, accountId, folderId })
     return { email: await mail.readEmail({ emailId, accountId, folderId, ...group }), threadMessages: null }
@@ -163,7 +163,10 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     error.value = i18n.global.t('mail.detail.loadFailed')
   }
 
-  /** Every read of a message without a text asks its server, unless it is told not to. */
+  /**
+   * Reads the message again, from the cache if possible: a read of a message without a text would always ask the
+   * server.
+   */
   const readAgain = (): Promise<EmailRow> => {
     const query = { emailId, accountId, ...group, skipSilentRefresh: true }
     if (!detail.value || detail.value.htmlBody || detail.value.textBody) return mail.readEmail(query)
@@ -186,33 +189,36 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       if (!members) return
       const wasThere = liesIn(originFolderId)
       const isShown = findOwn(members) !== undefined
-      // The folder shows conversations whole, also with what was archived or filed elsewhere.
+      // A folder shows whole conversations, including messages that were archived or moved elsewhere.
       if (isShown && (!wasThere || liesIn(originFolderId))) return
       if ((await isStored()) && isCurrent()) leave('left_folder')
     } catch (failure) {
-      // Any other failure leaves what is shown: the next change brings another refresh.
+      // After any other failure the shown message stays: the next change causes another refresh.
       if (isGone(failure)) leave('email_gone')
     }
   }
 
-  /** Once the user has cleared what the device had, no folder shows the message until it is fetched again. */
+  /**
+   * Whether the message is cached. After the user has cleared the mail on this device, no folder shows it until it is
+   * fetched again.
+   */
   const isStored = (): Promise<boolean> =>
     mail.readEmail({ emailId, accountId, cacheOnly: true }).then(
       () => true,
       () => false,
     )
 
-  /** An invitation may have been answered in the calendar meanwhile. */
+  /** Reads an invitation again, which may have been answered in the calendar meanwhile. */
   const refreshInvitation = async (): Promise<void> => {
     if (!detail.value?.calendarInvitation || gone.value) return
     const isCurrent = followLoad()
-    // One with a text comes from the cache, and a push follows.
+    // An answer with a text comes from the cache, and a push with the fresh message follows.
     const opened = await openWhole().catch(() => null)
     if (opened && isCurrent()) show(opened.email)
   }
 
   const refreshOwn = (): void => void refreshFromCache(init)
-  /** For any change in a mailbox: its event does not always name the messages. */
+  /** Call it for any change in an account: the event does not always name the messages. */
   const onEmailsUpdated = (update: Readonly<{ accountId: string }>): void => {
     if (update.accountId === accountId && detail.value && !gone.value) onceOriginIsKnown(refreshOwn)
   }

@@ -5,7 +5,7 @@ export type OpenEmail = EmailRow
 
 export type RecipientFieldName = 'to' | 'cc' | 'bcc'
 
-/** Each is also the name of the panel's event. */
+/** The actions of the reading view. Each is also the name of the panel's event. */
 export type DetailAction =
   | 'reply'
   | 'reply-all'

@@ -30,10 +30,10 @@ export type EmailTranslation = ReturnType<typeof useEmailTranslation>
 const TAG = 'MailDetailPanel'
 const log = getLogger(TAG)
 
-/** The chip is the frame's own label of a file. */
+/** The texts that are not translated. The chip is the frame's own label of a file. */
 const UNTRANSLATED = 'script, style, noscript, .inline-att-chip, .inline-att-chip *'
 
-/** `frameDocument` is the one on screen. The translation ends with it. */
+/** `frameDocument` is the shown document. The translation ends when it changes. */
 export const useEmailTranslation = (
   email: () => OpenEmail | null,
   frameDocument: Readonly<Ref<Document | null>>,
@@ -41,7 +41,7 @@ export const useEmailTranslation = (
   const { t, locale } = useI18n()
   const { track } = useTracking()
 
-  /** Set from the start of a run until the original text is back. */
+  /** The language of the translation. Set from its start until the original text is shown again. */
   const currentTargetLanguage = shallowRef<TranslateLanguage | null>(null)
   const isTranslating = ref(false)
   const translationFailedCount = ref(0)
@@ -118,7 +118,7 @@ export const useEmailTranslation = (
     await run.start({ emailId, accountId, targetLanguage: target.name, nodes })
   }
 
-  /** Without a language it goes back to the original, or into the user's own language. */
+  /** Translates the message. Without a language it switches between the original and the user's own language. */
   const handleTranslate = (target?: TranslateLanguage): void => {
     if (target || !currentTargetLanguage.value) {
       void translateInto(target ?? resolveDefaultTranslateLanguage(locale.value))
@@ -128,11 +128,12 @@ export const useEmailTranslation = (
     track('mail_translate_show_original')
   }
 
-  // Also for the same message: pictures that are allowed, or another theme, bring a document with the original text.
+  // The document also changes for the same message: allowed pictures or another theme bring one with the original
+  // text.
   const onDocumentChanged = (shown: Document | null): void => {
     const hasFailed = hasTranslationFailed.value
     resetTranslation()
-    // A failure can bring one too: what was held back during the translation shows then.
+    // A failure can also cause this change, as changes wait until the translation ends. So the error stays visible.
     hasTranslationFailed.value = hasFailed && shown !== null
   }
   watch(frameDocument, onDocumentChanged, { flush: 'sync' })
@@ -148,7 +149,7 @@ export const useEmailTranslation = (
   }
 }
 
-/** `imagePlaceholder` is what the frame writes in the place of a picture that has no text. */
+/** Lists the texts to translate. `imagePlaceholder` is the frame's own text for a picture without a description. */
 const listTranslatableTexts = (shown: Document, imagePlaceholder: string): Text[] =>
   listTextNodes(getDocumentPart(shown, 'body')).filter(node => {
     const parent = getParentElement(node)

@@ -1,4 +1,4 @@
-// How many chips of known widths stand on one line. All values are pixels.
+// Computes how many chips of known widths fit on one line. All values are pixels.
 
 export const RECIPIENT_ROW_GAP_PX = 4
 export const RECIPIENT_CHIP_GAP_PX = 4
@@ -12,14 +12,14 @@ export type RecipientRowWidths = Readonly<{
   label: number
   folderChips: number
   ccLabel: number
-  /** Those of To, then those of Cc. */
+  /** The widths of the recipients in To, then of those in Cc. */
   chips: readonly number[]
   toCount: number
 }>
 
 export type RecipientFit = Readonly<{ visibleRecipientCount: number; showInlineCcLabel: boolean }>
 
-/** At least one recipient shows, however narrow the row is. */
+/** Computes the number of recipients to show. At least one, however narrow the row is. */
 export const fitRecipients = (widths: RecipientRowWidths): RecipientFit => {
   const { chips, toCount } = widths
   const hasCc = chips.length > toCount
@@ -31,12 +31,12 @@ export const fitRecipients = (widths: RecipientRowWidths): RecipientFit => {
 
   const count = countBesideOverflow(chips, budget)
   if (!hasCc || count > toCount) return { visibleRecipientCount: count, showInlineCcLabel: hasCc }
-  // No chip of Cc shows, so the room of its label goes to those of To.
+  // No recipient of Cc fits, so the room for its label is used for those of To.
   const withoutLabel = countBesideOverflow(chips, available)
   return { visibleRecipientCount: Math.min(withoutLabel, toCount), showInlineCcLabel: false }
 }
 
-/** May be none: the overflow button then stands alone. */
+/** Computes the number of files to show. It may be 0, and then only the button for all files is shown. */
 export const fitAttachments = (chips: readonly number[], strip: number): number => {
   const besideOverflow = countWithin(chips, STRIP_GAP_PX, strip - OVERFLOW_BTN_RESERVE_PX)
   // The last chip needs no button after it.

@@ -4,7 +4,10 @@ import { useAllowedPictures } from '../allowed-pictures.ts'
 
 type BlockedFlags = Readonly<{ body: boolean; description: boolean }>
 
-/** Which messages have pictures held back, and for which the user has asked for them. Both last as long as the panel. */
+/**
+ * Tracks which messages have blocked pictures, and for which the user has allowed them, for as long as the panel
+ * exists.
+ */
 export const useRemoteImages = (shownKey: () => string) => {
   const hasBlockedImages = shallowRef<ReadonlyMap<string, BlockedFlags>>(new Map())
   const allowedPictures = useAllowedPictures()

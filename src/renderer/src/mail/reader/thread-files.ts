@@ -1,5 +1,5 @@
-// The files of the other messages of a conversation, for whoever reads one of them. The cache does not know of every file
-// how to fetch it: such a row asks the server when it is clicked.
+// Lists the files of the other messages of the open conversation. For some files the cache lacks the id by which they
+// are fetched: a click on such a row asks the server for it.
 
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import { formatMailRowTime } from '#renderer/core/formats/mail-time.ts'
@@ -26,7 +26,7 @@ export type ThreadFileGroup = Readonly<{
 
 export type ThreadRowState = 'ready' | 'hydrating' | 'unavailable' | 'draft-pending' | 'pending'
 
-/** Reads what a file lacks from the server. */
+/** Reads the missing id of a file from the server. */
 export type HydrateThreadEntry = (entry: ThreadAttachmentEntry) => Promise<ThreadEntryHydration>
 
 type Needs = Readonly<{
@@ -51,7 +51,7 @@ export const groupThreadEntriesByOwner = (
     entries: own,
   }))
 
-/** For one open message, as long as it shows. */
+/** Handles the files for one open message, as long as it is shown. */
 export const useThreadFiles = ({
   openEmail,
   threadAttachments,
@@ -80,7 +80,7 @@ export const useThreadFiles = ({
     rowStates.value = new Map(rowStates.value).set(threadRowKey(entry), state)
   }
 
-  /** Next to the others of its message that can be shown. */
+  /** Opens a file in the preview, together with the other files of its message that can be shown. */
   const showFile = (
     { messageId, accountId }: ThreadAttachmentEntry,
     attachment: EmailAttachment,
@@ -158,7 +158,7 @@ export const useThreadFiles = ({
     const { links, labelCount, unresolvedCount } = quotedAttachmentLinks.value
     const counts = {
       count: others.length,
-      // The name that older charts read.
+      // The name that older reports use.
       files_count: others.length,
       group_count: new Set(others.map(({ messageId }) => messageId)).size,
       pending_count: others.filter(({ attachment }) => !attachment.id).length,

@@ -1,5 +1,5 @@
-// Marks in a found text what was searched for. The index finds "Muller" for "Müller" and "Lukasz" for "Łukasz", so letters
-// are compared without case and accents.
+// Highlights the search terms in a found text. The index finds "Muller" for "Müller" and "Lukasz" for "Łukasz", so
+// letters are compared without case and accents.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { simplifyLetters } from '#shared/text/plain-letters.ts'
@@ -7,14 +7,14 @@ import { simplifyLetters } from '#shared/text/plain-letters.ts'
 /** A letter stays together with the accents that follow it. */
 const CHARACTERS = /\P{M}\p{M}*|\p{M}+/gu
 const PLAIN = /^\p{ASCII}*$/u
-/** In UTF-16 units. A single letter stands nearly everywhere. */
+/** The shortest term to highlight, in UTF-16 units: a single letter occurs nearly everywhere. */
 const SHORTEST_TERM = 2
-/** Nobody types more words, but a whole text can be pasted. */
+/** Limits the terms, because a whole text can be pasted. */
 const MOST_TERMS = 20
 
 type Range = Readonly<{ start: number; end: number }>
 
-/** The words of what was typed, as the index splits it. */
+/** Splits the typed text into words, as the index does. */
 export const splitIntoTerms = (query: string): readonly string[] =>
   query.replaceAll('"', ' ').split(/\s+/).filter(Boolean).slice(0, MOST_TERMS)
 
@@ -32,7 +32,7 @@ export const highlightTerms = (text: string, terms: readonly string[]): string =
   return html + escaped(rest)
 }
 
-/** Indexes of characters; the end lies behind the last one. */
+/** Returns the places of the terms as indexes of characters. The end is exclusive. */
 const findTerms = (characters: readonly string[], terms: readonly string[]): readonly Range[] => {
   const wanted = new Set(
     terms
@@ -55,7 +55,7 @@ const findTerms = (characters: readonly string[], terms: readonly string[]): rea
 }
 
 const normalize = (text: string): string =>
-  // Most letters are plain, and hundreds of rows are marked with each key.
+  // The quick way for plain letters: each key press highlights hundreds of rows.
   PLAIN.test(text)
     ? text.toLowerCase()
     : simplifyLetters(text).normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()

@@ -13,14 +13,14 @@ export const listPanelItems = ({ contacts, mergedResults }: SearchStore): readon
   ...mergedResults.map(result => ({ key: `mail ${result.email.id}`, kind: 'mail', result }) as const),
 ]
 
-/** What stands below the query. */
+/** The content below the search field. */
 export type PanelState =
   'empty' | 'failed' | 'results' | 'searching' | 'noContactMail' | 'noContactMatch' | 'noResults'
 
 export const resolvePanelState = (store: SearchStore, isSearching: boolean): PanelState => {
   const hasQuery = store.query.trim() !== ''
   if (!hasQuery && !store.activeContact) return 'empty'
-  // Also over older rows: they do not answer what was asked.
+  // An error replaces older rows too, because they belong to another search.
   if (store.instant.status === 'error') return 'failed'
   if (store.hasContacts || store.hasInstantResults) return 'results'
   if (isSearching || store.sweepRunning) return 'searching'

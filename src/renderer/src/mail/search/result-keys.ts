@@ -1,5 +1,5 @@
-// The arrow keys move through the rows of the search panel while the focus stays in its field, or with the focus once
-// that is on a row.
+// Handles the keys of the search panel. The arrow keys move through the rows while the focus stays in the field, or
+// move the focus itself once it is on a row.
 
 import { useEventListener } from '@vueuse/core'
 import { computed, nextTick, type Ref, ref, watch } from 'vue'
@@ -10,10 +10,10 @@ type Host = Readonly<{
   panel: Readonly<Ref<HTMLElement | null>>
   field: Readonly<Ref<HTMLInputElement | null>>
   items: Readonly<Ref<readonly PanelItem[]>>
-  /** Until then the rows are those of older words. */
+  /** True while the rows belong to an earlier text. */
   isAnswerAwaited: Readonly<Ref<boolean>>
   choose: (item: PanelItem) => void
-  /** Enter without an active row. Returns whether it has done something. */
+  /** Handles Enter when no row is active. Returns whether it has done something. */
   submit: () => boolean
   close: () => void
 }>
@@ -21,11 +21,11 @@ type Host = Readonly<{
 const ROW = '[data-nav-index]'
 
 export const useResultKeys = ({ panel, field, items, isAnswerAwaited, choose, submit, close }: Host) => {
-  // By its key: rows that arrive above it do not move the choice to another one.
+  // Stored by key, so that rows that arrive above do not change the choice.
   const activeKey = ref<string | null>(null)
   const activeIndex = computed(() => items.value.findIndex(({ key }) => key === activeKey.value))
 
-  /** Pressed before the answer: to which of its rows, and whether to open that. */
+  /** Keys that were pressed before the answer: how many rows to go down, and whether to open that row. */
   let early = { steps: 0, opens: false }
 
   const startOver = (): void => {
@@ -68,7 +68,7 @@ export const useResultKeys = ({ panel, field, items, isAnswerAwaited, choose, su
       if (isAnswerAwaited.value && !isOnRow) early.steps = Math.max(0, early.steps + step)
       else void move(step, isOnRow)
     }
-    // A focused button takes it as a click. One that is held down has opened the panel.
+    // A focused button takes Enter as a click, and a repeated Enter is the one that has opened the panel.
     if (event.key !== 'Enter' || event.repeat || target.closest('button')) return
     const active = items.value[activeIndex.value]
     if (early.steps > 0) early.opens = true

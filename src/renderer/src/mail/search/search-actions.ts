@@ -1,4 +1,4 @@
-// Where the search panel leads: to an open message, the filtered inbox, or a new message.
+// The actions of the search panel: open a message, filter the inbox, or write a message.
 
 import { nextTick } from 'vue'
 import { useRouter } from 'vue-router'
@@ -25,7 +25,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
     void releaseArrowKeys()
   }
 
-  /** Returns whether there is anything to filter the list by. */
+  /** Filters the list by the search text. Returns false when there is none. */
   const pinTermToInbox = (via: Via): boolean => {
     const term = store.query.trim()
     if (!term) return false
@@ -33,7 +33,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       emailStore.listSearchTerm = term
       track('mail_list_search_applied', { via, length: term.length })
     }
-    // They would hide what the search has found.
+    // The other filters could hide what the search has found.
     emailStore.activeFilter = 'all'
     emailStore.filterFlagged = false
     return true
@@ -45,7 +45,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
       requestWorkspace('mail')
       emailStore.activeFolderKey = 'inbox'
       emailStore.activeFolderId = null
-      // A change of the folder empties the list's term.
+      // A change of the folder clears the list's search text.
       await nextTick()
       pinTermToInbox(via)
     },
@@ -85,7 +85,10 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
   }
 }
 
-/** The panel gives the focus back. A folder that had it would take the arrow keys, which lead through what was found. */
+/**
+ * Takes the focus from a folder, to which the closing panel has returned it: there the arrow keys would not move
+ * through the results.
+ */
 const releaseArrowKeys = async (): Promise<void> => {
   await nextTick()
   const focused = document.activeElement

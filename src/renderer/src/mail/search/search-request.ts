@@ -5,7 +5,7 @@ export type SearchStore = ReturnType<typeof useSearchStore>
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000
 
-/** What the store's filters and its pinned contact ask for at this moment. */
+/** Builds the request's filters from the store's filters and its pinned contact. */
 export const buildFilters = ({ filters, activeContact }: SearchStore): MailSearchFilters => {
   const platform = filters.find(isPlatformFilterId)
   return {
@@ -18,6 +18,6 @@ export const buildFilters = ({ filters, activeContact }: SearchStore): MailSearc
   }
 }
 
-/** Two inputs with the same key find the same. */
+/** Identifies the input of a search. Searches with the same key find the same mail. */
 export const inputKeyOf = ({ query, filters, activeContact }: SearchStore): string =>
   JSON.stringify([query.trim(), filters.toSorted(), activeContact?.email])

@@ -1,4 +1,4 @@
-// What the search panel shows. Any screen can fill it in and open it; `useSearch` runs the searches.
+// The state of the search panel. Any screen can fill it in and open the panel; `useSearch` runs the searches.
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
@@ -19,7 +19,7 @@ export type SearchFilterId = 'has-attachment' | 'unread' | 'last-7-days' | 'from
 
 export type PinnedContact = Readonly<{ email: string; displayName: string }>
 
-/** Mail that the sweep has found. In which folders it lies is not known. */
+/** A message that the assistant's sweep has found. Its folders are not known. */
 type RecallRow = Pick<
   EmailRow,
   | 'id'
@@ -76,12 +76,12 @@ const NOT_JUDGED: SemanticReport = {
 }
 
 type Input = {
-  /** As typed. */
+  /** The search text, as typed. */
   query: string
-  /** In the order in which they were switched on. */
+  /** The active filters, in the order in which they were switched on. */
   filters: readonly SearchFilterId[]
   accountIds: readonly string[] | null
-  /** Only mail with this person is searched. */
+  /** If set, only mail with this person is searched. */
   activeContact: PinnedContact | null
 }
 
@@ -92,7 +92,7 @@ type Judgement = {
   semanticNextBeforeDate: string | null
   semanticPrunedIds: ReadonlySet<string>
   sweepMeta: SweepReport | null
-  /** A sweep is planned or under way. */
+  /** True while a sweep is planned or running. */
   sweepRunning: boolean
 }
 
@@ -146,7 +146,7 @@ export const useSearchStore = defineStore('search', () => {
 
   return {
     ...toRefs(state),
-    /** Found mail, then what only the sweep has found. */
+    /** All results: those of the search, then those that only the sweep has found. */
     mergedResults,
     instantCount: computed(() => mergedResults.value.length),
     hasInstantResults: computed(() => mergedResults.value.length > 0),
@@ -155,7 +155,7 @@ export const useSearchStore = defineStore('search', () => {
     semanticVerdicts: computed(
       () => new Map(findings.verdicts.map(({ emailId, relevance }) => [emailId, relevance])),
     ),
-    /** How likely each e-mail is one that was looked for, from 0 to 1. */
+    /** Maps an e-mail to the likelihood, from 0 to 1, that the user is looking for it. */
     semanticScores: computed(
       () =>
         new Map([
@@ -170,7 +170,7 @@ export const useSearchStore = defineStore('search', () => {
     setActiveContact(contact: PinnedContact | null): void {
       state.activeContact = contact
     },
-    /** Of the providers only one is on at a time. */
+    /** Switches a filter on or off. Only one provider can be chosen at a time. */
     toggleFilter(id: SearchFilterId): void {
       const others = state.filters.filter(
         each => each !== id && !(isPlatformFilterId(id) && isPlatformFilterId(each)),
@@ -178,7 +178,7 @@ export const useSearchStore = defineStore('search', () => {
       state.filters = state.filters.includes(id) ? state.filters.filter(each => each !== id) : [...others, id]
     },
 
-    /** What was found before stays until the answer is there, but no further page of it comes. */
+    /** Starts a search. The earlier results stay until the new ones arrive, but get no further page. */
     startInstant(): void {
       state.instant = { ...state.instant, status: 'loading', error: null, loadingMore: false }
     },
@@ -202,7 +202,7 @@ export const useSearchStore = defineStore('search', () => {
     startInstantLoadMore(): void {
       state.instant = { ...state.instant, loadingMore: true }
     },
-    /** A page that brings nothing new is the last one. */
+    /** Adds a page of results. One without new results is the last. */
     appendInstantResults(page: readonly EmailRow[], hasMore: boolean): void {
       const known = idsOf(state.instant.results).union(state.semanticPrunedIds)
       const fresh = page.filter(({ id }) => !known.has(id))
@@ -218,7 +218,7 @@ export const useSearchStore = defineStore('search', () => {
       const sweepHits = findings.sweepHits.filter(({ id }) => !freshIds.has(id))
       if (sweepHits.length < findings.sweepHits.length) findings.sweepHits = sweepHits
     },
-    /** For the next page only: the answer is null from then on. */
+    /** Returns the date before which the next page starts after an assistant's search. Null from the second call on. */
     consumeSemanticBeforeDate(): string | null {
       const date = state.semanticNextBeforeDate
       state.semanticNextBeforeDate = null
@@ -228,7 +228,7 @@ export const useSearchStore = defineStore('search', () => {
     startSweep(): void {
       state.sweepRunning = true
     },
-    /** Takes the place of what the sweep had found before. */
+    /** Replaces the sweep's earlier results. */
     setSweepResults(hits: readonly SweepHit[], meta: SweepReport): void {
       const known = idsOf(state.instant.results).union(state.semanticPrunedIds)
       findings.sweepHits = hits.filter(({ id }) => !known.has(id))

@@ -1,10 +1,11 @@
-// After the assistant has judged what was found, it looks through the newest mail for what the words have missed.
+// Runs the assistant's sweep: after it has judged the results, it looks through the newest mail for messages that the
+// search has missed.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { UserScope } from '#renderer/core/user-scope.ts'
 import { buildFilters, type SearchStore } from './search-request.ts'
 
-/** Users often type on when they see the first answer. */
+/** Waits a moment, because users often go on typing when they see the first results. */
 const SEMANTIC_SWEEP_SETTLE_MS = 400
 
 export const useSweep = (store: SearchStore, user: UserScope) => {
@@ -39,7 +40,7 @@ export const useSweep = (store: SearchStore, user: UserScope) => {
         if (isCurrentSearch()) void run(query, isCurrentSearch)
       }, SEMANTIC_SWEEP_SETTLE_MS)
     },
-    /** Whatever it still finds belongs to an older search. */
+    /** Ends a running sweep: its results belong to an older search. */
     supersedeSweep(): void {
       cancelStart?.()
       current.reqId = null

@@ -1,5 +1,5 @@
-// Runs the searches of the panel: found mail, contacts, and the assistant's sweep. An answer to an older input changes
-// nothing, whether it is good or bad.
+// Runs the searches of the panel: for mail, for contacts, and the assistant's sweep. Answers to an older input are
+// ignored, also errors.
 
 import { computed } from 'vue'
 import { callMain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
@@ -29,16 +29,16 @@ export const useSearch = () => {
   const user = useUserScope()
   const { scheduleSweep, supersedeSweep } = useSweep(store, user)
   const runs = user.state<{
-    /** A run is planned or under way. */
+    /** True while a search is planned or running. */
     instantPending: boolean
     contactsPending: boolean
-    /** To which input the shown answer belongs. */
+    /** The input that the shown results belong to. */
     instantKey: string | null
     contactsQuery: string | null
   }>(() => ({ instantPending: false, contactsPending: false, instantKey: null, contactsQuery: null }))
   let cancelInstant: (() => void) | undefined
   let cancelContacts: (() => void) | undefined
-  /** Of the latest input. */
+  /** Tells whether no newer input has come since the latest search. */
   let isCurrentInstant: Fence = () => false
   let runningSearch: Promise<unknown> = Promise.resolve()
 
@@ -57,7 +57,7 @@ export const useSearch = () => {
     if (!query) store.clearInstant()
     runs.instantPending = query !== '' || store.activeContact !== null
     if (!runs.instantPending) return
-    // There is nothing old to show meanwhile.
+    // Without a text there are no earlier results to show meanwhile.
     if (!query) store.startInstant()
     const isSemantic = appPreferences.showZaraSemanticSearchEffective
     cancelInstant = user.setTimeout(
@@ -67,7 +67,8 @@ export const useSearch = () => {
   }
 
   const searchInstant = async (query: string, isSemantic: boolean, isCurrent: Fence): Promise<void> => {
-    // A word that most mail holds takes longer than the next key. Such searches must not queue up behind the typing.
+    // Wait for the running search: one for a frequent word can take longer than the next key press, and such searches
+    // must not pile up.
     if (!isSemantic) await runningSearch
     if (!isCurrent()) return
     store.startInstant()
@@ -140,16 +141,19 @@ export const useSearch = () => {
     runContactsSearch(text)
   }
 
-  /** A page begins with the mail of the last one's time, which the store drops where it knows it. */
+  /**
+   * Loads the next page. It begins with mail of the same time as the last result, and the store drops what it has
+   * already.
+   */
   const loadMoreInstant = async (): Promise<void> => {
     const { status, hasMore, loadingMore, results } = store.instant
-    // What is shown belongs to an older input while a new run waits.
+    // While a new search is planned, the shown results belong to an older input.
     if (status !== 'success' || !hasMore || loadingMore || runs.instantPending) return
     const beforeDate = store.consumeSemanticBeforeDate() ?? results.at(-1)?.date
     if (!beforeDate) return
     const isCurrent = isCurrentInstant
     store.startInstantLoadMore()
-    // Room for those that come again: a whole page can be of one time, and the search would end there.
+    // Add room for the results that come again: otherwise a page of mail with one time would end the search.
     const limit = INSTANT_LIMIT + results.filter(({ date }) => date === beforeDate).length
     const request = { query: store.query.trim(), limit, beforeDate, filters: buildFilters(store) }
     const answer = await searchMail(request)
@@ -190,7 +194,7 @@ export const useSearch = () => {
       track('search_result_clicked', { source, has_thread: Boolean(email.threadId) })
     },
 
-    /** The mail on show does not answer what the user asks for now. */
+    /** True while the shown results do not belong to the present input. */
     instantPending: computed(
       () => runs.instantPending && !(isInstantShown() && runs.instantKey === inputKeyOf(store)),
     ),

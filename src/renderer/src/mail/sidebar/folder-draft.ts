@@ -1,4 +1,4 @@
-// The one row in which the user names a new folder.
+// Handles the row in which the user names a new folder. There is only one at a time.
 
 import { shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -13,7 +13,7 @@ export type CreateFolder = (
 ) => Promise<unknown>
 
 export type FolderDraft = Readonly<{
-  /** Tells it from the draft that it has replaced. */
+  /** Tells this draft from an earlier one. */
   draftId: number
   accountId: string
   provider: string
@@ -38,7 +38,7 @@ export const useFolderDraft = (folds: SidebarFolds) => {
     draft.value = null
   }
 
-  /** The folder itself comes with the next update of the accounts, before or after the answer. */
+  /** Creates the folder. It appears with the next update of the accounts, before or after the answer. */
   const create = async (submitted: FolderDraft, folderName: string, createFolder: CreateFolder) => {
     const { draftId, accountId, parentFolderId, level: depth, provider } = submitted
     const tellFailure = user.prepareFailure()
@@ -61,7 +61,7 @@ export const useFolderDraft = (folds: SidebarFolds) => {
     closeDraft,
     renameDraft: (name: string): void => change({ name }),
 
-    /** Without a parent, at the account's root. */
+    /** Opens the row below a parent, or at the account's root. */
     openFolderDraft(account: Account, parent: Pick<SidebarEntry, 'folderId' | 'depth'> | null): void {
       folds.open(rowIds.account(account.id))
       if (parent) {

@@ -1,4 +1,4 @@
-// What a right click on a row offers. The main process owns the menu itself.
+// Decides what the context menu of a folder offers. The main process shows the menu.
 
 import { callMainPlain } from '#renderer/core/bridge.ts'
 import { canonicalPlatform, supportsFolderCreation } from '#shared/mail/account-ids.ts'
@@ -17,7 +17,7 @@ export type MarkAllReadTarget =
 
 type FolderOfEntry = Pick<SidebarEntry, 'key' | 'folderId'>
 
-/** Levels of folders. IMAP servers have limits of their own. */
+/** How many levels of folders can be created. IMAP servers have their own limits. */
 const MAX_FOLDER_DEPTH = 3
 
 export const canCreateSubfolder = ({ account, entry }: FolderRow): boolean =>
@@ -37,7 +37,7 @@ export const findMarkAllReadTarget = (
     : null
 }
 
-/** Null when nothing is picked. A click that offers nothing opens no menu. */
+/** Shows the menu and returns the chosen action, or null. A menu without items does not open. */
 export const popupFolderMenu = async (
   click: MouseEvent,
   request: FolderMenuRequest,
@@ -48,7 +48,10 @@ export const popupFolderMenu = async (
   return picked.success ? picked.data : null
 }
 
-/** Under `more` Gmail and Outlook list what is left of their system folders, but IMAP the user's own. */
+/**
+ * Whether subfolders can be created in the folder. In `more` Gmail and Outlook list only system folders, but IMAP
+ * accounts the user's own.
+ */
 const isCreateTargetFolder = (account: Account, { key, folderId }: FolderOfEntry): boolean =>
   isImap(account)
     ? findFolderById(account, folderId) !== null

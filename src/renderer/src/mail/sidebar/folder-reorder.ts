@@ -1,4 +1,4 @@
-// Folders change their order by being dragged among their siblings.
+// Lets the user change the order of folders by dragging them.
 
 import { shallowRef } from 'vue'
 import { whenDragEnds } from '#renderer/components/drag-end.ts'
@@ -18,10 +18,10 @@ type Ids = readonly string[]
 
 type Buckets = Readonly<Record<FolderRow['bucket'], Ids>>
 
-/** Its own type: as plain text, the folder's id would land in a message that is being written. */
+/** Not plain text, or the folder's id could be dropped into a message that is being written. */
 const FOLDER_DRAG_MIME = 'application/x-vedovud-folder'
 
-/** Only what the provider lists has a place of its own. */
+/** Whether the row can be dragged. Only folders of the provider can. */
 export const isRowDraggable = ({ account, entry: { folderId } }: FolderRow): boolean =>
   account !== null && !isVirtualFolderId(folderId) && !isGroupFolderId(folderId, account.id)
 
@@ -103,7 +103,7 @@ const _rootBucketIds = (account: Account): Buckets => {
   return { top: idsOf(top), more: idsOf(more) }
 }
 
-/** One saved list serves both. */
+/** The order of both groups is saved in one list. */
 const joinBuckets = ({ top, more }: Buckets): Ids => [...top, ...more]
 
 const childIds = (account: Account, parentId: string): Ids => {

@@ -1,4 +1,4 @@
-// Folders take the mail that is dragged onto them.
+// Lets the user drop mail on folders.
 
 import { ref } from 'vue'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'

@@ -1,4 +1,4 @@
-// The sidebar without its layout. A chosen folder is written to the e-mail store, whose view the mail screen follows.
+// The behaviour of the sidebar. A chosen folder is written to the e-mail store, whose view the mail screen follows.
 
 import { computed, nextTick, onMounted, type Ref, ref, shallowRef, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -30,10 +30,10 @@ import {
 
 export type SidebarInputs = SidebarCounts &
   Readonly<{
-    /** Null while all accounts show together. */
+    /** Null in the view of all accounts. */
     activeAccountId: string | null
     activeFolderId: string | null
-    /** Without it no new folder is offered. */
+    /** Creates a folder. Without it, new folders are not offered. */
     createFolder?: CreateFolder | undefined
   }>
 
@@ -93,14 +93,14 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
     const row = rowId ? findRowElement(tree.value, rowId) : null
     if (!row || !tree.value) return
     const [place, view] = [row.getBoundingClientRect(), tree.value.getBoundingClientRect()]
-    // Tab would go on behind a row that is brought into view, also if it was there already.
+    // Only if needed: after scrolling to a row, Tab continues from that row.
     if (place.top < view.top || place.bottom > view.bottom) row.scrollIntoView({ block: 'nearest' })
   }
-  // The mailbox of the last time can be far down. A notification or the rail can choose a folder that is scrolled away.
+  // The restored folder can be far down, and a notification or the rail can open a folder that is out of view.
   onMounted(() => bringIntoView(activeRowId.value))
   watch(activeRowId, bringIntoView, { flush: 'post' })
 
-  // The field that had the focus is gone: the keyboard goes on from the row whose menu had opened it.
+  // When the field for a new folder has closed, the focus returns to the row whose menu has opened it.
   watch(
     draft,
     open => {
@@ -128,7 +128,7 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
 
     selectRow(row: FolderRow): void {
       const { accountId, folderKey, folderId } = viewOfRow(row)
-      // The folder may be on screen already, narrowed by a search.
+      // The folder may be shown already, filtered by a search.
       store.listSearchTerm = ''
       store.activeAccountId = accountId
       store.activeFolderKey = folderKey

@@ -1,4 +1,4 @@
-// An account's unfinished changes as the rows of its queue panel: their order, their words, and what can be done.
+// Builds the rows of the queue panel, which lists an account's unfinished changes: their order, texts and buttons.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
@@ -12,17 +12,17 @@ import { uncertainSendKey } from '../uncertain-send.ts'
 type Members = readonly [OutboxEntry, ...OutboxEntry[]]
 
 export type OutboxRow = Readonly<{
-  /** A group keeps it as long as its first member stays. */
+  /** The key of a row. A group keeps it as long as its first member stays. */
   key: string
   kind: 'single' | 'group'
   status: OpStatus
   opType: OpType
   subject: string | undefined
   count: number
-  /** The earliest of the members. */
+  /** The earliest time at which a member is tried again. */
   nextRetryAt: number | null
   lastError: string | null
-  /** Oldest first. */
+  /** The changes of the row, the oldest first. */
   members: Members
 }>
 
@@ -45,13 +45,13 @@ const ICONS: Readonly<Partial<Record<OpType, IconName>>> = {
   'draft-upsert': 'draft',
 }
 
-/** Another try could deliver the message twice. */
+/** Errors after which the message may have been sent. A retry could deliver it twice. */
 const MAY_HAVE_LEFT: ReadonlySet<string | null> = new Set([
   'send_outcome_unknown',
   'group_reply_outcome_unknown',
 ])
 
-/** Without the empty ones. Failures are never folded: each needs its own decision. */
+/** Builds the sections that are not empty. Failed changes are never grouped: each needs its own decision. */
 export const buildOutboxSections = (entries: readonly OutboxEntry[]): readonly OutboxSection[] => {
   const { running = [], queued = [], dead = [] } = Object.groupBy(entries, ({ status }) => status)
   const newestFirst = dead.toSorted((one, other) => other.createdAt - one.createdAt)
@@ -79,7 +79,10 @@ export const describeStatus = (row: OutboxRow, now: number): string => {
   return sec > 0 ? t('mail.outbox.statusRetryIn', { sec }) : t('mail.outbox.statusQueued')
 }
 
-/** A message can wait for long: for a network, a busy server, or a new sign-in that its mailbox never gets. */
+/**
+ * The buttons of a row. A waiting send can be cancelled, as it may wait long for a network, a busy server or a new
+ * sign-in.
+ */
 export const selectActions = ({ status, opType, lastError, members }: OutboxRow): readonly OutboxAction[] => {
   const isSend = opType === 'send'
   const isUnsent = providerOfWaitError(lastError) !== null || !members[0].mayHaveLeft
@@ -94,7 +97,7 @@ const selectSecondTry = ({ lastErrorCode }: OutboxEntry): readonly OutboxAction[
   return MAY_HAVE_LEFT.has(lastErrorCode) ? [] : ['retry']
 }
 
-/** Only neighbours in time share a row. What is tried next stands first. */
+/** Groups changes of the same kind that follow each other. The row that is tried next comes first. */
 const foldGroupedSection = (entries: readonly OutboxEntry[]): readonly OutboxRow[] => {
   const runs: [OutboxEntry, ...OutboxEntry[]][] = []
   for (const entry of entries.toSorted((one, other) => one.createdAt - other.createdAt)) {
@@ -132,7 +135,7 @@ const describeFailure = (entry: OutboxEntry): string => {
       if (fromIdentitySource === 'group') return t('mail.outbox.errorGroupSendAsGrant')
       if (fromIdentitySource === 'shared') return t('mail.outbox.errorUseOwnerAccount')
       return t('mail.outbox.errorVerifyAlias')
-    // The service has failed while it had the message.
+    // The service has failed while it was sending the message.
     case 'http_5xx':
       return t('mail.toast.sendOutcomeUnknown', { subject })
     case 'send_outcome_unknown':

@@ -1,4 +1,4 @@
-// What is dragged over the folders: mail to move, or a folder that changes its place.
+// Handles what is dragged over the folders: mail to move, or a folder to reorder.
 
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import type { Ref } from 'vue'
@@ -6,7 +6,7 @@ import { isRowDraggable, useFolderReorder } from './folder-reorder.ts'
 import { type EmailDrop, useMailDrop } from './mail-drop.ts'
 import type { FolderRow } from './sidebar-rows.ts'
 
-// More than the heading and the refresh button, which lie over the first and the last rows.
+// More than the height of the heading and of the refresh button, which cover the first and the last rows.
 const AUTOSCROLL_EDGE_PX = 52
 const AUTOSCROLL_INTERVAL_MS = 16
 const STEP_PX = 4
@@ -46,7 +46,7 @@ export const useSidebarDrags = (
       else void onFolderDrop(row, event)
     },
 
-    /** Also when a drag is cancelled: the dragged line may be gone, and then its end is heard by nobody. */
+    /** Needed for cancelled drags too: if the dragged line is gone, no `dragend` event comes. */
     onTreeDragLeave({ relatedTarget }: DragEvent): void {
       if (!(relatedTarget instanceof Node && tree.value?.contains(relatedTarget))) endDragVisuals()
     },

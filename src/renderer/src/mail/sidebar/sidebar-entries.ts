@@ -1,4 +1,4 @@
-// What a folder's row shows: its label, its place in the tree and its counts.
+// Builds the entries of the sidebar's folders: their label, their place in the tree and their counts.
 
 import type { IconName } from '#renderer/core/icons.ts'
 import { applySavedOrder } from '#renderer/core/saved-order.ts'
@@ -14,7 +14,7 @@ type Counts = ReadonlyMap<string, number>
 
 export type SidebarEntry = Readonly<{
   key: FolderKey | null
-  /** For all accounts together: "aggregate:" and the key. */
+  /** The folder's id. For the folders of all accounts together, "aggregate:" and the key. */
   folderId: string
   label: string
   iconName: IconName
@@ -22,16 +22,16 @@ export type SidebarEntry = Readonly<{
   total: number
   depth: number
   children: readonly Folder[]
-  /** The id of its parent, or `SIDEBAR_ROOT_SCOPE`. */
+  /** The id of the parent folder, or `SIDEBAR_ROOT_SCOPE`. */
   scope: string
-  /** It is collapsed, and a folder beneath it has unread mail. */
+  /** True when the folder is collapsed and a folder below it has unread mail. */
   hiddenUnread: boolean
 }>
 
 export type SidebarCounts = Readonly<{
   inboxUnreadByAccount: Counts
   draftsCountByAccount: Counts
-  /** By `maskedFolderKey`. */
+  /** The keys are built by `maskedFolderKey`. */
   maskedFolderUnread?: Counts | undefined
   scheduledCountByAccount?: Counts | undefined
   snoozedCountByAccount?: Counts | undefined
@@ -40,11 +40,11 @@ export type SidebarCounts = Readonly<{
 
 export type EntrySources = Readonly<{
   counts: SidebarCounts
-  /** By account, then by scope. */
+  /** The saved orders, by account and then by scope. */
   savedOrder: Readonly<Record<string, Readonly<Record<string, readonly string[]>>>>
   isFolderExpanded(accountId: string, folderId: string): boolean
   t(key: string): string
-  /** All of the account's top-level folders, of which two can have the same role. */
+  /** All top-level folders of the account. Two of them can have the same role. */
   siblings?: readonly Folder[]
 }>
 
@@ -61,7 +61,7 @@ export const buildAggregateEntries = (
   return insertVirtualEntries(entries, accounts, sources)
 }
 
-/** Depth first: the children of an expanded folder follow it at once. */
+/** Lists the folders with the children of expanded ones right below them. */
 export const flattenFolders = (
   accountId: string,
   folders: readonly Folder[],
@@ -92,7 +92,7 @@ export const flattenFolders = (
     ]
   })
 
-/** Scheduled and Snoozed show while they hold something, after Drafts. */
+/** Adds Scheduled and Snoozed after Drafts, if they are not empty. */
 export const insertVirtualEntries = (
   entries: readonly SidebarEntry[],
   accounts: readonly Account[],
@@ -107,7 +107,7 @@ export const insertVirtualEntries = (
     .filter(({ totalCount }) => totalCount > 0)
     .map(folder => folderToEntry(folder, sources))
   const drafts = entries.findIndex(({ key }) => key === 'drafts')
-  // Not between Drafts and its open subfolders, which would then seem to be theirs.
+  // Insert them after the subfolders of Drafts, which would otherwise seem to be theirs.
   const next = drafts < 0 ? -1 : entries.findIndex(({ depth }, index) => index > drafts && depth === 0)
   return entries.toSpliced(next < 0 ? entries.length : next, 0, ...virtualEntries)
 }
@@ -118,7 +118,7 @@ export const groupToEntry = (group: GroupMailbox, sources: EntrySources): Sideba
   return { ...folderToEntry(folder, sources), iconName: 'users' }
 }
 
-/** From the top-level folder down to the one with this id. */
+/** Returns the folders from the top level down to the one with this id. */
 export const pathToFolder = (
   folders: readonly Folder[] | undefined,
   folderId: string,

@@ -1,4 +1,4 @@
-// What is open in the sidebar. Accounts start open; "More" and folders with children start closed.
+// Knows which rows of the sidebar are open. Accounts start open; "More" and folders with children start closed.
 
 import { shallowReactive } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -10,7 +10,10 @@ import { pathToFolder } from './sidebar-entries.ts'
 
 export type SidebarFolds = ReturnType<typeof createSidebarFolds>
 
-/** Folder ids repeat from account to account, so every row's id names its account. Null is all accounts. */
+/**
+ * The ids of the rows. They contain the account, because folder ids repeat between accounts. Null stands for all
+ * accounts.
+ */
 export const rowIds = {
   account: (accountId: string) => `account ${accountId}`,
   more: (accountId: string) => `more ${accountId}`,
@@ -27,7 +30,7 @@ export const createSidebarFolds = () => {
     open,
     toggle: (rowId: string): void => void chosen.set(rowId, !isOpen(rowId)),
 
-    /** Opens all that hides the folder's row. */
+    /** Opens all rows that hide the folder. */
     reveal(account: Account, folderId: string): void {
       const { top, more } = splitAccountFolders(account)
       const pathInMore = pathToFolder(more, folderId)
@@ -40,7 +43,7 @@ export const createSidebarFolds = () => {
   }
 }
 
-/** Whether the user's own folders stand above "More". IMAP accounts list theirs under it, and have no choice. */
+/** Whether the user's own folders are shown above "More". IMAP accounts always list them below it. */
 export const customFoldersExpanded = ({ platform }: Account): boolean => {
   const provider = canonicalPlatform(platform)
   if (provider === 'gmail') return appPreferences.sidebarGmailFoldersExpanded

@@ -1,8 +1,8 @@
-// The arrow keys in the sidebar, which is one stop for Tab however many folders it has.
+// Handles the arrow keys in the sidebar, which is a single tab stop.
 
 const ROW = '[data-row-id]'
 
-/** Up and down walk the rows. Along the reading direction opens a row, against it closes one. */
+/** Moves to the next or previous row. The arrow in reading direction opens a row, the other one closes it. */
 export const moveInSidebar = (
   event: KeyboardEvent,
   sidebar: HTMLElement,

@@ -1,4 +1,4 @@
-// The rows of the sidebar from top to bottom: those of all accounts together, then a section for each account.
+// Builds the rows of the sidebar: a section for all accounts together, then one for each account.
 
 import { isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import { resolveActiveFolderId } from '#shared/mail/folder-tree.ts'
@@ -19,7 +19,7 @@ import { customFoldersExpanded, rowIds, type SidebarFolds, splitAccountFolders }
 
 type Bucket = 'top' | 'more'
 
-/** Without an account it stands for all. */
+/** A row for a folder. Without an account it stands for the folders of all accounts. */
 export type FolderRow = Readonly<{
   kind: 'folder'
   id: string
@@ -42,7 +42,7 @@ export type MailView = Readonly<{
 
 export type RowSources = EntrySources & Readonly<{ folds: SidebarFolds; draft: FolderDraft | null }>
 
-/** From the sidebar's edge to the icon of a top-level row, in pixels. */
+/** The distance from the sidebar's edge to the icon of a top-level row, in pixels. */
 export const INDENT_BASES: Readonly<Record<Bucket, number>> = { top: 30, more: 42 }
 
 export const indentOf = (indentBase: number, depth: number): string => `${indentBase + 16 * depth}px`
@@ -55,7 +55,7 @@ export const buildSections = (
     const id = rowIds.account(account.id)
     return { id, account, rows: sources.folds.isOpen(id) ? buildAccountRows(account, sources) : [] }
   })
-  // For a single account these rows would only repeat its own.
+  // With a single account this section would only repeat its rows.
   if (accounts.length < 2) return sections
   const rows = toRows(null, buildAggregateEntries(accounts, sources), 'top')
   return [{ id: 'all accounts', account: null, rows }, ...sections]
@@ -66,7 +66,7 @@ export const viewOfRow = ({ account, entry: { key, folderId } }: FolderRow): Mai
     ? { accountId: account.id, ...nameFolderInView(account, folderId) }
     : { accountId: null, folderKey: key, folderId: key ? null : folderId }
 
-/** The id of the row that stands for the view, whether that row shows or not. */
+/** The id of the row for the view, whether that row is visible or not. */
 export const findActiveRowId = (accounts: readonly Account[], view: MailView): string | null => {
   const { accountId, folderKey, folderId } = view
   if (!accountId && accounts.length > 1)

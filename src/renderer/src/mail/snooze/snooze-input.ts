@@ -26,12 +26,12 @@ const RELATIVE_UNITS = [
 ] as const
 
 const NOON = /\bnoon\b/
-// What is no time of day, such as 13pm or 9:75, does not match as a whole, and the rest then names no day.
+// An impossible time, such as 13pm or 9:75, does not match as a whole, and the rest is no day either.
 const ENGLISH_TIME = /\b(0?[1-9]|1[0-2])(?::([0-5]\d))? *([ap])m?\b/
 const CHINESE_OR_24_HOUR_TIME =
   /(上午|早上|早|中午|下午|晚上|晚)? *(?<!\d)([01]?\d|2[0-3])(?::([0-5]\d)(?!\d)| *点 *(?:(半)|([0-5]?\d)(?: *分)?)?)/
 
-/** "明" and "今" are what a time leaves of "明晚8点" and "今晚8点". Today alone names no time. */
+/** "明" and "今" remain of "明晚8点" and "今晚8点" when the time is taken out. Today alone has no hour. */
 const DAY_WORDS: readonly Readonly<{ words: readonly string[]; days: number; hour?: number }>[] = [
   { words: ['tomorrow', 'tom', 'tmr', 'tmrw', '明天', '明早', '明'], days: 1, hour: MORNING_HOUR },
   { words: ['明晚'], days: 1, hour: EVENING_HOUR },
@@ -48,7 +48,7 @@ const DATE_WITH_MONTH_NAMED = [
   /^(?<month>\d{1,2})月(?<day>\d{1,2})[日号]?$/,
 ]
 
-/** Null for a text that names no time, or none to which a conversation can be snoozed. */
+/** Reads the typed time. Null for a text without one, or for a time that a conversation cannot be snoozed until. */
 export const parseSnoozeInput = (
   input: string,
   now: Temporal.ZonedDateTime,
@@ -96,7 +96,7 @@ const parseDayAndTime = (
   return inDays((weekday - now.dayOfWeek + 7) % 7 || (isLaterToday ? 0 : 7))
 }
 
-/** The time of day, and what the text says beside it. */
+/** Splits the text into the time of day and the rest, which names the day. */
 const extractTime = (text: string): Readonly<{ time: TypedTime | null; day: string }> => {
   for (const [pattern, read] of [
     [NOON, () => ({ hour: 12, minute: 0, days: 0 })],
@@ -125,7 +125,7 @@ const readChineseTime = (match: RegExpExecArray): TypedTime => {
   return { hour: isAfternoon ? hour + 12 : hour, minute, days: 0 }
 }
 
-/** A day that has passed means that of the next year. */
+/** Reads a date. One that has passed means that of the next year. */
 const parseDate = (
   text: string,
   now: Temporal.ZonedDateTime,
@@ -154,7 +154,7 @@ const readMonthAndDay = (text: string, dayFirst: boolean): MonthAndDay | null =>
   return day ? { month: Number(month) || MONTHS.indexOf(month.slice(0, 3)) + 1, day: Number(day) } : null
 }
 
-/** Null for the 30th of February. */
+/** The day of the year, or null for one that does not exist, such as the 30th of February. */
 const findDay = (year: number, { month, day }: MonthAndDay): Temporal.PlainDate | null => {
   if (month < 1 || day < 1) return null
   const nearest = Temporal.PlainDate.from({ year, month, day })

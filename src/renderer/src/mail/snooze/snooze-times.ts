@@ -1,5 +1,5 @@
-// When a snoozed conversation comes back: the times on offer, and what these share with typed ones. All of it is reckoned
-// on the clock of the time zone that `now` is in.
+// Computes the preset times until which a conversation can be snoozed, with the helpers that typed times use too. All
+// times are in the time zone of `now`.
 
 import { SNOOZE_MAX_DAYS } from '#shared/mail/limits.ts'
 
@@ -52,14 +52,14 @@ export const toIsoText = (at: Temporal.ZonedDateTime): string => new Date(at.epo
 export const toWholeMinute = (at: Temporal.ZonedDateTime): Temporal.ZonedDateTime =>
   at.round({ smallestUnit: 'minute', roundingMode: 'floor' })
 
-/** Counted in calendar days, whatever their length. */
+/** A time of day some calendar days from now, whatever their length. */
 export const atLocal = (now: Temporal.ZonedDateTime, days: number, time: WallTime): Temporal.ZonedDateTime =>
   now
     .toPlainDate()
     .add({ days })
     .toZonedDateTime({ timeZone: now.timeZoneId, plainTime: Temporal.PlainTime.from(time) })
 
-/** Null when a clock change skips that time. */
+/** Like `atLocal`, but null when a clock change skips that time. */
 export const atWall = (
   now: Temporal.ZonedDateTime,
   days: number,
@@ -69,13 +69,13 @@ export const atWall = (
   return at.hour === time.hour && at.minute === time.minute ? at : null
 }
 
-/** To the first Monday after today. */
+/** The days to the first Monday after today. */
 export const daysUntilMonday = (now: Temporal.ZonedDateTime): number => 8 - now.dayOfWeek
 
 export const isAfter = (at: Temporal.ZonedDateTime | null, now: Temporal.ZonedDateTime): boolean =>
   at !== null && Temporal.ZonedDateTime.compare(at, now) > 0
 
-/** Null for what the server would refuse. */
+/** Returns the time, or null if the server would refuse it. */
 export const withinWindow = (
   at: Temporal.ZonedDateTime | null,
   now: Temporal.ZonedDateTime,

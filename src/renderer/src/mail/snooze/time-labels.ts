@@ -2,10 +2,10 @@ import { SNOOZE_MAX_DAYS } from '#shared/mail/limits.ts'
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
-/** Up to here "in 30 hours" says more than "tomorrow". */
+/** Up to this time "in 30 hours" is more exact than "tomorrow". */
 const LONGEST_IN_HOURS_MS = 36 * HOUR_MS
 
-/** How far ahead a typed time lies, such as "in 3 days". */
+/** Describes how far ahead a typed time is, such as "in 3 days". */
 export const relativeHint = (
   at: Temporal.ZonedDateTime,
   now: Temporal.ZonedDateTime,

@@ -1,5 +1,5 @@
-// What the days of the week are called, and in which order a date is written: read from each language once, because
-// typed times are read anew at every key.
+// Knows the names of the weekdays and the order of a date in each language. Read once for each language, because
+// typed times are parsed at every key press.
 
 import { withLatinDigits } from '#renderer/core/formats/digits.ts'
 import { stripAccents } from '#shared/text/plain-letters.ts'
@@ -11,7 +11,7 @@ const WEEKDAYS = [1, 2, 3, 4, 5, 6, 7]
 const CHINESE_DAYS = [...'一二三四五六日天']
 const LATIN_LETTERS = /^[a-z]+$/
 
-/** In Chinese also as in simplified writing, whichever way it was typed. */
+/** Normalises a text. Traditional Chinese characters become simplified ones. */
 export const normalize = (text: string): string =>
   withLatinDigits(text)
     .toLowerCase()
@@ -58,10 +58,13 @@ const listWeekdayNames = rememberByLocale((locale): readonly WeekdayName[] => {
   return [...names, ...chineseNames]
 })
 
-/** "pon" is "pon." in Polish, and "sab" is "sáb." in Portuguese. */
+/** The name as users type it: "pon" for the Polish "pon.", and "sab" for the Portuguese "sáb.". */
 const asTyped = (name: string): string => stripAccents(name).replace(/\.$/, '')
 
-/** Also for the beginning of a name in Latin letters, when no other day begins with it. Null for any other word. */
+/**
+ * The weekday that a word names. The beginning of a name in Latin letters is enough when no other day begins with it.
+ * Null for any other word.
+ */
 export const matchWeekday = (word: string, locale: string): number | null => {
   const names = listWeekdayNames(locale)
   const named = names.find(({ name }) => asTyped(name) === asTyped(word))
@@ -72,7 +75,7 @@ export const matchWeekday = (word: string, locale: string): number | null => {
   return others.length === 0 ? weekday : null
 }
 
-/** Whether 5/11 is in November. */
+/** Whether the language writes the day before the month, so that 5/11 is in November. */
 export const isDayFirst = rememberByLocale(locale => {
   const parts = new Intl.DateTimeFormat(locale, { month: 'numeric', day: 'numeric' }).formatToParts()
   const positionOf = (wanted: string) => parts.findIndex(({ type }) => type === wanted)

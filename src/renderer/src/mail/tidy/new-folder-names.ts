@@ -1,4 +1,4 @@
-// The folders that the user would like to have beside those that there are.
+// The names of new folders that the user wants the tidy-up to use.
 
 import { shallowReactive } from 'vue'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'

@@ -1,4 +1,4 @@
-// How much loose mail there is for each choice of how far back to look.
+// Counts the unsorted mail for each choice of how far back to look.
 
 import { computed, shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -6,7 +6,7 @@ import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { TIDY_SCOPES, type TidyCounts, type TidyScope } from '#shared/mail/tidy.ts'
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 
-/** The folder to tidy, one of each account. */
+/** The folder of one account that is tidied. */
 export type TidyTarget = AccountFolder
 
 type Entry = Readonly<{ target: TidyTarget; counts: TidyCounts | null }>
@@ -18,12 +18,12 @@ export const useTidyCounts = (targets: () => readonly TidyTarget[]) => {
     scope: 'week' as TidyScope,
     entries: [] as readonly Entry[],
     loading: false,
-    /** No mailbox could be counted. */
+    /** True when no account could be counted. */
     error: false,
   })
   let loadedKey = ''
 
-  /** None before any mailbox has answered. */
+  /** The sum of all accounts. Null before any of them has answered. */
   const countFor = (scope: TidyScope): ScopeTotal | null => {
     const counted = state.entries.flatMap(({ counts }) => (counts ? [counts] : []))
     if (counted.length === 0) return null
@@ -34,7 +34,7 @@ export const useTidyCounts = (targets: () => readonly TidyTarget[]) => {
     }
   }
   const arePartial = computed(() => state.entries.some(({ counts }) => !counts))
-  /** False while it is not certain. */
+  /** Whether there is no mail to sort. False while that is not certain. */
   const isEmpty = (scope: TidyScope): boolean => !arePartial.value && countFor(scope)?.count === 0
 
   return {
@@ -51,7 +51,7 @@ export const useTidyCounts = (targets: () => readonly TidyTarget[]) => {
       return i18n.global.t('mail.tidy.scopeCount', { n }, count)
     },
 
-    /** A mailbox that could not be counted would hardly be sorted either. */
+    /** The folders to sort. Accounts that could not be counted are left out, as they could hardly be sorted. */
     countedTargets(): readonly TidyTarget[] {
       const counted = state.entries.filter(({ counts }) => counts).map(({ target }) => target)
       return counted.length > 0 ? counted : targets()

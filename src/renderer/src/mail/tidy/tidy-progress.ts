@@ -1,5 +1,5 @@
-// How far a tidy-up has come. The assistant reports in steps of a whole request; in between the figure creeps on, so
-// that nobody takes the wait for a standstill.
+// Tracks the progress of a tidy-up. The assistant reports in steps of a whole request. In between the number rises
+// slowly, so that the wait does not look like a standstill.
 
 import { useIntervalFn } from '@vueuse/core'
 import { computed, reactive, shallowReactive } from 'vue'
@@ -9,7 +9,7 @@ import { keyInPlan } from './tidy-review.ts'
 
 const TICK_MS = 100
 
-/** The next figure: it catches up with what is done, and otherwise nears the next step without reaching it. */
+/** The next number to show. It catches up with `done`, and otherwise approaches the next step without reaching it. */
 export const advanceFigure = (shown: number, done: number, total: number): number => {
   if (shown < done) return Math.min(done, shown + Math.max(1, Math.ceil((done - shown) / 4)))
   const ceiling = Math.min(total - 1, done + 0.9 * Math.min(total - done, 3 * BATCH))
@@ -37,7 +37,7 @@ export const usePlanProgress = () => {
     total,
     shown: computed(() => Math.floor(state.shown)),
 
-    /** The total is at least `expected`: the main process tells its own once it has read the mail. */
+    /** `expected` is the total until the main process has read the mail and reports its own. */
     start(requestIds: readonly string[], expected: number): void {
       Object.assign(state, { shown: 0, expected })
       progressByRequest.clear()
@@ -84,7 +84,7 @@ export const useMoveProgress = () => {
       const state = failed > 0 ? 'failed' : moved + pending > 0 ? 'moved' : 'moving'
       statuses.set(keyInPlan(planId, folderId), { state, moved, failed, pending })
     },
-    /** By the key of the group. None for a group without mail to move. */
+    /** The progress of a group, by its key. Undefined for a group without mail to move. */
     statusOf: (groupKey: string): GroupStatus | undefined => statuses.get(groupKey),
   }
 }

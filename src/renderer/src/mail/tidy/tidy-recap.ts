@@ -1,4 +1,4 @@
-// What the last tidy-up has moved, for the banner above the list. A sign-out empties it and takes its toasts away.
+// Keeps the result of the last tidy-up for the banner above the list. A sign-out clears it and closes its toasts.
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
@@ -25,7 +25,7 @@ export const useTidyRecap = defineStore('tidyRecap', () => {
     setTidyRecap,
     clearTidyRecap,
 
-    /** Takes the place of the last one, also when nothing has moved. */
+    /** Replaces the last result, also when nothing was moved. */
     publishRecap(applied: readonly AppliedPlan[], { planIds, moved, pending }: TidySummary): void {
       const [accountId = null, ...others] = new Set(applied.map(({ plan }) => plan.accountId))
       const recap = {

@@ -1,4 +1,4 @@
-// What became of a tidy-up, in one summary over the plans of all its accounts.
+// Summarises the result of a tidy-up over the plans of all accounts.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { senderLabel } from '#shared/mail/recipients.ts'
@@ -12,13 +12,13 @@ type Destinations = TidyRecap['destinations']
 
 export type TidySummary = Readonly<{
   moved: number
-  /** Still on their way to the server. They count as done. */
+  /** Changes that still wait for the server. They count as done. */
   pending: number
   failed: number
   created: number
   /** Plans that failed as a whole. */
   hardFailures: number
-  /** Those with something to take back. */
+  /** The plans that can be undone. */
   planIds: readonly string[]
   text: string
   subtext?: string
@@ -56,7 +56,7 @@ export const composeResult = (applied: readonly AppliedPlan[], hardFailures: num
   }
 }
 
-/** Folders of one name in several accounts become one. The largest first. */
+/** Adds up folders with the same name in several accounts. The largest number comes first. */
 export const mergeDestinations = (applied: readonly AppliedPlan[]): Destinations => {
   const byName = Map.groupBy(
     applied.flatMap(({ result }) => result.destinations),
@@ -85,7 +85,7 @@ const writeHeadline = (
   })
 }
 
-/** Nothing for a single one, which the headline names. */
+/** Lists the folders. Empty for a single one, which the headline names. */
 const describeDestinations = (destinations: Destinations): string => {
   if (destinations.length < 2) return ''
   const shown = destinations

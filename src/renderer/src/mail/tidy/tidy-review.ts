@@ -1,4 +1,4 @@
-// A plan as the user has corrected it: which mail goes where, and what stays.
+// Applies the user's corrections to a plan: which mail moves where, and what stays.
 
 import { computed, reactive } from 'vue'
 import type { TidyDestination, TidyPlan, TidyPlanEmail, TidySelection } from '#shared/mail/tidy.ts'
@@ -24,10 +24,10 @@ export type PlanReview = Readonly<{
 /** The destination of a row that the user wants to leave where it is. */
 export const STAYS = ''
 
-/** Ids mean something only within their plan. */
+/** Makes an id unique, as ids are valid only within their plan. */
 export const keyInPlan = (planId: string, id: string): string => `${planId}\0${id}`
 
-/** `choices` holds the destinations that the user has picked, by the key of their row. */
+/** Builds the corrected plan. `choices` are the folders that the user has chosen, by the key of the row. */
 export const reviewPlan = (plan: TidyPlan, choices: ReadonlyMap<string, string>): PlanReview => {
   const destinations = listDestinations(plan)
   const knownIds = new Set(destinations.map(({ id }) => id))
@@ -39,7 +39,7 @@ export const reviewPlan = (plan: TidyPlan, choices: ReadonlyMap<string, string>)
   const planned = plan.groups.flatMap(({ emails, folderId }) => emails.map(email => toRow(email, folderId)))
   const unplanned = plan.unsure.map(email => toRow(email, null))
 
-  // A group keeps its place when all its mail goes elsewhere.
+  // A group keeps its place, also when all its mail is moved elsewhere.
   const rowsByFolder = new Map<string, ReviewRow[]>(plan.groups.map(({ folderId }) => [folderId, []]))
   for (const row of [...planned, ...unplanned]) {
     if (row.destinationId === null) continue
@@ -73,7 +73,7 @@ export type TidyReview = ReturnType<typeof useTidyReview>
 export const useTidyReview = (plans: () => readonly TidyPlan[]) => {
   const untickedKeys = reactive(new Set<string>())
   const choices = reactive(new Map<string, string>())
-  /** Of groups, and of plans whose list of unsure mail is open. */
+  /** The open groups, and the plans whose list of unsure mail is open. */
   const openKeys = reactive(new Set<string>())
 
   const reviews = computed(() => plans().map(plan => reviewPlan(plan, choices)))
@@ -118,7 +118,7 @@ export const useTidyReview = (plans: () => readonly TidyPlan[]) => {
       return ticked === group.rows.length ? 'checked' : 'partial'
     },
 
-    /** Whoever picks a folder for a message wants it moved. */
+    /** Changes the folder of a message, and selects it: the user wants it moved. */
     chooseDestination(row: ReviewRow, folderId: string): void {
       choices.set(row.key, folderId)
       setTicked(row, true)

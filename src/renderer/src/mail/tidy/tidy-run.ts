@@ -1,5 +1,5 @@
-// A tidy-up from the first question to its undo. Whatever still answers after the popover was closed changes nothing in
-// it, but mail that is being moved goes on, and a toast tells what became of it.
+// Runs a tidy-up from the first question to its undo. Answers that come after the popover was closed are ignored, but
+// mail that is being moved goes on, and a toast reports the result.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { shallowReactive } from 'vue'
@@ -17,7 +17,7 @@ type Phase = 'closed' | 'scope' | 'planning' | 'review' | 'applying' | 'done'
 
 type RunState = {
   phase: Phase
-  /** No mailbox could be sorted. */
+  /** True when no account could be sorted. */
   hasPlanFailed: boolean
   plans: readonly TidyPlan[]
   summary: TidySummary | null
@@ -52,10 +52,10 @@ export const useTidyRun = (
     }),
   )
 
-  /** Of the plans that are being made. */
+  /** The ids of the running requests for plans. */
   let requestIds: readonly string[] = []
   let generation = 0
-  /** Fails as soon as the popover is closed or does something else. */
+  /** Starts a step. The returned function is false once another step has started or the popover was closed. */
   const startStep = (phase: Phase): (() => boolean) => {
     const started = ++generation
     state.phase = phase
@@ -101,7 +101,7 @@ export const useTidyRun = (
 
   const apply = async (): Promise<void> => {
     if (review.tickedTotal.value === 0) return
-    // Closing the popover empties the review, while the mail goes on moving.
+    // Copied first, because closing the popover clears the review while the mail is still being moved.
     const work = review.reviews.value
       .filter(({ plan }) => !plan.blocked)
       .map(planReview => ({ plan: planReview.plan, selections: review.listSelections(planReview) }))
@@ -136,7 +136,7 @@ export const useTidyRun = (
     } else announceResult(applied, hardFailures)
   }
 
-  /** The counts, the chosen scope and the names of new folders stay for the next time. */
+  /** Closes the popover. The counts, the chosen scope and the names of new folders are kept for the next time. */
   const close = (): void => {
     if (state.phase === 'planning') cancelPlanning()
     startStep('closed')

@@ -1,4 +1,4 @@
-// Takes tidied mail back. The popover, the toast of its result and the banner above the list offer it.
+// Undoes a tidy-up, for the popover, the toast with its result and the banner above the list.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -12,32 +12,35 @@ type PlanIds = readonly string[]
 
 type UndoRun = Readonly<{ results: readonly TidyUndoResult[]; hardFailedIds: PlanIds }>
 
-/** `retryIds`: the plans of which something has not come back. */
+/** `retryIds` are the plans of which some mail was not moved back. */
 export type TidyUndoOutcome = Readonly<{ restored: number; failed: number; retryIds: PlanIds }>
 
 type UndoOptions = Readonly<{
-  /** Returns whether it shows the outcome. Otherwise a toast does. */
+  /** Shows the outcome in the popover. When it returns false, a toast is shown. */
   showInPlace?: (outcome: TidyUndoOutcome) => boolean
-  /** Of the toast when only a part came back. */
+  /** How long the toast stays when only a part was moved back. */
   partialDurationMs?: number
 }>
 
 const TOAST_MS = 12_000
 
-/** For the banner. Returns false when there is no plan, or the main process has refused all of them. */
+/**
+ * Undoes the last tidy-up from the banner. Returns false when there is no plan, or the main process has refused all
+ * of them.
+ */
 export const undoTidyRecap = async (planIds?: PlanIds): Promise<boolean> => {
   const ids = planIds ?? useTidyRecap().recap?.planIds ?? []
   return ids.length > 0 && undoPlans(ids, {})
 }
 
-/** For the popover. `showInPlace` answers false once its last step has gone. */
+/** Undoes a tidy-up from the popover. `showInPlace` returns false once the popover was closed. */
 export const undoAppliedPlans = (
   planIds: PlanIds,
   showInPlace?: UndoOptions['showInPlace'],
 ): Promise<boolean> =>
   undoPlans(planIds, { ...(showInPlace && { showInPlace }), partialDurationMs: TOAST_MS })
 
-/** For a popover that was closed while the mail moved. */
+/** Shows the result in a toast, when the popover was closed while the mail was being moved. */
 export const announceResult = (applied: readonly AppliedPlan[], hardFailures: number): void => {
   const tidy = useTidyRecap()
   const summary = composeResult(applied, hardFailures)
@@ -91,11 +94,11 @@ const summariseTidyUndo = ({ results, hardFailedIds }: UndoRun): TidyUndoOutcome
   retryIds: [...results.filter(({ failed }) => failed > 0).map(({ planId }) => planId), ...hardFailedIds],
 })
 
-/** A later tidy-up has a recap of its own, which stays as it is. */
+/** Updates the banner, unless it belongs to a later tidy-up by now. */
 const applyTidyUndoToRecap = (before: TidyRecap | null, { restored, retryIds }: TidyUndoOutcome): void => {
   const tidy = useTidyRecap()
   if (!before || tidy.recap !== before) return
-  // Nobody knows from which of the folders the mail has come back.
+  // It is not known from which folders the mail was moved back.
   const rest = restored > 0 ? { destinations: [], count: Math.max(0, before.count - restored) } : {}
   if (retryIds.length === 0) tidy.clearTidyRecap()
   else tidy.setTidyRecap({ ...before, ...rest, planIds: retryIds })

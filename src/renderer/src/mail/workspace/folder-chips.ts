@@ -1,4 +1,4 @@
-// In which other folders the open message lies.
+// Names the other folders of the open message.
 
 import { computed } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'

@@ -1,4 +1,4 @@
-// What the main process and the other screens ask of the mail screen.
+// Handles the requests of the main process and of other screens to the mail screen.
 
 import { onScopeDispose, watch } from 'vue'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
@@ -32,7 +32,7 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
     void actions.openEmailFromAction(request)
   }
 
-  /** The other kinds belong to other screens. */
+  /** Handles the actions for mail. All other kinds belong to other screens. */
   const onInboxAction = (action: InboxAction): void => {
     if (action.kind === 'openEmail') showEmail(action)
     else if (action.kind === 'replyToEmail') void actions.replyFromDetachedWindow(action)
@@ -53,11 +53,14 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
     else if (kind === 'mail.composeEventReply') actions.composeEventReply(payload)
   }
 
-  /** The mail agent has written a draft. What lies over the screen stays: the user may be reading or typing there. */
+  /**
+   * Shows Drafts after the mail agent has written a draft. Anything that covers the screen stays: the user may be
+   * reading or typing there.
+   */
   const openDraftsFolder = (): void => {
     const field = focusedField()
     if (!field || !holdsText(field)) {
-      // The first letters of what was to be written there would run as shortcuts here.
+      // The next letters were meant for that field, and would run as shortcuts here.
       if (field && shell.activeMode.value !== 'mail') hasFieldJustGone.value = true
       shell.activeMode.value = 'mail'
     }
@@ -65,7 +68,7 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
     actions.showFolder('drafts', { preserveComposer: state.composer !== null })
   }
 
-  // The store hears each push before the page does.
+  // Attached first, so that the store gets each push before the page does.
   onScopeDispose(store.attachEventBus())
   // Not the store's `dockBadgeCount`, which can itself come from the main process.
   watch(
@@ -73,7 +76,8 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
     count => void callMain(main => main.mail?.reportBadgeCount(count)),
     { immediate: true },
   )
-  // Without a wait before it: once the page is mounted, the main process sends what has waited since the start.
+  // Must be called before any wait: once the page is mounted, the main process sends the actions that have waited
+  // since the start.
   listenToMain(main => main.inbox?.onAction(onInboxAction))
   onScopeDispose(intents.register('mail', onMailIntent))
   listenToMain(main => main.ai?.onNavigate(openDraftsFolder))
@@ -112,5 +116,5 @@ const focusedField = (): Element | null => {
   return focused?.matches('input, textarea, [contenteditable]') ? focused : null
 }
 
-/** The user is writing there, and stays. */
+/** Whether the user has written something in the field. */
 const holdsText = (field: Element): boolean => Boolean('value' in field ? field.value : field.textContent)

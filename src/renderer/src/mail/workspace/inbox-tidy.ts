@@ -1,4 +1,4 @@
-// Which inboxes can be tidied from the shown list, and what its banner leads to.
+// Finds the inboxes that can be tidied from the shown list, and handles the banner about the last tidy-up.
 
 import { computed } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -15,7 +15,7 @@ export const createInboxTidy = ({
 }: WorkspaceContext<typeof createListFilters | typeof createViewSwitch>) => {
   const tidy = useTidyRecap()
   return {
-    /** None unless an inbox is shown. That of all accounts leads to the inbox of each. */
+    /** The inboxes that the view shows. Empty in any other folder. */
     tidyTargets: computed((): readonly TidyTarget[] => {
       if (!appPreferences.showOneClickTidyEffective) return []
       const { accounts, activeAccountId, activeFolderKey, activeFolderId } = store

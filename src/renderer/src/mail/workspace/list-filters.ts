@@ -1,4 +1,5 @@
-// What narrows the list: read state or attachments, the star, and the category tab. The first two exclude each other.
+// Filters the list: by read state or attachments, by the flag, and by the category tab. The first two exclude each
+// other.
 
 import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -23,7 +24,8 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
       : [],
   )
 
-  // The count on the chosen tab follows that of the inbox. Mail that changes its tab changes only the list.
+  // The number on the chosen tab changes with the number of the inbox, and with the list when mail moves to another
+  // tab.
   watch(
     [() => store.inboxUnreadByAccount, () => store.listReloadCount],
     () => void store.refreshCategoryUnread(),
@@ -32,7 +34,7 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
   return {
     categoryTabs,
 
-    /** For a notice: the mail that it tells of must be there, whatever the list was narrowed to before. */
+    /** Removes all filters. Call it before a folder is opened from a toast, so that the mail in question is listed. */
     dropListFilters(): void {
       store.activeFilter = 'all'
       store.filterFlagged = false

@@ -1,4 +1,4 @@
-// Where the open message stands in the list and in its conversation, and so what comes before it and after it.
+// Finds the messages before and after the open one, in the list and in its conversation.
 
 import { computed, watch } from 'vue'
 import { useToday } from '#renderer/composables/today.ts'
@@ -26,11 +26,11 @@ export const createListPosition = ({ store, state, fenceList }: WorkspaceContext
       isScheduled: store.isScheduledView,
     })
 
-  /** What returns first comes first on its day, but the days run the other way. */
+  /** Sorts snoozed mail as the list shows it: the days in their usual order, and within a day what returns first. */
   const orderSnoozed = (groups: readonly ThreadGroup[]) =>
     splitByDate(sortSoonestFirst(groups), today.value).flatMap(([, ofDay]) => ofDay)
 
-  /** The stops of the list: a conversation is one, entered at its newest message. */
+  /** The rows that the shortcuts go to. Each conversation is one row, which opens its newest message. */
   const navigableRows = computed(() => {
     const isStandalone = areRowsStandalone()
     if (isStandalone && !store.isSnoozedView) return store.emails
@@ -55,7 +55,7 @@ export const createListPosition = ({ store, state, fenceList }: WorkspaceContext
     return { rows, index: rows.length < 2 ? -1 : rows.findIndex(({ id }) => id === store.selectedEmailId) }
   }
 
-  /** Where the user was in the list before writing, until another message opens. */
+  /** The user's place in the list before the composer opened. Valid until another message opens. */
   let placeLeft: Readonly<{ key: string; index: number; isSameList: () => boolean }> | null = null
   watch(
     () => store.selectedEmailId,
@@ -71,14 +71,14 @@ export const createListPosition = ({ store, state, fenceList }: WorkspaceContext
     const { key, index } = placeLeft
     const present = rows.findIndex(row => keyOf(row) === key)
     if (present >= 0) return present
-    // Sent and archived: the next one has moved up.
+    // The message was archived after the reply, so the next one has moved up.
     return direction < 0 ? index : index - 1
   }
 
   return {
     navigableRows,
 
-    /** With nothing open, forward leads to the first row and backward to the last. */
+    /** The next row in a direction. With no open message, forward leads to the first row and backward to the last. */
     findNextRow(direction: Direction): EmailRow | undefined {
       const { rows, index } = locateInList()
       if (index >= 0) return rows[index + direction]
@@ -90,11 +90,14 @@ export const createListPosition = ({ store, state, fenceList }: WorkspaceContext
       return index >= 0 ? rows[index + direction] : undefined
     },
 
-    /** What may open in place of the open message, the nearest first. */
+    /** The messages that may open after the open one is removed, the nearest first. */
     threadMemberNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInThread(), skippedIds),
     listRowNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInList(), skippedIds),
 
-    /** For a composer that opens or goes: the next step through the list leads on from the message that was open. */
+    /**
+     * Closes the open message when a composer opens or closes, and remembers its place for the next step through the
+     * list.
+     */
     leaveOpenEmail(): void {
       const { rows, index } = locateInList()
       const row = rows[index]
@@ -104,7 +107,7 @@ export const createListPosition = ({ store, state, fenceList }: WorkspaceContext
   }
 }
 
-/** The next ones, then those before, the nearest first. */
+/** Lists the rows after a position, and then those before it, each the nearest first. */
 const listNeighbors = ({ rows, index }: Position, skippedIds: ReadonlySet<string>): readonly EmailRow[] => {
   if (index < 0) return []
   const neighbors = [...rows.slice(index + 1), ...rows.slice(0, index).reverse()]

@@ -7,6 +7,6 @@ export const LOAD_FAILED = 'mail.detail.loadFailed'
 export const showLoadFailure = ({ store, state }: WorkspaceContext): void => {
   const text = i18n.global.t(LOAD_FAILED)
   store.detailError = text
-  // The composer that is still open covers the reading pane.
+  // An open composer covers the reading pane, so a toast is needed.
   if (state.composer) showToast({ tone: 'error', text, logKey: LOAD_FAILED })
 }

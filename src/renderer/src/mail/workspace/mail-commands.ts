@@ -1,4 +1,4 @@
-// What the keys do in the mail screen. Which keys those are is the user's choice.
+// The shortcut commands of the mail screen. The user can choose their keys.
 
 import { until } from '@vueuse/core'
 import { watch } from 'vue'
@@ -30,7 +30,7 @@ export const describeMailCommands = (workspace: Workspace): Commands => [
   ...describeComposing(workspace),
 ]
 
-/** Offered only while the user has templates, which is not known at the start. */
+/** Registers the command for templates while they are enabled, which is not known at the start. */
 export const useTemplateCommand = (workspace: Workspace): void => {
   const insertTemplate: ShortcutCommand = {
     id: CommandId.ComposeInsertTemplate,
@@ -51,16 +51,16 @@ export const useTemplateCommand = (workspace: Workspace): void => {
 const describeActions = (workspace: Workspace): Commands => {
   const { store, state } = workspace
 
-  /** A key can be faster than the message that it answers, whose text is to be quoted. */
+  /** Opens a reply to the open message. Waits until the message is loaded, because its text is quoted. */
   const answer = async (mode: ReplyRequest['mode']): Promise<void> => {
     const chosen = workspace.list?.findChosenEmail()
     if (chosen) void workspace.selectEmail(chosen, { source: 'keyboard' })
     const emailId = store.selectedEmailId
-    // What is typed meanwhile belongs to the answer. It must not archive the message.
+    // Keys that are typed meanwhile belong to the reply, and must not archive the message.
     const endSuspension = acquireShortcutSuspension()
     state.isAnswerDue = true
     try {
-      // Whoever opens another one meanwhile goes on with that.
+      // The wait ends when the user opens another message.
       await until(() => store.detailLoading && store.selectedEmailId === emailId).toBe(false)
       const { detail: origin, selectedEmailId } = store
       if (origin && origin.id === emailId && emailId === selectedEmailId)
@@ -70,7 +70,7 @@ const describeActions = (workspace: Workspace): Commands => {
       endSuspension()
     }
   }
-  /** The pane of several selected messages covers the open one. */
+  /** False while the pane of several selected messages covers the open message. */
   const isEmailInView = (contexts: ContextSnapshot) =>
     inMailListWithOpenEmail(contexts) && !contexts.has('mail.hasBulkSelection')
 
@@ -118,7 +118,7 @@ const describeActions = (workspace: Workspace): Commands => {
       id: CommandId.MailSnooze,
       category: 'mail',
       titleKey: 'mail.snooze.snooze',
-      // Several messages cannot be snoozed at once. In the list of snoozed mail it changes the time.
+      // Several messages cannot be snoozed at once. In the list of snoozed mail the command changes the time.
       when: contexts =>
         inMailListOnly(contexts) &&
         !contexts.has('mail.hasBulkSelection') &&
@@ -129,7 +129,7 @@ const describeActions = (workspace: Workspace): Commands => {
       id: CommandId.MailDelete,
       category: 'mail',
       titleKey: 'titlebar.trash',
-      // Snoozed mail would be listed there until its time, also from the trash.
+      // Deleted mail would stay in the list of snoozed mail until its time.
       when: contexts => inMailListWithSelectionOrBulk(contexts) && !store.isSnoozedView,
       once: true,
       run: () => {
@@ -186,8 +186,8 @@ const describeActions = (workspace: Workspace): Commands => {
       id: CommandId.MailUndoSend,
       category: 'mail',
       titleKey: 'shortcuts.undoSend',
-      // Within its few seconds the user may write the next message already, or look at the calendar.
-      // A text field has an undo of its own, which the user may have put on the same keys.
+      // Works on every screen: the user may already be writing the next message or looking at the calendar. Not in a
+      // text field, which has its own undo, perhaps on the same keys.
       when: contexts => contexts.has('send.undoPending') && !focusIsTextField(),
       run: () => workspace.onUndoSendShortcut(),
     },
@@ -224,7 +224,7 @@ const describeSelecting = (workspace: Workspace): Commands => {
       id: CommandId.MailSelectAllLoaded,
       category: 'mail',
       titleKey: 'mail.list.selectAll',
-      // Text has a "select all" of its own: that of a field, and that of the message with the focus.
+      // Text fields and the text of the focused message have their own "select all".
       when: contexts =>
         inMailListOnly(contexts) &&
         !focusIsTextField() &&
@@ -302,12 +302,15 @@ const describeThreadCommands = (workspace: Workspace): Commands => {
 }
 
 const describeComposing = (workspace: Workspace): Commands => {
-  /** The same keys have other meanings in the list and in the assistant, and a message must not leave by mistake. */
+  /**
+   * True only while the focus is in the message: the same keys have other meanings in the list and in the assistant,
+   * and nothing must be sent by mistake.
+   */
   const isWriting = (contexts: ContextSnapshot): boolean => {
     const focused = document.activeElement
     const isInMessage = focused?.closest('.composer-pane') && !focused.closest('.ai-panel')
     const isElsewhere = focused && focused !== document.body && !isInMessage
-    // An open menu has the focus.
+    // An open menu has the focus, so it need not be checked here.
     return isComposerUncovered(contexts) && !isElsewhere
   }
   return [

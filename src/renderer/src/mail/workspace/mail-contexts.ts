@@ -1,11 +1,11 @@
-// What the mail screen tells the keys about itself, and the conditions that its commands share.
+// Publishes the state of the mail screen to the shortcuts, and defines the conditions that its commands share.
 
 import { COMPOSER_PANELS } from '#renderer/core/dismiss-command.ts'
 import { type ContextSnapshot, useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { isOverlayOpen, isScreenCovered } from '#renderer/core/overlay-contexts.ts'
 import type { Workspace } from './workspace.ts'
 
-/** The composer tells of itself, and so does a message that can still be taken back. */
+/** Publishes the state of the list. The composer and the undo of a send publish their own. */
 export const publishMailContexts = (workspace: Workspace): void => {
   const { store } = workspace
   useKeymapContext('mode.mail', () => workspace.isShown)
@@ -18,7 +18,7 @@ export const publishMailContexts = (workspace: Workspace): void => {
 const noOverlayOpen = (contexts: ContextSnapshot): boolean =>
   !contexts.has('compose.open') && !isOverlayOpen(contexts)
 
-/** The screen stays mounted, with its commands, while another mode shows. */
+/** Checks the mode too: the screen stays mounted, with its commands, while another mode is shown. */
 export const inMailListOnly = (contexts: ContextSnapshot): boolean =>
   contexts.has('mode.mail') && noOverlayOpen(contexts)
 
@@ -32,20 +32,20 @@ export const inMailListWithSelectionOrBulk = (contexts: ContextSnapshot): boolea
   inMailListOnly(contexts) && contexts.has('mail.hasAnyMailSelection')
 
 /**
- * Nothing lies over the message that is being written, neither a panel of the composer nor another dialog. The assistant
- * stands in its text: on an answer it opens by itself, and the user writes below it.
+ * True when neither a panel of the composer nor a dialog covers the message that is being written. The writing
+ * assistant does not count: it stands within the text, and opens by itself in a reply.
  */
 export const isComposerOnTop = (contexts: ContextSnapshot): boolean =>
   isComposerUncovered(contexts) && !isOverlayOpen(contexts)
 
-/** The same, but for menus, and for what opens while the user writes, such as the people who are suggested. */
+/** Like `isComposerOnTop`, but ignores menus and what opens while the user writes, such as suggested recipients. */
 export const isComposerUncovered = (contexts: ContextSnapshot): boolean =>
   contexts.has('mode.mail') &&
   contexts.has('compose.open') &&
   !isScreenCovered(contexts) &&
   !COMPOSER_PANELS.some(key => key !== 'aiWrite.open' && contexts.has(key))
 
-/** Such a field has a use of its own for some keys that work with Ctrl. */
+/** Whether the focus is in a text field, which has its own use for some keys with Ctrl. */
 export const focusIsTextField = (): boolean => {
   const focused = document.activeElement
   return (

@@ -1,11 +1,11 @@
-// From one message to the next without the pointer.
+// Opens the next or previous message by shortcut.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { createListPosition } from './list-position.ts'
 import type { createOpenEmail } from './open-email.ts'
 import type { Direction, WorkspaceContext } from './workspace-context.ts'
 
-/** Enough for the list to fill a screen above its last row. */
+/** How many rows to load at the end of the list: enough to fill a screen. */
 const ROWS_AT_THE_END = 100
 
 type Context = WorkspaceContext<typeof createListPosition | typeof createOpenEmail>
@@ -22,7 +22,7 @@ export const createMessageNavigation = ({ store, fenceList, actions }: Context) 
 
   const tryAdvanceListRow = (direction: Direction): boolean => tryOpen(actions.findNextRow(direction))
 
-  /** The loaded rows are a part of the list, which may have to move there. */
+  /** Loads the first or last rows of the list, if they are not among the loaded ones. */
   const showListEnd = async (direction: Direction): Promise<void> => {
     const { windowHeadGap, windowTotal, emails } = store
     if (direction < 0 && windowHeadGap > 0) await store.jumpToWindowTop()

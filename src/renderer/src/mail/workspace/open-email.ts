@@ -1,4 +1,4 @@
-// Opening a row in the reading pane. Clicks, keys, retries and requests from outside all end in `selectEmail`.
+// Opens a message in the reading pane. Clicks, keys, retries and requests of other screens all use `selectEmail`.
 
 import { nextTick, watch } from 'vue'
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
@@ -20,9 +20,9 @@ type WindowSource = (typeof EMAIL_DETAIL_WINDOW_OPEN_SOURCES)[number]
 export const createOpenEmail = (context: Context) => {
   const { store, state, mail, list, isShown, actions, log, findAccount } = context
 
-  /** The pane of several selected messages lies over whatever the keys open meanwhile, and another screen over all. */
+  /** True while the open message is not visible: the pane of several selected messages covers it, or another screen. */
   const isCovered = () => state.bulkSelection.count >= 2 || !isShown.value
-  /** It has opened there, and counts as read once it shows. */
+  /** A message that was opened while covered. It is marked as read when it becomes visible. */
   let coveredId: string | null = null
   watch([isCovered, () => store.selection], ([covered, opened]) => {
     if (opened?.id !== coveredId || !opened?.unread) coveredId = null
@@ -34,14 +34,14 @@ export const createOpenEmail = (context: Context) => {
     store.consumePendingRestore()
     if (email.isDraft && email.id === state.session?.emailId) {
       store.markSelected(email)
-      // Another draft that was chosen meanwhile opens no more.
+      // This stops the opening of another draft that was chosen meanwhile.
       store.detailLoading = false
       return
     }
     // The composer stays until the next draft has been read.
     if (email.isDraft) void actions.triggerSave()
     else actions.stashComposer()
-    // Else the bulk pane would cover the message that a notification or a link asks for.
+    // Otherwise the bulk pane would cover the message that a notification or a link opens.
     if (options.source === 'deep_link') list.value?.clearSelection()
     store.markSelected(email)
     if (email.threadId && !options.keepCollapsed) list.value?.openThread(email.threadId)
@@ -65,13 +65,15 @@ export const createOpenEmail = (context: Context) => {
     () => store.pendingRestoreEmailId && store.emails.find(({ id }) => id === store.pendingRestoreEmailId),
     row => {
       if (!row) return
-      // A request from outside has selected it already. Otherwise it was open before, and what is unread was marked so.
+      // A notification or a link has selected the row already. Otherwise the message was open before, and if it is
+      // unread, the user has marked it so.
       const wasAskedFor = store.selectedEmailId === row.id
       void selectEmail(row, wasAskedFor ? { source: 'deep_link' } : { source: 'watcher', keepUnread: true })
     },
   )
 
-  // Whoever scrolls on without it looks for something else. Synchronous: the rows that arrive may hold it.
+  // A user who scrolls on before the row has arrived looks for something else. Synchronous: the next rows may contain
+  // it.
   watch(
     () => store.emails.length > 0 && (store.listLoadingMore || store.windowHeadGap > 0),
     hasScrolledOn => {
@@ -88,14 +90,14 @@ export const createOpenEmail = (context: Context) => {
 
   return {
     selectEmail,
-    /** For an open message that leaves before anybody has seen it. */
+    /** Keeps an open message unread that is removed before it was visible. */
     keepCoveredUnread(): void {
       coveredId = null
     },
 
-    /** The open message has gone out of sight with its conversation, whose row now stands for it. */
+    /** Opens the newest message of a conversation that was closed around the open one. */
     onThreadCollapsed(representative: EmailRow): void {
-      // That was the draft of an answer, and the user is still writing.
+      // The open message was the draft of a reply, and the user is still writing.
       if (state.composer) return
       void selectEmail(representative, { source: 'row_click', keepCollapsed: true, skipReveal: true })
     },
@@ -115,7 +117,7 @@ export const createOpenEmail = (context: Context) => {
   }
 }
 
-/** Returns the row as it shows from now on. A group mailbox has no read state. */
+/** Marks an opened message as read, and returns the changed row. A group mailbox has no read state. */
 const markOpenedRead = ({ store, mail, log }: Context, email: EmailRow): EmailRow => {
   const { id: emailId, accountId } = email
   const needsRead = (email.unread || email.folderReadMasked) && !email.isDraft

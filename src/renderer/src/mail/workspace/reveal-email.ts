@@ -1,5 +1,5 @@
-// E-mails that are named from outside the list, as by a notification or a search: the view goes to their folder, they
-// open, and the list moves to their row.
+// Opens e-mails for notifications, links and searches: shows their folder, opens them and scrolls the list to their
+// row.
 
 import { until } from '@vueuse/core'
 import { nextTick, ref } from 'vue'
@@ -29,7 +29,10 @@ type Target = Readonly<{
   staysInView: boolean
 }>
 
-/** What the list's window holds beside the rows of a jump. A message further down opens without its row. */
+/**
+ * How many older pages may be loaded to reach the row: more do not fit into the list's window. A message further down
+ * opens without its row.
+ */
 const MAX_PAGES_BELOW_CACHE = 8
 
 export const createRevealEmail = (context: Context) => {
@@ -38,7 +41,7 @@ export const createRevealEmail = (context: Context) => {
   let hasScrolledSinceRequest = (): boolean => false
   const userScrolls = ref(0)
 
-  /** Take it before a wait. Afterwards it tells whether the user has taken the list elsewhere. */
+  /** Call it before a wait. The returned function tells whether the user has scrolled since. */
   const watchScrolling = (): (() => boolean) => {
     const before = userScrolls.value
     return () => userScrolls.value !== before
@@ -63,14 +66,14 @@ export const createRevealEmail = (context: Context) => {
     const account = accountId ? findAccount(accountId) : store.activeAccount
     const folderId =
       request.folderId || (account && pickHomeFolderId(context, account, listOf(request.folderIds)))
-    // They would hide the message also where the view stays.
+    // The filters could hide the message, also when the view stays.
     if (!keepListSearch) actions.dropListFilters()
-    // Whoever has searched from the list of all mailboxes reads on there.
+    // A user who has searched in the list of all accounts stays there.
     const staysInView = keepListSearch && isInJointView(context, account, folderId)
     if (!staysInView) actions.navigateToView(accountId, folderId, { keepListSearch })
-    // Without its account, only the list brings the message.
+    // Without an account the message can only be found in the list, so no tab may hide it.
     if (!accountId) store.activeCategory = 'all'
-    // The switch starts a load, and that clears the selection.
+    // The change of the view starts a load, which clears the selection.
     await nextTick()
     if (!isLatest()) return
     store.clearSelection()
@@ -91,7 +94,8 @@ export const createRevealEmail = (context: Context) => {
     onDetailRetry(): void {
       if (!store.selectedEmailId) return
       store.detailError = null
-      // It also comes by itself, and must leave the list and the focus alone then. The first try has marked it read.
+      // A retry also happens without the user, so it must not move the list or the focus. The first attempt has
+      // marked the message as read.
       const options = {
         source: 'row_click',
         keepCollapsed: true,
@@ -100,12 +104,12 @@ export const createRevealEmail = (context: Context) => {
         yieldsFocus: true,
       } as const
       if (store.selection) void actions.selectEmail(store.selection, options)
-      // It has no row, because its request has failed.
+      // The message has no row, because reading it has failed.
       else if (latestRequest?.emailId === store.selectedEmailId)
         void openEmailFromAction(latestRequest, hasScrolledSinceRequest)
     },
 
-    /** The message still opens, but the list stays where the user has scrolled it. */
+    /** Call it when the user scrolls. The requested message still opens, but the list stays where it is. */
     stopReveal(): void {
       userScrolls.value++
     },
@@ -114,7 +118,10 @@ export const createRevealEmail = (context: Context) => {
   }
 }
 
-/** Of an e-mail that is filed in several folders: the viewed one, else the inbox, else the first that is known. */
+/**
+ * Chooses the folder in which to show an e-mail that lies in several: the viewed one, else the inbox, else the first
+ * known one.
+ */
 const pickHomeFolderId = (
   { store }: Context,
   account: Account,
@@ -130,7 +137,10 @@ const isInJointView = ({ store }: Context, account: Account | null, folderId: st
   folderId !== null &&
   resolveActiveFolderId(account, store.activeFolderKey, store.activeFolderId) === folderId
 
-/** The user's own mailbox lacks the posts of a group: `selectEmail` reads them there, as after a click on their row. */
+/**
+ * Reads a message that is not listed. A post of a group comes only from the cache: `selectEmail` then reads it from
+ * the group, as after a click on its row.
+ */
 const readUnlistedEmail = async (
   { mail }: Context,
   { emailId, accountId, folderId }: Target,
@@ -170,7 +180,7 @@ const openUnlistedEmail = async (
     if (isDeselected()) return
     if (!isInShownTab(store, email)) {
       store.activeCategory = 'all'
-      // The switch starts a load, and that clears the selection.
+      // The change of the view starts a load, which clears the selection.
       await nextTick()
     }
     void actions.selectEmail(email, { source: 'deep_link', ...answer, skipReveal: cancelled() })
@@ -180,7 +190,7 @@ const openUnlistedEmail = async (
       `[MailWorkspace] openEmailFromAction fallback openEmail failed email_id:${emailId} reason:${messageOf(error)}`,
     )
     if (isDeselected()) return
-    // Trying again would bring nothing.
+    // The message is gone, so a retry is not offered.
     if (isEmailGoneError(error) || hasLeftImapFolder(error)) return store.handleEmailGone(emailId, 'removed')
     store.detailLoading = false
     showLoadFailure(context)
@@ -197,7 +207,7 @@ const revealEmailInList = async (
   const { preserveComposer = false, staysInView = false } = options
   const { id, threadId } = email
   const isListed = () => store.emails.some(row => row.id === id || (threadId && row.threadId === threadId))
-  // A folder that is opened for the first time has no rows before its sync.
+  // A folder that is opened for the first time has no rows until its first sync.
   const isLoading = () => store.listLoading || store.listAwaitingFirstSync || store.listFillPending
 
   if (!staysInView) actions.navigateToView(email.accountId, folderId, { preserveComposer })
@@ -217,7 +227,7 @@ const revealEmailInList = async (
   list.value?.scrollEmailIntoView(id, threadId)
 }
 
-/** A jump reaches only what is cached. An older message lies in the pages that follow on the server. */
+/** Loads older pages from the server until the message is listed: a jump reaches only cached mail. */
 const loadDownTo = async ({ store }: Context, sortTs: number, isDone: () => boolean): Promise<void> => {
   for (let page = 0; page < MAX_PAGES_BELOW_CACHE; page++) {
     await until(() => isDone() || !store.listLoadingMore).toBe(true)

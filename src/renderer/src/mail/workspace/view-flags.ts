@@ -1,4 +1,4 @@
-// What the viewed folder and the selection allow. Toolbar, menus and commands all ask here.
+// Decides which actions the viewed folder and the selection allow, for the toolbar, the menus and the shortcuts.
 
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -25,7 +25,7 @@ export const createViewFlags = ({ store, state, list, findAccount }: WorkspaceCo
   const isBulkMode = computed(() => state.bulkSelection.count >= 2)
   const selectedThreadCtx = computed(() => list.value?.selectedThreadContext() ?? null)
   const isTrash = isViewing(['trash'])
-  /** Null where the mail of several accounts shows together. */
+  /** The account whose mail is shown. Null in the view of several accounts. */
   const shownAccountId = computed(() => store.activeAccountId ?? findOnlyAccount(store.accounts)?.id ?? null)
   const canPermanentlyDelete = computed(() => isTrash.value && isImapAccountId(shownAccountId.value))
 

@@ -1,5 +1,5 @@
-// Which list is shown. Anyone may write the store's view or its filters; one watcher here loads the list, once for all
-// that has changed in a tick, and decides what survives a change of account or folder.
+// Loads the list whenever the view changes. Any code may write the store's view or its filters. One watcher here
+// loads the list, once for all changes of a tick, and decides what is kept after a change of account or folder.
 
 import { computed, getCurrentScope, ref, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -34,7 +34,7 @@ export const createViewSwitch = (context: Context) => {
   let loaded = readLoaded()
   let hasLoadedList = false
   const hasFirstView = ref(false)
-  /** Set right before the view is written, for the one switch that follows. */
+  /** The options of the next change of the view. Set them right before the view is written. */
   let nextSwitch: SwitchOptions = {}
 
   const loadList = (): Promise<void> => {
@@ -45,7 +45,10 @@ export const createViewSwitch = (context: Context) => {
     return loading
   }
 
-  /** Only entering a folder asks for its first sync. When that has failed, its list would wait for minutes. */
+  /**
+   * Loads the list again, and also asks for the folder's first sync if that has failed: it would start again only
+   * minutes later.
+   */
   const loadListAgain = async (): Promise<void> => {
     await loadList()
     if (store.listAwaitingFirstSync) announceFolder()
@@ -54,13 +57,13 @@ export const createViewSwitch = (context: Context) => {
   watch(
     () => store.listKey,
     listKey => {
-      // The accounts bring the user's last mailbox. A link or a quick key may have opened a composer before.
+      // The user's last view is restored with the accounts. A link or a quick key may have opened a composer before.
       const options =
         state.composer && !hasFirstView.value ? { ...nextSwitch, preserveComposer: true } : nextSwitch
       nextSwitch = {}
       if (!isSameView(readView(store), loaded.view)) switchView(context, loaded.view, options, loadList)
       else if (listKey === loaded.listKey) return
-      // Whoever ends the search reads on in what it has found.
+      // The open message stays when the user ends a search: it may be one that was found.
       else if (loaded.isSearch && !store.listSearchTerm.trim())
         void loadBesideOpenMessage(store, loadListAgain)
       else void loadListAgain()
@@ -69,8 +72,8 @@ export const createViewSwitch = (context: Context) => {
   const announceFolder = announceActiveFolder(context)
 
   const isShownFolderListed = (): boolean => hasFolderOrGroup(store.activeAccount, store.activeFolderId)
-  // Renamed or deleted elsewhere, or a group that the user has left. Its list would stay without a name, and every
-  // change there would fail.
+  // Leaves a folder that is no longer listed: it was renamed or deleted elsewhere, or is a group that the user has
+  // left. Its list would have no name, and every change there would fail.
   watch(
     () => ({ view: readView(store), isListed: isShownFolderListed() }),
     ({ view, isListed }, before) => {
@@ -82,10 +85,10 @@ export const createViewSwitch = (context: Context) => {
     },
   )
 
-  /** What the user has cleared from the device comes back with the folder that is shown. */
+  /** Loads the shown folder again after the user has cleared the mail on this device. */
   const refillClearedList = async (): Promise<void> => {
     const hadRows = store.emails.length > 0
-    // Until the main process knows the accounts again, it can refresh nothing.
+    // The main process must know the accounts again before it can refresh a folder.
     await mail.listAccounts({})
     announceFolder()
     await store.reloadListFromCache()
@@ -95,7 +98,7 @@ export const createViewSwitch = (context: Context) => {
     refillClearedList().catch(error => log.debug(`[MailWorkspace] refill failed reason:${messageOf(error)}`))
   })
 
-  // Only the backend keeps what is scheduled or snoozed, and no push follows a request that has failed.
+  // Asks again for scheduled and snoozed mail: only the backend has it, and no push follows a failed request.
   whenServersAnswerAgain(() => {
     void store.completeScheduledVisibility()
     void store.probeSnoozedVisibility()
@@ -103,13 +106,13 @@ export const createViewSwitch = (context: Context) => {
       void loadBesideOpenMessage(store, loadList)
   })
 
-  // A message that was opened without them can lack the ids by which its files are fetched.
+  // Reads the open message again: without the servers it may have been opened without the ids of its files.
   whenServersAnswerAgain(() => {
     void store.revalidateDetail()
     store.completeThreadAttachments()
   })
 
-  // Without new mail no push tells the list that it can load older mail again.
+  // Loads what is missing in the list: without new mail no push would start that.
   whenServersAnswerAgain(() => {
     void store.reloadListFromCache().then(() => store.loadMoreEmails('gap'))
   })
@@ -118,7 +121,7 @@ export const createViewSwitch = (context: Context) => {
   const showFirstView = async (): Promise<void> => {
     await useAccountsStore().ensureLoaded()
     if (!scope?.active) return
-    // The accounts can bring the user's last mailbox with them, and so a switch that has begun to load it.
+    // Restoring the user's last view may have begun to load the list.
     if (!hasLoadedList) void loadList()
     void store.refreshFailedDraftIds()
     hasFirstView.value = true
@@ -128,7 +131,7 @@ export const createViewSwitch = (context: Context) => {
   }
   const firstView = showFirstView()
 
-  /** Whoever asks for a folder wants all of it, also when a search has led there before. */
+  /** Shows a folder without the search that it may be filtered by. */
   const showWholeFolder = (view: View): void => {
     store.listSearchTerm = ''
     writeView(store, view)
@@ -136,10 +139,10 @@ export const createViewSwitch = (context: Context) => {
 
   return {
     hasFirstView,
-    /** Settles when the roster is there and the first list has been asked for. */
+    /** Resolves when the accounts are known and the first list has been requested. */
     waitForFirstView: () => firstView,
 
-    /** Of the viewed account, or of all of them. Nothing happens where there is no such folder. */
+    /** Shows a folder of the viewed account, or of all accounts. Does nothing when there is no such folder. */
     showFolder(folderKey: FolderKey, { preserveComposer = false }: SwitchOptions = {}): void {
       const { activeAccount, activeAccountId: accountId, accounts } = store
       const owners = activeAccount ? [activeAccount] : accounts
@@ -147,13 +150,13 @@ export const createViewSwitch = (context: Context) => {
       const view = { accountId, folderKey, folderId: null }
       if (preserveComposer && !isSameView(view, readView(store))) {
         nextSwitch = { preserveComposer }
-        // The message that was open there would take the composer's place.
+        // Otherwise the message that was last open there would replace the composer.
         store.suppressFolderRestore = true
       }
       showWholeFolder(view)
     },
 
-    /** Without an account it stays in the viewed one. A folder that the account lacks leads to the inbox. */
+    /** Shows a folder of an account, by default the viewed one. If the account has no such folder, its inbox. */
     navigateToView(accountId: string | null, folderId: string | null, options: SwitchOptions = {}): void {
       if (!admitAccount(accountId)) return
       const targetId = accountId || store.activeAccountId
@@ -164,12 +167,12 @@ export const createViewSwitch = (context: Context) => {
       nextSwitch = options
       store.suppressFolderRestore = true
       writeView(store, view)
-      // Under a closed parent the sidebar would mark no folder at all.
+      // The sidebar opens the parents of the folder, so that its row can be marked.
       if (account && view.folderId)
         store.pendingFolderReveal = { accountId: account.id, folderId: view.folderId }
     },
 
-    /** Null shows all accounts. The message that was open there comes back. */
+    /** Shows an inbox and the message that was last open there. Null shows all accounts. */
     async openInbox(accountId?: string | null): Promise<void> {
       await firstView
       if (!admitAccount(accountId)) return
@@ -218,8 +221,9 @@ const switchView = (
 }
 
 /**
- * The main process refreshes that folder at once. A watcher of its own, because the first view comes without a switch,
- * and the folders of a new account come after it. Returns what tells it once more.
+ * Tells the main process which folder is viewed, and it refreshes that folder at once. This has its own watcher,
+ * because the first view does not count as a change, and the folders of a new account are known only later. Returns a
+ * function that repeats the message.
  */
 const announceActiveFolder = ({ store, mail, log }: Context): (() => void) => {
   const realFolderId = computed(() => {

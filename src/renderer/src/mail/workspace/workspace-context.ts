@@ -1,4 +1,4 @@
-// What every section of the mail screen gets: the page's state and its neighbours.
+// The context that every part of the mail screen gets: the page's state and the services around it.
 
 import { createEventHook } from '@vueuse/core'
 import { computed, shallowReactive, shallowRef } from 'vue'
@@ -22,7 +22,7 @@ import {
 } from './drafts/draft-session.ts'
 import { useOfflineStatus } from './queue/queue-events.ts'
 
-/** `WorkspaceContext<typeof createOpenEmail>` is for a section that builds on that one, and calls its actions. */
+/** Use `WorkspaceContext<typeof createOpenEmail>` in a file that calls the actions of `createOpenEmail`. */
 export type WorkspaceContext<Files extends ActionFile = never> = BuiltOn<
   ReturnType<typeof createWorkspaceContext>,
   Files
@@ -32,25 +32,25 @@ export type SwitchOptions = Readonly<{ preserveComposer?: boolean; keepListSearc
 
 export type SelectOptions = Readonly<{
   source?: 'row_click' | 'deep_link' | 'keyboard' | 'watcher' | 'unknown'
-  /** Spares the reading pane its own read. */
+  /** The message, if it was read already. */
   prefetched?: EmailOpenResponse
-  /** Of `store.readAhead`: that read is under way, or this is its answer. */
+  /** The running read of `store.readAhead`, or its answer. */
   readAhead?: Promise<EmailOpenResponse> | EmailOpenResponse | undefined
-  /** The row's conversation stays closed in the list. */
+  /** True to leave the row's conversation closed in the list. */
   keepCollapsed?: boolean
-  /** The list does not scroll to the row. */
+  /** True to leave the list's scroll position. */
   skipReveal?: boolean
   keepUnread?: boolean
-  /** A draft that opens leaves the focus to whatever else has it. */
+  /** True to leave the focus where it is when a draft opens. */
   yieldsFocus?: boolean
 }>
 
 export type RevealOptions = Readonly<{
   cancelled?: () => boolean
-  /** In place of the e-mail's own folder. Null is the inbox. */
+  /** The folder to show in place of the e-mail's own. Null means the inbox. */
   folderId?: string | null
   preserveComposer?: boolean
-  /** The view shows that folder already, together with those of other accounts. */
+  /** True when the view shows that folder already, together with those of other accounts. */
   staysInView?: boolean
 }>
 
@@ -61,7 +61,7 @@ export type ReplyRequest = Readonly<{
   mode: 'reply' | 'replyAll' | 'forward'
 }>
 
-/** Down the list, or up. */
+/** 1 is down the list, -1 is up. */
 export type Direction = 1 | -1
 
 const NO_SELECTION: BulkSelectionSummary = {
@@ -73,7 +73,7 @@ const NO_SELECTION: BulkSelectionSummary = {
   viewLabel: '',
 }
 
-/** Each field is a shallow ref. What one section alone needs stays in that section. */
+/** The shared state. Each field is a shallow ref. State that only one file needs stays in that file. */
 const createState = () => ({ ...createComposerState(), bulkSelection: NO_SELECTION })
 
 type ReadingPaneApi = Readonly<{
@@ -89,7 +89,7 @@ export type WorkspaceHosts = Readonly<{
   agentAttach: AgentAttach | null
 }>
 
-/** Lives as long as the page, which ends at sign-out: nothing here has to be emptied. */
+/** Creates the context. It lives as long as the page, which ends at sign-out, so nothing here has to be cleared. */
 export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
   const store = useEmailStore()
   const state = shallowReactive(createState())
@@ -105,36 +105,36 @@ export const createWorkspaceContext = (hosts: WorkspaceHosts) => {
     log,
     state,
 
-    /** The page stays mounted while another mode shows. */
+    /** False while another mode is shown. The page stays mounted then. */
     isShown: computed(() => hosts.shell.activeMode.value === 'mail'),
-    /** Also from below whatever is open over the window. */
+    /** Shows the mail screen, and closes whatever covers the window. */
     showMail(): void {
       hosts.shell.closeOverlays()
       hosts.shell.activeMode.value = 'mail'
     },
-    /** The columns fill these while they are mounted. */
+    /** The next four are set while their components are mounted. */
     list: shallowRef<MailListApi | null>(null),
     readingPane: shallowRef<ReadingPaneApi | null>(null),
     composerRef,
     composeToolbar: shallowRef<Readonly<{ openTemplateMenu(): void }> | null>(null),
 
     findAccount,
-    /** Null until the composer is mounted. */
+    /** The open composer with its session. Null until the composer is mounted. */
     findOpenDraft(): OpenDraft | null {
       const { session, composer: slot } = state
       const composer = composerRef.value
       return session && slot && composer && { session, slot, composer }
     },
-    /** The main process has taken the text. */
+    /** Fires when the main process has stored a draft. */
     draftSaved: createEventHook<UnsavedDraft>(),
-    /** False, with a line in the log, for an account that the roster lacks. */
+    /** Whether a view of this account can be shown. False, with a line in the log, for an unknown account. */
     admitAccount(accountId: string | null | undefined): boolean {
       if (!accountId || findAccount(accountId)) return true
       const provider = providerKindFromAccountId(accountId)
       log.warn(`[MailWorkspace] view kept reason:account_not_in_roster provider:${provider}`)
       return false
     },
-    /** Returns whether the list still shows the same folder with the same filters. */
+    /** Returns a function that tells whether the list still shows the same folder with the same filters. */
     fenceList(): () => boolean {
       const before = store.listKey
       return () => store.listKey === before

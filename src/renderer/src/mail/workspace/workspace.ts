@@ -1,4 +1,4 @@
-// The mail screen without its layout. A further section is a file with one `createX(context)` and a line below.
+// The behaviour of the mail screen. To add a part, create a file with one `createX(context)` and add a line below.
 
 import { type InjectionKey, inject, provide, proxyRefs } from 'vue'
 import { joinActions } from '#renderer/core/join-actions.ts'
@@ -96,11 +96,11 @@ export const createWorkspace = (hosts: WorkspaceHosts) => {
     createMarkActions,
     createSnoozeActions,
 
-    // Late: requests that have waited for the page are served while it is set up.
+    // These come late, because requests that have waited for the page are handled while they are created.
     createComposeRequests,
     createUnsubscribeAction,
     createHostEvents,
-    // The store hears each push first: it tells the user that the open draft is gone.
+    // Last, so that the store gets each push first: it tells the user that the open draft is gone.
     createDraftPushes,
   ])
   const { store, state, dock, isShown, list, readingPane, composerRef, composeToolbar } = context
@@ -123,7 +123,10 @@ const WORKSPACE: InjectionKey<Workspace> = Symbol('mailWorkspace')
 
 export const provideWorkspace = (workspace: Workspace): void => provide(WORKSPACE, workspace)
 
-/** For the toolbar and the columns of the page. Components that have other hosts too take inputs instead. */
+/**
+ * The workspace, for the toolbar and the columns of the page. Components that are also used elsewhere take properties
+ * instead.
+ */
 export const useWorkspace = (): Workspace => {
   const workspace = inject(WORKSPACE)
   if (!workspace) throw new Error('This component only works inside the mail screen')

@@ -1,5 +1,5 @@
-// The applications that a file can be opened with. What was used last for a kind of file is remembered by the main
-// process, for all windows.
+// Lists the applications for a file, and opens it with one. The main process remembers the last one for each kind of
+// file, for all windows.
 
 import { ref, shallowRef } from 'vue'
 import { callMain, IPC_UNAVAILABLE, readFromMain } from '#renderer/core/bridge.ts'
@@ -15,9 +15,9 @@ export const useAttachmentOpenWith = () => {
   const apps = shallowRef<readonly OpenWithChoice[]>([])
   const supported = ref(['darwin', 'win32'].includes(readFromMain(main => main.platform) ?? ''))
   const isBusy = ref(false)
-  /** Empty also after the user has closed the choice of applications. */
+  /** The last error. Empty also after the user has cancelled the choice of an application. */
   const lastError = ref('')
-  /** The file name that `apps` holds for. */
+  /** The file name that `apps` belongs to. */
   const loadedFor = ref('')
   let lastLoad = 0
   let lastAsked = ''
@@ -34,7 +34,7 @@ export const useAttachmentOpenWith = () => {
     loadedFor.value = filename
   }
 
-  /** With `choose` the user picks an application from the disk. Returns whether the file was opened. */
+  /** Opens a file, and returns whether it was opened. With `choose` the user picks an application from the disk. */
   const openWith = async (
     target: AttachmentRequest,
     appPath: OpenWithPick,
@@ -45,7 +45,7 @@ export const useAttachmentOpenWith = () => {
     lastError.value = ''
     const answer = await callMain(main => main.mail?.openAttachmentWith({ ...target, appPath, choose }))
     if (answer.success) {
-      // The user may be at another file by now.
+      // The user may have gone on to another file by now.
       if (target.filename === lastAsked) await load(target.filename)
     } else if (answer.error.message !== 'cancelled' && answer.error.code !== IPC_UNAVAILABLE) {
       log.error('[AttachmentOpenWith] openAttachmentWith failed', answer.error)

@@ -1,4 +1,5 @@
-// Pages through the files of a preview. What has been read stays until the preview goes, so that nobody waits twice.
+// Loads the files of a preview, one at a time. A loaded file is kept until the preview closes, so that nobody waits
+// for it twice.
 
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -16,12 +17,12 @@ import type { PreviewedAttachment } from '#shared/types/window-start.ts'
 
 export type PreviewedFiles = Readonly<{
   attachments: readonly PreviewedAttachment[]
-  /** The one that shows first. */
+  /** The index of the file that is shown first. */
   initialIndex: number
   accountId: string
-  /** Of every file that names no message of its own. */
+  /** The message of all files that do not name their own. */
   messageId: string
-  /** The event whose files these are. */
+  /** The calendar event, if the files belong to one. */
   calendarEvent?: AttachmentRequest['calendarEvent']
 }>
 
@@ -29,7 +30,7 @@ export type PreviewCacheEntry = Readonly<{ content: string }> | Readonly<{ blobU
 
 const MAX_PREVIEW_BYTES = 25 * 1024 * 1024
 
-/** HTML too shows as its source. */
+/** The kinds that are shown as text. HTML is among them and shown as its source. */
 const TEXT_PREVIEW_TYPES: ReadonlySet<PreviewKind> = new Set<PreviewKind>([
   'text',
   'markdown',
@@ -42,10 +43,14 @@ const TEXT_PREVIEW_TYPES: ReadonlySet<PreviewKind> = new Set<PreviewKind>([
 
 const log = getLogger('AttachmentPreview')
 
-/** What a mail program declares when it does not know better says less than the name does. */
+/**
+ * The type to use for a file. Empty for the general types that mail programs declare when they do not know better:
+ * then the name decides.
+ */
 export const resolveEffectiveMimeType = (declared: string, fileName: string): string => {
   const type = declared.split(';')[0]?.trim().toLowerCase() ?? ''
-  // Browsers know every other picture by its bytes. A drawing is also XML and text, and some programs call it that.
+  // Browsers recognise every other picture by its bytes. An SVG is also XML and text, and some programs declare it
+  // so.
   if (/\.svg$/i.test(fileName) && !/^image\/(?!svg)/.test(type)) return 'image/svg+xml'
   return /^(?:application|binary)\/(?:octet-stream|x-download|force-download)$/.test(type) ? '' : type
 }
@@ -80,7 +85,7 @@ export const usePreviewLoader = (files: PreviewedFiles) => {
   const keyOf = ({ id, storageUrl, messageId }: PreviewedAttachment): string =>
     storageUrl ? `storage:${storageUrl}` : `${messageId || files.messageId}_${id}`
 
-  /** The main process streams these documents to their frame, whatever their size. */
+  /** The address of a PDF that the main process streams to its frame, whatever its size. Empty for any other file. */
   const previewUrl = computed(() => {
     if (!current.value || fileType.value !== 'pdf' || files.calendarEvent) return ''
     const { accountId, messageId, attachmentId, filename, storageUrl } = requestFor(current.value)
@@ -101,7 +106,7 @@ export const usePreviewLoader = (files: PreviewedFiles) => {
       log.error('[AttachmentPreview] preview load failed', answer.error)
       return null
     }
-    // Nobody is left to release its address.
+    // The preview is closed, and could not release the file's address any more.
     if (isGone) return null
     const result = toCacheEntry(entry, answer.data.bytes)
     cache.set(keyOf(entry), result)
@@ -144,7 +149,7 @@ export const usePreviewLoader = (files: PreviewedFiles) => {
 
   watch(currentIndex, loadCurrent, { immediate: true })
   whenServersAnswerAgain(() => {
-    // What has been read, and cannot be drawn, would fail again.
+    // Only what could not be read: a file that cannot be drawn would fail again.
     if (errorMessage.value && !shown.value) void loadCurrent()
   })
 
@@ -176,7 +181,7 @@ export const usePreviewLoader = (files: PreviewedFiles) => {
   }
 }
 
-/** One without an address is still being prepared by its provider. */
+/** Whether the file can be read. One without an id or address is still being prepared by its provider. */
 export const isReady = ({ id, storageUrl }: PreviewedAttachment): boolean => Boolean(id || storageUrl)
 
 const nameOf = (entry: PreviewedAttachment | undefined): string => entry?.filename || UNNAMED_ATTACHMENT
@@ -190,14 +195,17 @@ const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCac
   const kind = kindOf(entry)
   if (TEXT_PREVIEW_TYPES.has(kind) || isPlaylist(bytes))
     return { content: decodeTextFile(bytes, [uiLocale(), ...navigator.languages]) }
-  // A frame shows the blob under the application's own origin: as HTML it would reach everything that we do.
+  // The blob has the application's own origin: as HTML in a frame it would have access to everything.
   const type = kind === 'pdf' ? 'application/pdf' : resolveEffectiveMimeType(entry.mimeType, nameOf(entry))
   const shown = type === 'image/svg+xml' ? withoutTooDeepStyles(bytes) : bytes
   const blob = new Blob([shown as Uint8Array<ArrayBuffer>], { type })
   return { blobUrl: URL.createObjectURL(blob), blob }
 }
 
-/** Whatever its name, a player would take it for a list of songs, and ask the servers in it for them. */
+/**
+ * Whether the file is a playlist, whatever its name. A player would request the files that it lists from their
+ * servers.
+ */
 const isPlaylist = (bytes: Uint8Array): boolean =>
   new TextDecoder().decode(bytes.subarray(0, 7)) === '#EXTM3U'
 

@@ -1,4 +1,5 @@
-// How mail clients introduce the attachments in a quoted header. The writer's language need not be the reader's.
+// The words with which mail clients introduce the attachments in a quoted header, in all languages, as the writer's
+// need not be the reader's.
 
 const LABELS = {
   ar: ['المرفقات', 'مرفقات'],
@@ -20,7 +21,7 @@ const LABELS = {
   zh: ['附件', '附加檔案'],
 }
 
-/** A label with its colon, in raw HTML text. French sets a blank before the colon. */
+/** Matches a label with its colon in raw HTML. French has a space before the colon. */
 export const ATTACHMENT_LABEL = new RegExp(
   String.raw`(?<![a-z])(?:${Object.values(LABELS).flat().join('|')})(?:\s|&nbsp;){0,3}[:：]`,
   'gi',

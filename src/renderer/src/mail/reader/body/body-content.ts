@@ -1,5 +1,5 @@
-// Turns the stored bodies of a message into the HTML of the reading frame. These passes are not its only wall: the
-// frame runs no script and carries the content policy below.
+// Turns the stored bodies of a message into the HTML of the reading frame. These steps are not the only protection:
+// the frame runs no script and carries the content policy below.
 
 import { rewritePtToPx, scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
@@ -12,7 +12,7 @@ export type EmailBodyOptions = BodyImageOptions &
 
 export type EmailBodyContent = Readonly<{
   bodyContent: string
-  /** At least one remote picture was held back. */
+  /** True when at least one remote picture was blocked. */
   blocked: boolean
 }>
 
@@ -39,7 +39,7 @@ export const buildEmailBodyCsp = (loadRemoteImages: boolean): string => {
 const wrapPlainText = (text: string): string =>
   text && `<pre style="white-space:pre-wrap;font-family:inherit;margin:0;">${escapeHtml(text)}</pre>`
 
-/** A link that leads nowhere should not look like one. Its content stays. */
+/** Removes the tags of links that lead nowhere, as they should not look like links. Their content stays. */
 const unwrapDeadLinks = (html: string): string => {
   const openLinksAreDead: boolean[] = []
   return replaceTags(html, tag => {

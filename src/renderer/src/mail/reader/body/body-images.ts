@@ -1,4 +1,4 @@
-// What takes the place of a body's pictures: the message's own parts, download chips and placeholders.
+// Replaces the pictures of a body by the message's own parts, by download buttons or by placeholders.
 
 import { formatBytesCompact } from '#renderer/core/byte-size.ts'
 import { buildAttachmentChipUrl, normaliseCid } from '#shared/mail/attachment-url.ts'
@@ -15,11 +15,11 @@ export type BodyImageOptions = Readonly<{
   locale: string
 }>
 
-/** An `img` tag: its source as written, without quotes in much mail, and its other attributes on either side. */
+/** An `img` tag: its source as written, which often has no quotes, and the attributes before and after it. */
 type Image = Readonly<{ source: string; quote: string; before: string; after: string }>
 
 const TRACKING_PIXEL_MAX_PX = 8
-/** Hidden, or no larger than a pixel may be. */
+/** Matches the style of a picture that is hidden or as small as a tracking pixel. */
 const UNSEEN_STYLE =
   /(?:^|;)\s*display\s*:\s*none|^(?=(?:.*;)?\s*width\s*:\s*[0-8](?:px|;))(?=(?:.*;)?\s*height\s*:\s*[0-8](?:px|;))/is
 const LABEL_MIN_WIDTH_PX = 30
@@ -37,7 +37,7 @@ export const stripCidImages = (html: string, options: BodyImageOptions): string 
       : buildPlaceholder(before + after, options.imagePlaceholder)
   })
 
-/** Every other way to name a remote picture is left to the content policy. */
+/** Removes remote pictures in `img` tags. The content policy blocks all others. */
 export const stripRemoteImages = (
   html: string,
   imagePlaceholder: string,
@@ -56,7 +56,7 @@ export const isLikelyTrackingPixel = (attributeText: string): boolean =>
     size => Number(size.exec(attributeText)?.[1]) <= TRACKING_PIXEL_MAX_PX,
   )
 
-/** The value as written, entities included. */
+/** Reads an attribute's value as written, including entities. */
 export const extractAttr = (attributeText: string, name: string): string | null => {
   for (const value of ['"([^"]*)"', "'([^']*)'", '([^\\s>]+)']) {
     const found = new RegExp(`\\b${name}\\s*=\\s*${value}`, 'i').exec(attributeText)
@@ -66,11 +66,11 @@ export const extractAttr = (attributeText: string, name: string): string | null 
 }
 
 const replaceImages = (html: string, sourcePattern: RegExp, replace: (image: Image) => string): string => {
-  // Spares most long mails a pass.
+  // Saves a pass over mails without pictures.
   if (!/<img/i.test(html)) return html
   return replaceTags(html, tag => {
     const source = tag.name === 'img' && !tag.isClosing && tag.ending ? findAttribute(tag, 'src') : undefined
-    // Some templates write each slash by its number.
+    // Some templates write each slash as a character reference.
     if (!source || !sourcePattern.test(decodeCharacters(source.value))) return undefined
     const before = tag.attributeText.slice(0, source.start).trimEnd()
     const after = tag.attributeText.slice(source.end).replace(/^(?=[^\s/])/, ' ')
@@ -96,7 +96,7 @@ const buildPlaceholder = (attributeText: string, defaultLabel: string, sourceAtt
   )
   const style = [width && `width:${width}px`, height && `height:${height}px`].filter(Boolean).join(';')
   const isTooSmallForLabel = Number(width) < LABEL_MIN_WIDTH_PX || Number(height) < LABEL_MIN_HEIGHT_PX
-  // What stands in an attribute is escaped already, up to its angle brackets: "&amp;" would show as such.
+  // The attribute's value is escaped already, except for angle brackets. Escaped again, "&amp;" would be shown.
   const alt = extractAttr(attributeText, 'alt')?.replace(/[<>]/g, bracket => escapeHtml(bracket))
   const label = isTooSmallForLabel ? '' : (alt ?? escapeHtml(defaultLabel))
   return `<span class="blocked-img"${sourceAttribute}${style && ` style="${style}"`}>${label}</span>`

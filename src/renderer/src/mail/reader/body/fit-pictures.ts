@@ -2,12 +2,12 @@
 
 import { getChildren, getInlineStyle, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
 
-/** In pixels. Any pane has room for it. */
+/** A width in pixels for which any pane has room. */
 const NARROW = 300
 
 /**
- * Those beside a cell that takes the room: one with text, or of the whole width. In a row of nothing but pictures all shrink
- * together, and the row fits.
+ * Finds the pictures beside a cell that would take all the room: one with text, or with the whole width. In a row of
+ * only pictures all shrink together, and the row fits.
  */
 const findCrowdedPictures = (body: Element): ReadonlySet<Element> => {
   const crowded = selectAll(body, 'tr:has(img)').flatMap(row => {
@@ -20,9 +20,12 @@ const findCrowdedPictures = (body: Element): ReadonlySet<Element> => {
   return new Set(crowded)
 }
 
-/** For a document in its frame: there the browser knows the sizes, wherever the mail gives them. */
+/**
+ * Changes the styles of the pictures. The document must be in its frame: there the browser knows the sizes that the
+ * mail sets, in whatever way.
+ */
 export const fitPictures = (body: Element): void => {
-  // All are read before the first changes: otherwise the browser would work out the styles anew for each.
+  // Read all styles before the first change: otherwise the browser would compute them again for each picture.
   const pictures = selectAll(body, 'img').map(picture => {
     const styles = picture.computedStyleMap()
     const read = (name: string): string => String(styles.get(name))
@@ -31,10 +34,10 @@ export const fitPictures = (body: Element): void => {
   const crowded = findCrowdedPictures(body)
   for (const { picture, width, height, maxWidth } of pictures) {
     const style = getInlineStyle(picture)
-    // The browser leaves out what is no ratio: "auto" and percentages.
+    // The browser ignores a value that is no ratio, as with "auto" and percentages.
     style.aspectRatio = `calc(${width} / ${height})`
     if (matchesSelector(picture, ':is(td, th):not(:only-child) *')) {
-      // A long text in the next cell would leave nothing of a logo.
+      // Otherwise a long text in the next cell would leave no room for a logo.
       if (maxWidth === '100%' && crowded.has(picture)) style.minWidth ||= `min(${width}, 10vw)`
     } else if (Number.parseFloat(maxWidth) > NARROW) style.maxWidth = `min(100%, ${maxWidth})`
   }

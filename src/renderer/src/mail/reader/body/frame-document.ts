@@ -1,4 +1,4 @@
-// The whole document of the reading frame, as text.
+// Builds the whole document of the reading frame.
 
 import { applyDarkModeRewrite, showWrittenStyles } from '#renderer/core/html/dark-mode.ts'
 import { disarmMarkup } from '#renderer/core/html/disarm-markup.ts'
@@ -20,16 +20,19 @@ import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 import { fitPictures } from './fit-pictures.ts'
 
-/** The id of the `body`. A mail could close any other element early, and its own ids all come later. */
+/**
+ * The id of the `body`, which a mail cannot close early, unlike any other element. The ids in the mail all come
+ * later.
+ */
 export const BODY_ROOT_ID = 'vdv-body-root'
 
 /** The cascade layer of the frame's own styles. */
 export const FRAME_LAYER = 'vdv-frame'
 
-/** On the root while the text is a translation. Tells from which side that is read. */
+/** The attribute of the root while the text is a translation. Its value is the translation's direction. */
 export const TRANSLATED_ATTRIBUTE = 'data-vdv-translated'
 
-/** For the selector of pictures, such as logos, whose width follows from the height that the mail gives. */
+/** Selects pictures, such as logos, for which the mail sets only the height. */
 export const ONLY_HEIGHT = '[height]:not([width], [style*="width"])'
 
 export type FrameLook = Readonly<{
@@ -51,7 +54,7 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
       : bodyContent
   const content = decideThemeQueries(disarmMarkup(themed), look.theme)
   const html = [
-    // With an id of its own the root takes none from an `html` tag of the mail.
+    // The root has an id, so that it does not take one from an `html` tag of the mail.
     `<!doctype html><html id="vdv-frame-root" data-theme="${look.theme}"><head>`,
     buildPolicyTags(options.loadRemoteImages),
     `<style>@layer ${FRAME_LAYER} {${buildBaseStyles(look)}}</style>`,
@@ -61,14 +64,14 @@ export const buildFrameDocument = (options: EmailBodyOptions, look: FrameLook): 
   return { html, blocked }
 }
 
-/** What a frame holds before its message. The policy stays in force when that takes its place. */
+/** The page that a frame holds before its message. Its content policy stays in force for the message. */
 export const buildEmptyPage = (loadRemoteImages: boolean, theme: FrameLook['theme']): string =>
-  // The browser lays a white ground under a page of the other theme.
+  // Without the theme the browser would draw a white background.
   `<!doctype html>${buildPolicyTags(loadRemoteImages)}<meta name="color-scheme" content="${theme}">`
 
 /**
- * Many newsletters have colours for both themes. They ask for that of the desktop, but lie on the ground of the window;
- * and the browser that makes the pages for the printer knows neither.
+ * Decides the style queries for the theme. Newsletters with colours for both themes would get those for the desktop's
+ * theme, but they are shown in the theme of the window, or printed.
  */
 const decideThemeQueries = (html: string, theme: FrameLook['theme']): string => {
   if (!/prefers-color-scheme/i.test(html)) return html
@@ -83,27 +86,28 @@ const buildPolicyTags = (loadRemoteImages: boolean): string =>
   [
     // First, because a policy holds only for what follows it.
     `<meta http-equiv="Content-Security-Policy" content="${buildEmailBodyCsp(loadRemoteImages)}">`,
-    // Many servers refuse their pictures to every web site but their own.
+    // Many servers refuse pictures to other web sites.
     '<meta name="referrer" content="no-referrer">',
   ].join('')
 
-/** Nothing of the message loads before it is in its frame, under the policy of that. */
+/** Moves the message into the frame. Nothing of it loads before, so that the frame's content policy applies. */
 export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImages: boolean): void => {
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   const body = getDocumentPart(parsed, 'body')
-  // Nobody sees the title of a newsletter, but its letters would be the first.
+  // The title of a newsletter is invisible, but its letters would decide the text's direction.
   for (const title of selectAll(body, 'title:not(svg *)')) removeElement(title)
   limitDrawings(getDocumentPart(parsed, 'documentElement'))
   setAttribute(body, 'dir', readTextDirection(body))
-  // No policy goes along with what is copied or dragged out of the frame: pasted into a message, it would load.
+  // The policy does not apply to what is copied or dragged out of the frame: pasted into a message, the pictures
+  // would load.
   if (!loadRemoteImages) replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => HELD_ADDRESS)
   emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
   fitPictures(body)
 }
 
 /**
- * For a frame that is dark. Returns how it becomes so again. With another style sheet the browser would lay out all of a
- * long newsletter anew.
+ * Shows a dark frame in the light theme. Returns a function that makes it dark again. This changes no style sheet,
+ * with which the browser would lay out a long newsletter again.
  */
 export const showLightFrame = (frameDocument: Document): (() => void) => {
   const root = getDocumentPart(frameDocument, 'documentElement')
@@ -119,28 +123,28 @@ export const showLightFrame = (frameDocument: Document): (() => void) => {
 }
 
 /**
- * The rewrite for the dark theme drops the mail's own `body` tag, and with it the font and the classes of the whole text.
- * The browser adds what stands in this one to the frame's.
+ * Rebuilds the mail's `body` tag, which the rewrite for the dark theme drops, and with it the font and the classes of
+ * the whole text. The browser adds these attributes to the frame's `body`.
  */
 const buildBodyTag = (html: string): string => {
   if (!/<body[\s/]/i.test(html)) return ''
-  // Parsed, because newsletters write another one for word processors into a comment.
+  // Parsed, because newsletters have another `body` tag for word processors in a comment.
   const parsed = new DOMParser().parseFromString(html, 'text/html')
   const attributes = listAttributes(getDocumentPart(parsed, 'body')).map(
     ({ name, value }) => ` ${name}="${escapeHtml(value)}"`,
   )
-  // An important white background would win over the frame's own.
+  // An important white background would override the frame's own.
   return `<body${attributes.join('').replace(/!\s*important/gi, '')}>`
 }
 
-/** Most newsletters are as wide. Beside the list, a window of the first size has just that room, without the margins. */
+/** The width of most newsletters. In a window of the initial size the reading pane is just as wide, without margins. */
 const NEWSLETTER_WIDTH = 600
-/** Mails write the style with or without a space, and the rewrite for the dark theme puts one in. */
+/** Selects newsletters. The style is written with or without a space, and the rewrite for the dark theme adds one. */
 const NEWSLETTER = `table:is([width="${NEWSLETTER_WIDTH}"], [style*="width:${NEWSLETTER_WIDTH}px"], [style*="width: ${NEWSLETTER_WIDTH}px"])`
 
 /**
- * Running text keeps lines that the eye can follow; a mail laid out in tables has the whole width. The
- * scrollbar is that of the other panes.
+ * The styles of a frame that fills a pane. Lines of text are limited to a readable length; a mail with a table layout
+ * gets the whole width. The scrollbar looks like that of the other panes.
  */
 const PANE_STYLES = `@media screen {
   html { box-sizing: border-box !important; padding: 4px 24px 8px !important; scrollbar-width: auto; }
@@ -156,7 +160,7 @@ const PANE_STYLES = `@media screen {
   body > :last-child { margin-block-end: 0; }
 }`
 
-/** Without the header of a printed message, which is no part of the translation. */
+/** The elements of a translated text. The header of a printed message is not translated. */
 const TEXT_BLOCKS =
   ':is(body, p, div, table, td, th, ul, ol, li, pre, blockquote, h1, h2, h3, h4, h5, h6):not([class^="vdv-print-"])'
 
@@ -167,7 +171,10 @@ const listColorTokens = (colors: EmailThemeColors): readonly (readonly [name: st
   ['--vdv-box', colors.surfaceContainer],
 ]
 
-/** They stand in the first layer: every rule of the mail wins over them, but none over the important ones. */
+/**
+ * The frame's own styles. They are in the first layer: every rule of the mail overrides them, except for the
+ * important ones.
+ */
 const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
   html {
     ${listColorTokens(colors)

@@ -1,5 +1,5 @@
-// The listeners that the page puts into the reading frame. `core/html/frame-listeners.ts` says why they reach the members
-// of a node through the prototypes of this window.
+// Adds the page's listeners to the reading frame. `core/html/frame-listeners.ts` says why they read the members of a
+// node through the prototypes of this window.
 
 import {
   captureInFrame,
@@ -26,7 +26,7 @@ const documentsWithListeners = new WeakSet<Document>()
 export const findBodyRoot = (frameDocument: Document): HTMLElement | null =>
   Document.prototype.getElementById.call(frameDocument, BODY_ROOT_ID)
 
-/** Once for each document, however often it is called. */
+/** Adds the listeners once for each document, however often it is called. */
 export const ensureInteractiveListeners = (frameDocument: Document, handlers: FrameHandlers): void => {
   if (documentsWithListeners.has(frameDocument)) return
   documentsWithListeners.add(frameDocument)
@@ -49,7 +49,7 @@ const reportImageClick = (event: Event, handlers: FrameHandlers): void => {
   handlers.onImageClick({ messageId: part.messageId, attachmentId: part.attachmentId })
 }
 
-/** Returns whether the link is one that the host takes care of. */
+/** Reports a click on a link. Returns false for a link that the host does not handle. */
 const reportLinkClick = (href: string, handlers: FrameHandlers): boolean => {
   const attachmentId = parseAttachmentChipUrl(href)
   if (attachmentId) handlers.onAttachmentDownload(attachmentId)

@@ -1,5 +1,5 @@
-// A frame forgets how far it was scrolled while it is hidden, as the open message is in every other mode, and when its
-// message is drawn anew: in another theme, with its pictures, or with a link to a quoted file.
+// Keeps the scroll position of the open message. The frame loses it while it is hidden, as in every other mode, and
+// when its message is drawn again: in another theme, with its pictures, or with a link to a quoted file.
 
 import { useResizeObserver } from '@vueuse/core'
 import type { Ref } from 'vue'
@@ -16,14 +16,17 @@ import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observer
 
 const PLACEHOLDER = '.blocked-img'
 
-/** For the frame of one message. */
+/** Keeps the position in the frame of one message. */
 export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => {
   let top = 0
-  /** How far a message could be scrolled that is too short until its pictures have come. */
+  /** How far the message could be scrolled so far. It is too short until its pictures have loaded. */
   let reached: number | null = null
-  /** What was read in the document before. */
+  /** The part that was in view in the previous document. */
   let readPart: ReadPart | null = null
-  /** The same in this one, which the pictures above it move as they come. `top` is where it stays in the frame. */
+  /**
+   * The same part in this document. The pictures above it move it as they load, and `top` is where it has to stay in
+   * the frame.
+   */
   let followed: Readonly<{ node: Node; top: number }> | null = null
   let isHidden = false
   const readPlace = (): number => frame.value?.contentWindow?.scrollY ?? 0
@@ -31,7 +34,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
     if (followed) top = readPlace() + measure(followed.node).top - followed.top
     frame.value?.contentWindow?.scrollTo({ top, behavior: 'instant' })
     const place = readPlace()
-    // The browser rounds to the dots of the screen.
+    // The browser rounds to the pixels of the screen.
     const isThere = Math.abs(place - top) < 1
     if (isThere) top = place
     reached = isThere ? null : place
@@ -49,16 +52,16 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   }
 
   return {
-    /** Before another document takes the place of the one that is shown. */
+    /** Call it before another document replaces the shown one. */
     leaveDocument(): void {
       notePlace()
-      // Until its pictures have come, another part can be in view.
+      // Until the pictures have loaded, another part may be in view.
       if (followed || reached !== null) return
       const { contentDocument: shown = null, clientHeight: height = 0 } = frame.value ?? {}
       readPart = shown && height > 0 && top > 0 ? findReadPart(shown, height) : null
     },
 
-    /** Once for each document that the frame shows. */
+    /** Call it once for each document that the frame shows. */
     keepPlace(shown: Document): void {
       const root = getDocumentPart(shown, 'documentElement')
       const style = getInlineStyle(root)
@@ -66,18 +69,19 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
       const node = parts.length === readPart?.count && parts[readPart.index]
       followed = readPart && node ? { node, top: readPart.top } : null
       restorePlace()
-      // The browser would hold on to what is in view before the pictures have come.
+      // Otherwise the browser would keep the part in place that is in view before the pictures have loaded.
       if (followed || reached !== null) style.setProperty('overflow-anchor', 'none')
-      // Whoever scrolls meanwhile stays there.
+      // A user who has scrolled meanwhile stays there.
       const restoreUnlessScrolled = (): void => {
         if (readPlace() === reached || (followed && readPlace() === top)) restorePlace()
       }
       for (const type of ['load', 'error']) captureInFrame(shown, type, restoreUnlessScrolled)
-      // A picture takes up its room long before it has loaded. The observer ends with the document.
+      // Also observe the size: a picture takes up its room long before it has loaded. The observer ends with the
+      // document.
       const view = Reflect.get(Document.prototype, 'defaultView', shown) ?? undefined
       const observer = createTrackedResizeObserver('MailDetailPanel:place', restoreUnlessScrolled, view)
       observer.observe(getDocumentPart(shown, 'body'))
-      // A frame that begins without a size is not reported before it gets one.
+      // The observer does not report a frame that begins without a size.
       isHidden = frame.value?.clientHeight === 0
       captureInFrame(shown, 'scroll', () => {
         const isByUser = readPlace() !== top && readPlace() !== reached
@@ -91,7 +95,9 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   }
 }
 
-/** A text or a picture, by its place among the `count` of `listParts`, and how far it begins below the frame's upper edge. */
+/**
+ * A text or picture: its index among the `count` parts of `listParts`, and its distance from the frame's upper edge.
+ */
 type ReadPart = Readonly<{ index: number; count: number; top: number }>
 
 const measure = (node: Node): DOMRect => {
@@ -100,7 +106,7 @@ const measure = (node: Node): DOMRect => {
   return range.getBoundingClientRect()
 }
 
-/** Texts and pictures. A message has equally many with and without its web pictures, and in each theme. */
+/** Lists the texts and pictures. Their number is the same with and without web pictures, and in each theme. */
 const listParts = (shown: Document): readonly Node[] =>
   listNodes(getDocumentPart(shown, 'body'), NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT).filter(node => {
     if (isElement(node)) return matchesSelector(node, `img, ${PLACEHOLDER}`)
@@ -112,7 +118,7 @@ const listParts = (shown: Document): readonly Node[] =>
     )
   })
 
-/** The first part that is mostly in view. A long text can fill all of it. */
+/** Finds the first part that is mostly in view, or a long text that fills the view. */
 const findReadPart = (shown: Document, height: number): ReadPart | null => {
   const places = listParts(shown).map((node, index, { length: count }) => {
     const { top, bottom } = measure(node)

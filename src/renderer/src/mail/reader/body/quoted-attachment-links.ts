@@ -1,5 +1,5 @@
-// The quoted header of an earlier message lists its attachments by name. Where such a name fits exactly one file of
-// the conversation, it becomes a link to that file. The rest of the HTML stays byte for byte.
+// Turns the names of attachments in quoted headers into links, where a name fits exactly one file of the
+// conversation. The rest of the HTML is not changed.
 
 import { escapeHtml, isPlainTextContent } from '#shared/mail/plain-html.ts'
 import { ATTACHMENT_LABEL } from './attachment-labels.ts'
@@ -9,7 +9,7 @@ export const QUOTED_ATTACHMENT_LINK_PREFIX = 'vedovud-thread-file:'
 const INDEX_ATTRIBUTE = 'data-vdv-thread-file'
 
 const SEGMENT_LIMIT = 8000
-/** The end of a header row. A cell does not end it: label and names may stand in two. */
+/** Matches the end of a header row. The end of a cell does not count: label and names may be in two cells. */
 const SEGMENT_END = /<\/?(?:br|hr|p|tr|li|table|blockquote)[\s/>]|<\/div\s*>/i
 const SEPARATOR = /[\s,;:<>"'，；、：،]/
 const TOKEN = /[^\s,;:<>"'，；、：،]+/g
@@ -23,10 +23,10 @@ export type ThreadFileCandidate = Readonly<{
 
 export type QuotedAttachmentLinks<Candidate> = Readonly<{
   html: string
-  /** Each linked file once, in the order of its first link. */
+  /** The linked files, each once, in the order of their first links. */
   links: readonly Candidate[]
   labelCount: number
-  /** What looks like a file name in an attachment row and got no link. */
+  /** The number of names in attachment rows that look like files and got no link. */
   unresolvedCount: number
 }>
 
@@ -91,7 +91,7 @@ export const parseQuotedAttachmentHref = (href: string): QuotedAttachmentLink | 
   }
 }
 
-/** The names that mean exactly one file, longest first. */
+/** Lists the names that fit exactly one file, the longest first. */
 const linkableByName = <Candidate extends ThreadFileCandidate>(candidates: readonly Candidate[]) =>
   [...Map.groupBy(candidates, ({ attachment }) => attachment.filename?.trim() ?? '')]
     .flatMap(([name, [candidate, namesake]]) =>

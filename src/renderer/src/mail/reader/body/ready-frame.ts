@@ -1,5 +1,5 @@
-// The frames that show mail. Loading one takes the browser several frames of the screen, however little it holds: another
-// process has a say in it. So an empty one is always ready. None shows a second message.
+// Provides the frames that show mail. Loading even an empty one takes the browser several screen refreshes, as
+// another process is involved. So an empty frame is always kept ready. No frame shows a second message.
 
 /**
  * Never add `allow-scripts`, here or to any other frame of our origin: with both a mail reaches the bridge of the
@@ -8,7 +8,7 @@
 const SANDBOX = 'allow-same-origin'
 const IDLE_LIMIT_MS = 500
 
-/** Loaded and hidden. */
+/** The prepared frame, loaded and hidden. */
 let readyFrame: HTMLIFrameElement | null = null
 
 /** Puts a frame with this page into `place`. It may have loaded already. */
@@ -19,7 +19,7 @@ export const placeFrame = (place: Element, page: string): HTMLIFrameElement => {
   frame.hidden = false
   if (ready) {
     readyFrame = null
-    // Moved in any other way it would load again.
+    // `moveBefore` keeps the frame loaded. Moved in any other way it would load again.
     place.moveBefore(ready, null)
   } else place.append(frame)
   requestIdleCallback(() => prepareFrame(page), { timeout: IDLE_LIMIT_MS })
@@ -42,6 +42,6 @@ const prepareFrame = (page: string): void => {
     readyFrame = frame
   }
   frame.addEventListener('load', keepReady, { once: true })
-  // Behind the body it is no part of the page's content.
+  // Outside the body the frame is no part of the page's content.
   document.documentElement.append(frame)
 }

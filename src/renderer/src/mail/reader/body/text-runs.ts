@@ -1,4 +1,4 @@
-// The text between the tags of raw HTML, with the way back from each decoded character to its place.
+// Finds the text between the tags of raw HTML, and maps each decoded character to its place in it.
 
 import { parseInertBody } from '#renderer/core/html/dom-access.ts'
 
@@ -11,12 +11,15 @@ export type DecodedRun = TextRun &
     rawOffsets: readonly number[]
   }>
 
-/** Every part may also end with the input, so that markup which never closes is read once. */
+/**
+ * Matches markup. Each alternative may also end with the input, so that markup which is never closed is read only
+ * once.
+ */
 const MARKUP =
   /<!--.*?(?:-->|$)|<(style|script|title|textarea)[\s>].*?(?:<\/\1\s*>|$)|<[a-z/!?](?:=\s*"[^"]*"?|=\s*'[^']*'?|[^>=]+|=)*>?/gis
 const REFERENCE_OR_UNIT = /&(?:#x[\da-f]+|#\d+|[a-z][a-z\d]*);|./gis
 
-/** Leaves out the text of links. */
+/** Returns the texts between the tags, without those of links. */
 export const textRunsOf = (html: string): TextRun[] => {
   const runs: TextRun[] = []
   let start = 0
@@ -48,7 +51,10 @@ export const decodeRun = (run: TextRun): DecodedRun => {
 
 let decoder: HTMLElement | undefined
 
-/** The browser knows every name. One that it does not know keeps its semicolon. */
+/**
+ * Decodes a character reference with the browser, which knows all names. Null for an unknown one, which keeps its
+ * semicolon.
+ */
 const decodeReference = (reference: string): string | null => {
   decoder ??= parseInertBody('')
   decoder.innerHTML = reference

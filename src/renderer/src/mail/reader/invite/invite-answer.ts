@@ -1,4 +1,5 @@
-// The user's answer to an invitation, and the copy of its meeting that an answer may offer. One excludes the other.
+// Sends the user's answer to an invitation, and copies the meeting into the calendar when the answer offers that.
+// Only one of them runs at a time.
 
 import { computed, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -39,14 +40,14 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
 
   const isBusy = computed(() => responding.value || importing.value)
 
-  // What the message says by now is newer, also when another device has answered.
+  // A changed status in the message is newer than the answer here, also when another device has answered.
   watch(
     [() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus],
     ([ofSeries, ofDate]) => {
       localResponse.value = undefined
       singleOccurrenceResponse.value = undefined
-      // An earlier answer can come back after the failure of a later one. One for the series counts for each date that
-      // has none of its own.
+      // The error ends only when the failed answer has arrived after all: the status can also be that of an earlier
+      // answer. An answer for the series counts for each date without its own.
       const shown = [ofDate ?? ofSeries, ...(lastAnswer?.scope === 'all' ? [ofSeries] : [])]
       if (shown.every(status => status === lastAnswer?.response)) responseError.value = ''
     },

@@ -5,10 +5,10 @@ import type { CalendarInvitation, EmailRow } from '#shared/types/email.ts'
 type Bodies = Pick<EmailRow, 'htmlBody' | 'textBody'>
 type InviteEmail = Bodies & Pick<EmailRow, 'calendarInvitation'>
 
-/** An answer says what it has to say without the invitation that it answers. */
+/** The kinds of messages that answer an invitation. The description of the meeting is not shown with them. */
 const ANSWERS: readonly string[] = ['REPLY', 'COUNTER', 'DECLINECOUNTER']
 
-/** What the reader shows of a message: its own text, or that of its invitation when it has none. */
+/** The text that the reader shows: that of the message, or that of its invitation when the message has none. */
 export const resolveInviteMailBody = (email: InviteEmail): Bodies => {
   const { htmlBody, textBody, calendarInvitation: invitation } = email
   return !invitation || hasText(email) || isAnswer(invitation)
@@ -16,7 +16,10 @@ export const resolveInviteMailBody = (email: InviteEmail): Bodies => {
     : descriptionOf(invitation)
 }
 
-/** What the invitation says beyond the message's own text. Most programs write the same into both. */
+/**
+ * The description of the meeting, if it says more than the message's own text. Most programs write the same into
+ * both.
+ */
 export const findFurtherDescription = (email: InviteEmail): Bodies | null => {
   const { calendarInvitation: invitation } = email
   if (!invitation || !hasText(email) || isAnswer(invitation)) return null
@@ -36,21 +39,27 @@ const descriptionOf = ({ descriptionHtml, description }: CalendarInvitation): Bo
 const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(method)
 
 /**
- * What programs add to the words when they make plain text of HTML: the addresses of links and pictures, lines and bullets.
- * They also break their lines at different places.
+ * Matches what programs add when they turn HTML into plain text: the addresses of links and pictures, line breaks and
+ * bullets.
  */
 const ADDED_SIGNS = /<(?:https?|mailto|tel):[^<>]*>|\[(?:https?|cid):[^[\]]*\]|[\s_*]+/gi
 
-/** Each of them is looked for in the whole message. */
+/** Limits the search, as each address is searched in the whole message. */
 const MOST_ADDRESSES = 20
 
-/** `includes` takes minutes for long texts of a single letter, and anyone can send them. */
+/**
+ * Whether the text contains the part. `includes` takes minutes for long texts of a single letter, and anyone can send
+ * them.
+ */
 const holdsText = (text: string, part: string): boolean => {
   const beginning = part.slice(0, 100)
   return [text.indexOf(beginning), text.lastIndexOf(beginning)].some(place => text.startsWith(part, place))
 }
 
-/** A description can have nothing but the way into the meeting. Some companies wrap the links of their mail in others. */
+/**
+ * Whether the message contains the links of the description, which may consist of them alone. Some companies wrap the
+ * links of their mail in others.
+ */
 const hasAddressesOf = ({ htmlBody: html, textBody: text }: Bodies, email: Bodies): boolean => {
   const written = decodeCharacters(`${email.htmlBody ?? ''}\n${email.textBody ?? ''}`)
   const addresses = html?.trim() ? [] : (text ?? '').matchAll(/[<[](https?:[^<>[\]]*?)\/?[>\]]/gi)

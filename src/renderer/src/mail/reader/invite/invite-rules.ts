@@ -1,4 +1,4 @@
-// What an invitation's card says, apart from how it looks.
+// The rules of the invitation's card: which answers it offers, and how it describes the meeting.
 
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { personLabel } from '#shared/mail/recipients.ts'
@@ -10,7 +10,7 @@ type Times = Pick<CalendarInvitation, 'startTime' | 'endTime' | 'isAllDay'>
 
 const HOUR_MS = 3_600_000
 const MINUTE_MS = 60_000
-/** A meeting that is nearer than this is so many hours away, also when it is tomorrow. */
+/** Below this time the distance is given in hours, also when the meeting is tomorrow. */
 const CLOCK_LABEL_SPAN_MS = 12 * HOUR_MS
 const FARTHEST_DAYS = 30
 
@@ -22,17 +22,22 @@ export const isCounter = ({ method }: CalendarInvitation): boolean => method ===
 export const isRecurring = ({ recurrence, recurrenceRule }: CalendarInvitation): boolean =>
   recurrence !== 'none' || Boolean(recurrenceRule)
 
-/** Its times are those of the first date, after which it goes on. */
+/** Whether the invitation is for a whole series. Its times are then those of the first date. */
 export const isWholeSeries = ({ recurrenceRule }: CalendarInvitation): boolean => Boolean(recurrenceRule)
 
-/** A device that answers over IMAP answers what the message names: one date, or the series. */
+/**
+ * Whether the user must choose between one date and the series. Not with IMAP: there the answer is for what the
+ * message names.
+ */
 export const asksScope = (invitation: CalendarInvitation, platform: string): boolean =>
   isRecurring(invitation) && platform !== 'imap'
 
 export const seriesOnlyAnswer = (invitation: CalendarInvitation, platform: string): boolean =>
   platform === 'imap' && isWholeSeries(invitation)
 
-/** Only Outlook tells which event of the calendar a proposal is about. */
+/**
+ * Whether the user can accept a proposed time. Only Outlook tells which event of the calendar the proposal is about.
+ */
 export const canAcceptProposal = (invitation: CalendarInvitation, platform: string): boolean => {
   const { eventId, isAllDay, startTime, endTime } = invitation
   return (
@@ -45,7 +50,10 @@ export const canAcceptProposal = (invitation: CalendarInvitation, platform: stri
   )
 }
 
-/** In milliseconds since 1970. A day without a time begins at this device's midnight. Null without a start. */
+/**
+ * The start and end of the meeting, in epoch milliseconds. A whole day begins at this device's midnight. Null without
+ * a valid start.
+ */
 export const readSpan = ({
   startTime,
   endTime,
@@ -69,7 +77,7 @@ export const meetingPhase = (times: Times, now: number): 'upcoming' | 'live' | '
   return now < span.end ? 'live' : 'ended'
 }
 
-/** How soon the meeting is; empty when that goes without saying. */
+/** Describes how soon the meeting is. Empty when that is obvious. */
 export const describeTiming = (
   invitation: CalendarInvitation,
   now: number,
@@ -82,7 +90,7 @@ export const describeTiming = (
   const start = readSpan(invitation)?.start
   if (start === undefined) return ''
   const days = dayOf(now).until(dayOf(start)).days
-  // One that lasts several days is not "yesterday".
+  // A running meeting of several days must not be called "yesterday".
   if (phase === 'live' && (!invitation.isAllDay || days < 0)) return t('mail.invite.inProgress')
   if (days >= FARTHEST_DAYS) return ''
   const untilStart = start - now
@@ -94,7 +102,7 @@ export const describeTiming = (
     : formatRelative(locale, minutes, 'minute')
 }
 
-/** Who has answered, as a message with a name. Null for an invitation that is nobody's answer. */
+/** The message that tells who has answered. Null for an invitation that is no answer. */
 export const responderLine = ({
   method,
   organizer,
@@ -123,7 +131,7 @@ const RESPONDER_KEYS: Readonly<Partial<Record<string, Partial<Record<AttendeeSta
 
 export const attendeeName = ({ name, email }: CalendarAttendee): string => personLabel(name, email)
 
-/** The organizer first, and nobody twice. */
+/** Lists the people of the meeting, the organizer first and nobody twice. */
 export const listPeople = ({ organizer, attendees }: CalendarInvitation): readonly CalendarAttendee[] => {
   const organizerAddress = bareAddressOf(organizer?.email)
   const people = new Map<string, CalendarAttendee>()

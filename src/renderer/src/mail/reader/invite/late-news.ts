@@ -1,4 +1,4 @@
-// Tells how a request has ended when the user has read on meanwhile: the card that would say so has gone.
+// Shows a toast about the outcome of a request when the invitation's card, which would show it, was closed meanwhile.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { defineStore } from 'pinia'
@@ -12,7 +12,10 @@ const useInviteNotices = defineStore('inviteNotices', () => {
   return { fence, showToast }
 })
 
-/** Call the result before the request, and what that answers with the key of the news. */
+/**
+ * Returns a function to call before the request. That one returns another, to call afterwards with the key of the
+ * text.
+ */
 export const useLateNews = (meeting: () => string) => {
   const notices = useInviteNotices()
   let hasClosed = false

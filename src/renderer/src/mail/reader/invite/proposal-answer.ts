@@ -1,4 +1,4 @@
-// Moves an own meeting to the time that a guest has proposed.
+// Moves the user's own meeting to the time that a guest has proposed.
 
 import { computed, ref } from 'vue'
 import { useI18n } from 'vue-i18n'

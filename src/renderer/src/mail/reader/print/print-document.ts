@@ -1,4 +1,4 @@
-// The message as it goes to paper: the document that the reading frame shows, with a header and styles for the sheet.
+// Builds the document that is printed: that of the reading frame, with a header and styles for paper.
 
 import { parseColor } from '#renderer/core/html/email-colors.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
@@ -8,7 +8,7 @@ import { FRAME_LAYER, ONLY_HEIGHT } from '../body/frame-document.ts'
 export type PageSize = 'A4' | 'Letter'
 
 export type PrintHeaderRow = Readonly<{
-  /** Translated already. */
+  /** The label in the user's language. */
   label: string
   contacts: readonly Contact[]
   isFrom: boolean
@@ -22,7 +22,7 @@ export type PrintOptions = Readonly<{
   /** Empty when the message has no date. */
   dateText: string
   dateLabel: string
-  /** What a dark message lies on. */
+  /** The background of a dark message. */
   surfaceColor: string
   pageSize: PageSize
 }>
@@ -42,7 +42,7 @@ export const buildPrintDocument = (options: PrintOptions): string => {
   if (!HEAD_END.test(captured) || !BODY_START.test(captured))
     return `<!doctype html><html><head><meta charset="utf-8">${style}</head><body>${header}${captured}</body></html>`
   const whole = /^\s*<!doctype/i.test(captured) ? captured : `<!doctype html>${captured}`
-  // Functions, because a subject may hold "$&".
+  // Replaced by functions, because a subject may contain "$&".
   return whole.replace(HEAD_END, tag => style + tag).replace(BODY_START, tag => tag + header)
 }
 
@@ -61,7 +61,7 @@ const buildHeaderFragment = (options: PrintOptions): string => {
     lines.length > 0 && `<table class="vdv-print-meta">${lines.join('')}</table>`,
   ].filter(Boolean)
   if (parts.length === 0) return ''
-  // With a direction of its own it does not decide that of the message.
+  // With its own direction the header does not affect that of the message.
   return `<div class="vdv-print-header-block" dir="auto">${parts.join('')}<hr class="vdv-print-divider"></div>`
 }
 
@@ -80,8 +80,8 @@ const renderContact = (contact: Contact): string => {
 }
 
 /**
- * What must win stands in a layer inside the frame's: there `!important` is stronger than that of the frame's own
- * styles, and than that of the message, which is in no layer.
+ * Builds the styles for paper. Those that must win are in a layer inside the frame's: there `!important` overrides
+ * the frame's own styles, and those of the message, which are in no layer.
  */
 const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string => `
 @page { size: ${pageSize} !important; margin: ${PAGE_MARGIN_MM}mm !important; }
@@ -119,7 +119,7 @@ table { table-layout: auto; }
   }
 }`
 
-/** The rules for the message name no class, so that those for the header win. */
+/** Builds the colours. The rules for the message use no class, so that those for the header override them. */
 const buildColorRules = (surface: string): string => `
   :where(html:not([data-theme="dark"])) {
     &, body, body * { background-color: transparent !important; background-image: none !important; }
@@ -143,7 +143,7 @@ const buildColorRules = (surface: string): string => `
     .vdv-print-divider { border-color: rgb(255 255 255 / 16%) !important; }
   }`
 
-/** Written anew, so that nothing else gets into the sheet. */
+/** Formats a colour again, so that nothing else gets into the style sheet. */
 const toSafeColor = (color: string): string => {
   const { r, g, b } = parseColor(color) ?? DEFAULT_DARK_SURFACE
   return `rgb(${r} ${g} ${b})`

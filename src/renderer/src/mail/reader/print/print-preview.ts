@@ -1,5 +1,5 @@
-// Prepares the message for paper. The main process makes one PDF of it: the preview shows it, the printer gets it, and
-// the disk stores it.
+// Prepares the message for printing. The main process makes one PDF of it, which is shown in the preview, printed or
+// saved.
 
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -16,20 +16,20 @@ import { buildPrintDocument, type PageSize, type PrintHeaderRow } from './print-
 
 type PrintedMessage = Readonly<{
   detail: OpenEmail
-  /** That of the reading frame. */
+  /** The document of the reading frame. */
   getDocument: () => Document | null
 }>
 
 type PreviewHost = Readonly<{
   close(): void
-  /** The artifact is the host's from then on. */
+  /** Prints the document. The host has to dispose of it. */
   print(artifactId: string): void
 }>
 
 const log = getLogger('MailDetailPanel')
 const { t } = i18n.global
 
-/** Closing the preview ends its scope, and with it whatever has been prepared. */
+/** Closing the preview ends its scope, and disposes of the prepared document. */
 export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
   const printPageSize = ref<PageSize>('A4')
   const includeHeaderInPrint = ref(true)
@@ -98,7 +98,7 @@ export const usePrintPreview = (message: PrintedMessage, host: PreviewHost) => {
   watch([printPageSize, includeHeaderInPrint], preparePrintPreview, { immediate: true })
   onScopeDispose(() => {
     printPrepareToken++
-    // The main process drops what it has been asked to save, once that is done.
+    // A document that is being saved is dropped by the main process afterwards.
     if (!printSaving.value) dispose(takeArtifact())
   })
 
@@ -119,10 +119,10 @@ const dispose = (artifactId: string | undefined): void => {
   if (artifactId) void callMain(main => main.mail?.disposeEmailPrint({ artifactId }))
 }
 
-/** The message comes into its frame whole, as soon as that has loaded. */
+/** Whether the frame is still loading. It gets the whole message at once, after that. */
 const isStillLoading = (shown: Document | null): boolean => shown !== null && !findBodyRoot(shown)
 
-/** Empty while the frame has no message. */
+/** Builds the printed HTML. Empty while the frame has no message. */
 const buildRenderedPrintHtml = (
   { detail, getDocument }: PrintedMessage,
   options: Readonly<{ pageSize: PageSize; includeHeader: boolean }>,
@@ -141,7 +141,7 @@ const buildRenderedPrintHtml = (
   })
 }
 
-/** Without Bcc: paper is handed on. */
+/** The header of the printed message. Without Bcc, as others may read the paper. */
 const buildPrintHeaderRows = ({ from, to, cc }: OpenEmail): readonly PrintHeaderRow[] => [
   { label: t('mail.print.from'), contacts: from?.trim() ? [parseContact(from)] : [], isFrom: true },
   { label: t('mail.print.to'), contacts: (to ?? []).map(parseContact), isFrom: false },

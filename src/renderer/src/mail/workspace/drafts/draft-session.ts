@@ -1,6 +1,6 @@
-// The message that is being written in the mail screen, and the draft that it is saved as. The screen has one composer
-// at a time, and each composer a session of its own: whoever waits for an answer keeps the session it began with, and
-// touches the screen only while `state.session` is still that one.
+// The types of the message that is being written in the mail screen, and of the draft that it is saved as. The screen
+// has one composer at a time, and each composer has its own session: code that waits keeps the session it began with,
+// and changes the screen only while `state.session` is still that one.
 
 import type { AiWriteParkedState, ParkedAiWriteState } from '#renderer/compose/ai-write/park-store.ts'
 import type { Departure, FocusedPlace } from '#renderer/compose/composer-context.ts'
@@ -26,11 +26,11 @@ export type DraftContent = Readonly<{
   bcc: readonly string[]
   openNames: OpenNames | undefined
   subject: string
-  /** HTML. */
+  /** The body as HTML. */
   body: string
-  /** Undefined for the account's own address that nobody has picked. */
+  /** Undefined for the account's own address, unless the user has chosen it. */
   fromAddress: string | undefined
-  /** Undefined leaves those of the server's draft alone, an empty list removes them. */
+  /** Undefined leaves the files of the server's draft alone, an empty list removes them. */
   attachments: readonly ComposeAttachmentRef[] | undefined
 }>
 
@@ -45,30 +45,30 @@ export const EMPTY_BASELINE: DraftContent = {
   attachments: undefined,
 }
 
-/** What a composer was started with. */
+/** The values that a composer was started with. */
 export type ComposerSlotState = Readonly<{
-  /** Another composer for each. A change of the sender gives the open one a new session. */
+  /** Each id gets a new composer. Changing the sender starts a new session in the same composer. */
   id: number
   mode: ComposerMode
   /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
   originMail: EmailRow | null
-  /** The mailbox of a new message, where that need not be the open one. */
+  /** The account of a new message, if it need not be the viewed one. */
   accountId?: string | undefined
   prefillTo?: readonly string[] | undefined
   prefillCc?: readonly string[] | undefined
   prefillSubject?: string | undefined
   prefillBody?: string | undefined
   aiPrompt?: string | undefined
-  /** A forward takes its files from the conversation that was open. */
+  /** The files of the open conversation, for a forward. */
   threadAttachments?: readonly ThreadAttachmentEntry[] | undefined
   threadAttachmentsSettled?: boolean | undefined
-  /** The writing assistant's panel, as the user left it. */
+  /** The state in which the user has left the writing assistant's panel. */
   aiWriteRestore?: ParkedAiWriteState | null
   focusRecipients: boolean
   focusedPlace?: FocusedPlace
 }>
 
-/** Changes in place, and nothing on screen follows it. */
+/** The state of the draft behind a composer. Not reactive: it is changed in place. */
 export type DraftSession = {
   readonly id: number
   readonly mode: ComposerMode
@@ -76,50 +76,50 @@ export type DraftSession = {
   /** The draft's row in the cache. Null until the first save has answered. */
   emailId: string | null
   draftId: string | null
-  /** The mailbox that holds the draft. */
+  /** The account that holds the draft. */
   senderAccountId: string | null
   senderAccountEmail: string | null
-  /** Written in a shared mailbox: the address through which the user reaches that. */
+  /** For a draft in a shared mailbox: the address through which the user has access to it. */
   sharedOwnerEmail?: string | null | undefined
   readonly replyToMessageId: string | null
   readonly forwardFromMessageId: string | null
-  /** What the server is known to hold. */
+  /** The content that the server is known to have. */
   baseline: DraftContent
-  /** Mode "draft": only the user changes it from now on. */
+  /** In mode "draft", true once the editor is filled: from then on only the user changes the content. */
   baselineReady: boolean
   firstSavePromise: Promise<SavedDraft> | null
   updateInFlight: boolean
-  /** A save was asked for while another was running. */
+  /** True when a save was requested while another one was running. */
   pendingDirty: boolean
-  /** The next save asks not whether anything has changed. */
+  /** True when the next save must run even if nothing has changed. */
   forceSaveOnce: boolean
-  /** It is thrown away: no further save. */
+  /** True once the draft is discarded: it is not saved again. */
   discarding: boolean
-  /** The draft in another mailbox that takes the words since this one's mailbox has gone. */
+  /** The draft in another account that keeps the text since this draft's account was removed. */
   successor?: DraftSession | undefined
-  /** Such a draft's notice, which says where it is. */
+  /** The toast that says in which other account the draft is. */
   noticeId?: string
 }
 
 export type DraftSaveStatus = 'idle' | 'saving' | 'queued' | 'saved' | 'failed'
 
-/** Part of the page's state: each field is a shallow ref. */
+/** The composer's part of the page's state. Each field is a shallow ref. */
 export const createComposerState = () => ({
-  /** It takes the place of the reading pane. Null when nothing is being written. */
+  /** The open composer, shown in place of the reading pane. Null when nothing is being written. */
   composer: null as ComposerSlotState | null,
-  /** An answer is asked for, and waits for the text of the message. */
+  /** True while a requested reply waits for the text of the message. */
   isAnswerDue: false,
   session: null as DraftSession | null,
-  /** These two follow the session, for the composer to send with. */
+  /** The next two are the ids of the session, with which the composer sends. */
   composerEmailId: null as string | null,
   composerDraftId: null as string | null,
   composerSaveStatus: 'idle' as DraftSaveStatus,
-  /** ISO text. */
+  /** The time of the last save, as ISO text. */
   composerDraftSavedAt: null as string | null,
   composerSending: false,
   composerUploading: false,
   senderSwitching: false,
-  /** The message to archive once the open composer has sent its answer. */
+  /** The message to archive once the open composer has sent the reply to it. */
   pendingArchiveAfterSend: null as AnsweredMail | null,
 })
 
@@ -127,79 +127,79 @@ export type AnsweredMail = Readonly<{
   emailId: string
   accountId: string
   /**
-   * Its list would not follow otherwise. Null for what stays: archived mail, and the user's own message in Sent, which
-   * they answer to write to the same people once more.
+   * The folder that the message leaves, whose list must be updated. Null for a message that stays: archived mail, and
+   * the user's own message in Sent, which they reply to in order to write to the same people again.
    */
   folderToLeave: Promise<string | null>
 }>
 
-/** The composer still answers after it has left the screen. */
+/** A composer with its session. Its methods still work after it has left the screen. */
 export type OpenDraft = Readonly<{ session: DraftSession; slot: ComposerSlotState; composer: ComposerApi }>
 
-/** What the open composer holds beyond its draft, ready to be saved. */
+/** The unsaved content of the open composer, ready to be saved. */
 export type UnsavedDraft = Readonly<{
   session: DraftSession
   content: DraftContent
   payload: ComposeEmailData
-  /** Where it was written. That mailbox is no longer connected. */
+  /** The account in which the draft was written, if that is no longer connected. */
   lostAccountId?: string
   lostEmailId?: string | null
 }>
 
-/** A message that the main process still holds back. */
+/** A message that the main process still holds back, so that the user can undo the send. */
 export type PendingSendEntry = Readonly<{
   opId: string
   accountId: string
   /** In epoch milliseconds. */
   undoUntil: number
   subject: string
-  /** To archive once the message cannot be taken back any more. */
+  /** The message to archive once the send cannot be undone any more. */
   answered: AnsweredMail | null
 }>
 
 export type TemplateSnapshot = Readonly<{ subject: string; bodyHtml: string; hasUnsavedImages: boolean }>
 
-/** The mounted composer. */
+/** The methods of the mounted composer. */
 export type ComposerApi = Readonly<{
-  /** Returns how to take it out again, until the text changes. Null while the assistant writes. */
+  /** Returns a function that removes the template again, until the text changes. Null while the assistant writes. */
   insertTemplate(template: MailTemplate, onUndoOutdated: () => void): (() => void) | null
-  /** Without the signature. */
+  /** The message as a template, without the signature. */
   templateSnapshot(): TemplateSnapshot
   snapshot(): ComposeDraftSnapshot
-  /** The answer to a save, with what that save has carried. */
+  /** Takes over the file ids that a save has returned. `savedAttachments` are the files that were saved. */
   applyReconciledAttachments(
     reconciled: readonly ReconciledAttachment[],
     savedAttachments?: readonly SavedAttachment[],
   ): void
-  /** Returns the files that have come in since. Null when there is nothing to wait for. */
+  /** Waits for running uploads and returns their files. Null when there is nothing to wait for. */
   untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
   listOwnUploads(): readonly ComposeAttachmentRef[]
-  /** From an earlier composer of the same draft. They show until `arrival`, and nothing is sent without them. */
+  /** Shows files that an earlier composer of the same draft still uploads. Nothing is sent before `arrival`. */
   expectFiles(
     files: readonly ComposeAttachmentRef[],
     arrival: Promise<readonly ComposeAttachmentRef[]>,
   ): Promise<void>
-  /** From an earlier composer of the same draft. */
+  /** Adds files that an earlier composer of the same draft has uploaded. */
   takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void
-  /** Before the message goes on as another draft: the server copies its files out of the one that it leaves. */
+  /** Call it before the message becomes another draft: the server copies its files out of the one that it leaves. */
   copyFilesFromDraft(emailId: string): void
-  /** Turns half-typed recipients into chips. Before the last save. */
+  /** Turns half-typed recipients into chips. Call it before the last save. */
   flushPendingForClose(): void
-  /** Asks when the user has written something. Returns whether the message can go. */
+  /** Asks before written text is discarded. Returns whether it may be. */
   confirmDiscard(): Promise<boolean>
-  /** Null while the panel of the writing assistant is closed. Ends what it is writing. */
+  /** Stops the writing assistant and returns the state of its panel. Null while that is closed. */
   captureAiWriteState(): AiWriteParkedState | null
   findFocusedPlace(): FocusedPlace
   send(): Promise<void>
-  /** The message is reviewed, and leaves afterwards if the composer is still there. */
+  /** True while the message is checked before it is sent. It leaves afterwards if the composer is still open. */
   readonly isSendUnderReview: boolean
-  /** Also while the user reads the findings, and when nothing is to be sent. */
+  /** True while a check runs or the user reads its findings, also when nothing is to be sent. */
   readonly sendCheckBusy: boolean
-  /** What has become of the message. Null when it is still here. */
+  /** Waits for a running send and returns its outcome. Null when the message has not left. */
   untilSendEnds(): Promise<Departure | null>
   /** Whether the last send has failed without telling what became of the message. */
   isMaybeScheduled(): boolean
-  /** What a request to schedule has left at the server that seemed to fail. Null when there was none. */
+  /** Looks for the scheduled message of a request that seemed to fail. Null when there was no such request. */
   findLateSchedule(): Promise<ScheduledEmail | undefined> | null
 }>
 

@@ -1,4 +1,4 @@
-// Whether the server holds what has been written. A save only hands the draft to the queue, which reports the rest.
+// Shows whether the server has the written text. A save only puts the draft into the queue, which reports the rest.
 
 import { watch } from 'vue'
 import type { SavedDraft } from '#shared/types/compose.ts'
@@ -20,9 +20,9 @@ const STATUS_BY_OPERATION: Partial<Record<OpStatus, DraftSaveStatus>> = {
 }
 
 export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
-  /** The last one of each draft that is not open: a first save is queued before it has answered. */
+  /** The last event of each draft that is not open: a first save is queued before it has answered. */
   const waitingEvents = new Map<string, DraftSyncState>()
-  /** By the old id, under which the upload that has changed it still ends. */
+  /** Maps a draft's old id to its new ones. The upload that has changed them still ends under the old id. */
   const rewires = new Map<string, SavedDraft>()
 
   const showEvent = ({ state: syncState }: DraftSyncState): void => {
@@ -30,7 +30,7 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
     if (syncState === 'saved') state.composerDraftSavedAt = new Date().toISOString()
   }
 
-  /** The server can give a draft its own ids before the save that has made it has answered. */
+  /** The present ids of a draft: the server may change them before the save that has created it has ended. */
   const findPresentIds = (draft: SavedDraft): SavedDraft => rewires.get(draft.emailId) ?? draft
 
   mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
@@ -57,7 +57,7 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
   return {
     findPresentIds,
 
-    /** The status of a reopened draft whose last save may still wait in the queue. */
+    /** Shows the status of a reopened draft, whose last save may still wait in the queue. */
     async hydrateDraftSyncStatus(session: DraftSession): Promise<void> {
       const { emailId, senderAccountId: accountId } = session
       if (!emailId || !accountId) return

@@ -1,4 +1,4 @@
-// Whoever asks for a composer by key writes on at once. The letters that are faster than its field go into it.
+// Keeps the letters that a user types before the requested composer is ready, and puts them into its first field.
 
 import { useEventListener } from '@vueuse/core'
 import { nextTick, watch } from 'vue'
@@ -6,8 +6,8 @@ import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { focusIsTextField } from '../mail-contexts.ts'
 
 /**
- * `isComposerDue` is true from the key press until the composer goes. Its field gets no focus while the user is in another
- * mode, whose keys are not for it.
+ * `isComposerDue` is true from the key press until the composer closes. Keys are only kept while the mail screen is
+ * shown.
  */
 export const keepEarlyTyping = (isComposerDue: () => boolean, isMailShown: () => boolean): void => {
   let typed = ''
@@ -23,7 +23,7 @@ export const keepEarlyTyping = (isComposerDue: () => boolean, isMailShown: () =>
 
   const onKeydown = (event: KeyboardEvent): void => {
     const { key, ctrlKey, metaKey, altKey } = event
-    // The press that has asked for the composer comes here too.
+    // The key press that has requested the composer is handled already, and must not be kept.
     if (event.defaultPrevented || !isComposerDue() || hasComposerTaken || focusIsTextField()) return
     if (!isMailShown()) return
     if (ctrlKey || metaKey || altKey || belongsToInputMethod(event)) return
@@ -40,7 +40,7 @@ export const keepEarlyTyping = (isComposerDue: () => boolean, isMailShown: () =>
     hasComposerTaken = true
     const text = typed
     if (!text) return
-    // It still fills itself. No key press comes in between.
+    // The field is still being filled. No key press comes in between.
     await nextTick()
     await nextTick()
     if (document.activeElement === target) document.execCommand('insertText', false, text)

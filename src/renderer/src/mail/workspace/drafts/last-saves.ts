@@ -1,5 +1,5 @@
-// The last save of a composer, before it leaves the screen or the application ends. It waits for no other save: nobody
-// could repeat it.
+// Saves a composer for the last time, before it closes or the application ends. This does not wait for other saves,
+// as nobody could repeat it.
 
 import { listenToMain } from '#renderer/core/bridge.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -14,17 +14,20 @@ import { readOrphanedDraft, readUnsavedDraft } from './unsaved-draft.ts'
 
 type Context = WorkspaceContext<typeof createAfterSend | typeof createAutosave | typeof createLateFiles>
 
-/** Without a draft there is nothing that could be saved again. */
+/** The outcome of a last save, with the draft that can be saved again if it has failed. */
 type LastSave = Readonly<{ isSaved: boolean; draft?: UnsavedDraft | null }>
 
-/** The main process waits three seconds for all windows. */
+/** Shorter than the three seconds that the main process waits for all windows. */
 const MAX_QUIT_SAVE_MS = 2000
 
 export const createLastSaves = (context: Context) => {
   const { state, draftSaved, findOpenDraft, actions } = context
   const user = useUserScope()
 
-  /** A message waits for the upload of its draft, which can take minutes. */
+  /**
+   * How many composers have closed while they were sending. A send waits for the upload of its draft, which can take
+   * minutes.
+   */
   let sendsUnderWay = 0
   const followSend = async (): Promise<boolean> => {
     sendsUnderWay++
@@ -35,7 +38,7 @@ export const createLastSaves = (context: Context) => {
     }
   }
 
-  /** Reads the composer before the first wait. */
+  /** Saves the text. Reads the composer before the first wait. */
   const saveLastWords = async (open: OpenDraft | null): Promise<LastSave> => {
     open?.composer.flushPendingForClose()
     const draft = readUnsavedDraft(context, open) ?? readOrphanedDraft(context, open)
@@ -48,7 +51,7 @@ export const createLastSaves = (context: Context) => {
     isSaved: await actions.saveLateFiles(open),
   })
 
-  /** Of composers that leave now, or have left with files on their way. */
+  /** The running last saves, also of composers that have closed while files were uploading. */
   const lastSaves = new Set<Promise<LastSave>>()
 
   const followLastSave = (save: Promise<LastSave>): void => {
@@ -63,13 +66,13 @@ export const createLastSaves = (context: Context) => {
     return saves
   }
 
-  /** What composers that have left could not save, with the notice that says so. */
+  /** The drafts of closed composers that could not be saved, with the toasts that say so. */
   const unsavedDrafts = new Map<UnsavedDraft, string>()
   user.onSignOut(() => unsavedDrafts.clear())
 
   const saveLeftDraft = async (draft: UnsavedDraft): Promise<LastSave> => {
     const noticeId = unsavedDrafts.get(draft) ?? ''
-    // A quit asks twice, and each time would make a draft.
+    // Removed first: a quit asks twice, and would create two drafts.
     unsavedDrafts.delete(draft)
     const isSameUser = user.fence()
     const isSaved = await actions.saveAgain(draft)
@@ -82,7 +85,7 @@ export const createLastSaves = (context: Context) => {
   }
   draftSaved.on(saveLeftDrafts)
 
-  /** Names what would be lost. */
+  /** Saves everything before a quit. Returns what would still be lost. */
   const saveBeforeQuit = async (): Promise<'draft' | 'send' | undefined> => {
     const timeout = Promise.withResolvers<void>()
     const timer = setTimeout(timeout.resolve, MAX_QUIT_SAVE_MS)
@@ -101,8 +104,8 @@ export const createLastSaves = (context: Context) => {
 
   return {
     /**
-     * For every way out that keeps the draft. Reads the composer before it returns, so the composer may go right after it,
-     * and saves that text also when another save still runs. Does not touch the screen.
+     * Call it whenever a composer closes and its draft stays. It reads the composer before it returns, so the
+     * composer may be removed right afterwards, and saves also while another save is running.
      */
     saveBeforeLeaving(): void {
       actions.reportUnsentReview()

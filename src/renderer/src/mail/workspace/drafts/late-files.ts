@@ -1,4 +1,5 @@
-// A composer can leave while files still upload. Its draft is saved without them at once, and again when they are there.
+// Saves files that are still uploading when a composer closes. The draft is saved without them at once, and again
+// when they are uploaded.
 
 import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
@@ -20,7 +21,7 @@ type WaitingFiles = {
   readonly composer: OpenDraft['composer']
   readonly uploads: Promise<readonly ComposeAttachmentRef[]>
   readonly forgetNote: () => void
-  /** Another composer once the draft was opened again, and has left again. */
+  /** The composer that has shown the draft last, if it was opened again since. */
   latest: OpenDraft
 }
 
@@ -42,7 +43,8 @@ export const createLateFiles = (context: Context) => {
   }
   watch(() => roster.userId, reportLostFiles, { immediate: true })
 
-  // A crash asks nobody. Each save can give the draft another subject.
+  // Noted while the composer is open, because a crash gives no chance to save. Renewed after each save, which can
+  // change the subject.
   watch(
     [() => state.composerUploading, () => state.composerEmailId, () => state.composerDraftSavedAt],
     ([isUploading, emailId], _previous, onCleanup) => {
@@ -51,7 +53,7 @@ export const createLateFiles = (context: Context) => {
     },
   )
 
-  /** The draft was sent or deleted. */
+  /** Forgets the files of a draft that was sent or deleted. */
   const forgetLateFiles = (draft: Pick<DraftSession, 'emailId'>): void => {
     for (const entry of waiting)
       if (isSameDraft(entry.latest.session, draft)) {
@@ -67,13 +69,13 @@ export const createLateFiles = (context: Context) => {
   })
   onScopeDispose(listenToDeletions(emailId => forgetLateFiles({ emailId })))
 
-  /** A save would replace what another device has written, so the file comes into a draft of its own. */
+  /** Keeps the file in a new draft when another device has changed this one: a save would replace its text. */
   const keepApart = (entry: WaitingFiles, { oldId, newId }: DraftRewire): void => {
     const { session, composer } = entry.latest
     if (session.emailId !== oldId) return
     const open = findOpenDraft()
     if (open?.session.emailId === oldId) {
-      // It has taken the file over, and the text of the earlier composer is out of date.
+      // The open composer has taken the file over, and the text of the earlier one is out of date.
       entry.latest = open
       return
     }
@@ -88,7 +90,10 @@ export const createLateFiles = (context: Context) => {
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
   }
 
-  /** The id of a draft in which another device has written. At Outlook it stays the same then. */
+  /**
+   * Returns the id of the draft if another device has changed its text, and null otherwise. At Outlook the id stays
+   * the same then.
+   */
   const findChangedDraft = async ({
     emailId,
     senderAccountId: accountId,
@@ -102,12 +107,12 @@ export const createLateFiles = (context: Context) => {
     return known.includes(lettersOf(stored.htmlBody)) ? null : emailId
   }
 
-  /** Another device may have sent or deleted it. */
+  /** False when another device has sent or deleted the draft. */
   const isStillDraft = async ({ emailId, senderAccountId: accountId }: DraftSession): Promise<boolean> =>
     !emailId || !accountId || mail.isEmailInOwnDrafts({ emailId, accountId }).catch(() => true)
 
   return {
-    /** For a draft that is open again. */
+    /** Passes the uploading files of a draft to the composer in which it is open again. */
     expectLateFiles({ session, composer }: OpenDraft): void {
       for (const { latest, composer: uploader, uploads } of waiting)
         if (isSameDraft(latest.session, session))
@@ -116,7 +121,7 @@ export const createLateFiles = (context: Context) => {
 
     forgetLateFiles,
 
-    /** For a composer that is about to leave. Settles when its last file has come in and is saved. */
+    /** Waits for the files of a closing composer and saves them. Resolves when the last one is saved. */
     async saveLateFiles(left: OpenDraft): Promise<boolean> {
       for (const entry of waiting) if (isSameDraft(entry.latest.session, left.session)) entry.latest = left
       const uploads = left.composer.untilUploadsEnd()
@@ -127,13 +132,13 @@ export const createLateFiles = (context: Context) => {
         hasDraft && roster.userId
           ? noteUnfinishedUpload(roster.userId, left.composer.snapshot().subject)
           : () => undefined
-      // A quit asks twice, and the next start tells of each note.
+      // Keep one note for each composer: a quit asks twice, and the next start reports every note.
       for (const earlier of waiting) if (earlier.composer === left.composer) earlier.forgetNote()
       const entry = { composer: left.composer, uploads, latest: left, forgetNote }
       waiting.add(entry)
       const files = await uploads
       await left.session.firstSavePromise?.catch(() => null)
-      // Opened again, the draft can be on its way to its recipients.
+      // The draft may be open again and just being sent.
       await until(() => state.composerSending).toBe(false)
       const isWanted = files.length > 0 && (await isStillDraft(entry.latest.session))
       const changedId = isWanted ? await findChangedDraft(entry.latest.session) : null

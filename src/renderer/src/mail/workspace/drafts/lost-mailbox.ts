@@ -1,5 +1,5 @@
-// Another device has removed the mailbox in which the user is writing. The words become a draft of another one, until
-// the mailbox is back.
+// Keeps the text when another device removes the account in which the user is writing. It becomes a draft of another
+// account until the first one is back.
 
 import { watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -19,18 +19,21 @@ export const createLostMailbox = ({ store, state, mail, draftSaved, findAccount,
   draftSaved.on(({ session, lostAccountId, lostEmailId }) => {
     if (!lostAccountId) return
     actions.withdrawDraftFailure(lostAccountId)
-    // Meanwhile its mailbox may be back, or the user has thrown the message away.
+    // The account may be back by now, or the user has discarded the message.
     if (!session.discarding) {
       const logKey = 'mail.toast.draftInOtherMailbox'
       const text = i18n.global.t(logKey, { email: session.senderAccountEmail })
       session.noticeId = user.showToast({ tone: 'warn', duration: 0, text, logKey })
     }
-    // Or the main process would keep its last save as one more draft.
+    // Otherwise the main process would keep the last save as one more draft.
     if (lostEmailId && !findAccount(lostAccountId))
       void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
   })
 
-  /** Its mailbox was only missing from one answer of the server, or is connected again. */
+  /**
+   * Moves the text back into its own account, which was missing from only one answer of the server or is connected
+   * again.
+   */
   const returnToMailbox = async (session: DraftSession): Promise<void> => {
     session.forceSaveOnce = true
     const isSaved = await actions.triggerSave()

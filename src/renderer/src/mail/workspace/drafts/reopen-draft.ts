@@ -1,4 +1,4 @@
-// A chosen draft opens in the composer, with what was written last: the server may not have it yet.
+// Opens a draft in the composer, with the last written text: the server may not have it yet.
 
 import { accountOwnsDraftFrom } from '#renderer/compose/from-identities.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -20,7 +20,7 @@ type Context = WorkspaceContext<
   typeof createComposerSession | typeof createWriterPanelParking | typeof createComposerSlot
 >
 
-/** The ids follow the draft while it is read: the server can give it new ones meanwhile. */
+/** The draft that is being opened. Its ids are updated while it is read: the server can assign new ones meanwhile. */
 type Opening = { emailId: string; draftId: string | null }
 
 type Focus = Pick<ComposerSlotState, 'focusRecipients' | 'focusedPlace'>
@@ -50,10 +50,10 @@ export const createReopenDraft = (context: Context) => {
 
   const showComposer = (draft: StoredDraft, focus: Focus): void => {
     const { content } = draft
-    // The list can still show an earlier id.
+    // The list may still show an earlier id.
     if (content.id !== store.selectedEmailId) store.markSelectedById(content.id, content.threadId)
     if (content.id === state.session?.emailId) return
-    // The open composer could be written in until now.
+    // Saved only now, because the user could write in the open composer until the draft was read.
     actions.stashComposer()
     startComposer(draft, focus)
   }
@@ -74,7 +74,7 @@ export const createReopenDraft = (context: Context) => {
 
       const ownOpening: Opening = { emailId: row.id, draftId: row.draftId ?? null }
       opening = ownOpening
-      // Another message, a new one or another folder can be chosen while the draft is read.
+      // The user may choose another message, a new one or another folder while the draft is read.
       const isCurrent = () => opening === ownOpening && store.selectedEmailId === ownOpening.emailId
       store.detail = null
       store.thread = null
@@ -96,7 +96,10 @@ export const createReopenDraft = (context: Context) => {
       }
     },
 
-    /** In one step, so that each key press finds a composer. */
+    /**
+     * Replaces the open composer by one with the newer text of the draft. Happens in one step, so that every key
+     * press reaches a composer.
+     */
     async showChangedDraft(row: EmailRow, isAtRest: () => boolean): Promise<void> {
       const account = findAccount(row.accountId)
       const content = account && (await readStoredDraft(context, row, account).catch(() => null))
@@ -107,17 +110,20 @@ export const createReopenDraft = (context: Context) => {
       startComposer({ content, saveHasFailed: false }, { focusRecipients: false, focusedPlace })
     },
 
-    /** For the next time that this draft is opened. */
+    /** Puts the focus into the recipients when this draft is opened next. */
     focusRecipientsOnOpen(emailId: string): void {
       focusRecipientsOf = emailId
     },
   }
 }
 
-/** The click on the draft has left it on the draft's line in the list, where nobody writes. */
+/**
+ * Whether the focus is needed elsewhere. It is not after a click on the draft, which leaves it on the draft's line in
+ * the list.
+ */
 const isFocusTaken = (): boolean => !document.activeElement?.matches('body, .mail-row[aria-selected="true"]')
 
-/** The push of a new id can come before the answer, and the answer before the push. */
+/** Replaces an outdated id: the push with the new one can come before the answer, or after it. */
 const withPresentIds = (stored: StoredDraft, row: EmailRow, { emailId, draftId }: Opening): StoredDraft =>
   stored.content.id === row.id
     ? {
@@ -126,7 +132,7 @@ const withPresentIds = (stored: StoredDraft, row: EmailRow, { emailId, draftId }
       }
     : stored
 
-/** Null for somebody else's draft, such as one that was forwarded as a file: it is only read. */
+/** Reads a draft. Null for somebody else's, such as one that was forwarded as a file: that opens for reading only. */
 const readDraft = async (
   context: WorkspaceContext,
   row: EmailRow,
@@ -137,7 +143,7 @@ const readDraft = async (
     const attachments = await readPendingFiles(context, row, pending)
     return {
       content: { ...emailFromPending(row, pending), attachments },
-      // One that could not be sent waits in the outbox until somebody writes in it. To look at it is no edit.
+      // A message that could not be sent waits in the outbox until it is edited, and opening it is no edit.
       saveHasFailed: pending.failedAt !== null && row.draftState !== 'send_failed',
     }
   }
@@ -174,7 +180,7 @@ const isOwnDraft = async (
   return false
 }
 
-/** A cached draft can lack the ids of its files, without which a save would lose them. */
+/** Reads the stored draft. The cached one may lack the ids of its files, without which a save would lose them. */
 const readStoredDraft = async (
   { mail, log }: WorkspaceContext,
   row: EmailRow,
@@ -199,13 +205,16 @@ const readStoredDraft = async (
   })
 }
 
-/** What the last save has carried. With its links, a reply to a group conversation stays one. */
+/**
+ * Builds the message from the last save that waits in the queue. With its references, a reply to a group conversation
+ * stays one.
+ */
 const emailFromPending = (row: EmailRow, { emailId, payload }: PendingDraft): EmailRow => ({
   ...row,
   id: emailId,
   threadId: payload.threadId ?? row.threadId,
   conversationId: payload.conversationId ?? row.conversationId ?? null,
-  // The list can still show an earlier save, from before somebody was added.
+  // Not that of the row, which may be an earlier save, from before a recipient was added.
   groupId: payload.groupId,
   inReplyTo: payload.inReplyTo ?? row.inReplyTo ?? null,
   references: payload.references ?? row.references ?? null,
@@ -219,7 +228,7 @@ const emailFromPending = (row: EmailRow, { emailId, payload }: PendingDraft): Em
   textBody: payload.contentType === 'plain' ? payload.body : null,
 })
 
-/** A save without a list of files has left those of the draft alone. */
+/** The files of the draft. A save without a list of files has not changed them. */
 const readPendingFiles = async (
   { mail }: WorkspaceContext,
   { id: emailId, accountId, attachments = [] }: EmailRow,

@@ -1,4 +1,4 @@
-// The user's mail templates in the composer of the mail screen. Nothing happens while the user is offered none.
+// Inserts and saves mail templates in the composer of the mail screen. Does nothing while templates are switched off.
 
 import { until } from '@vueuse/core'
 import { nextTick, shallowRef, watch } from 'vue'
@@ -20,9 +20,9 @@ export const createTemplateActions = (context: WorkspaceContext<typeof createCom
   const { track } = useTracking()
   const user = useUserScope()
   const { t } = i18n.global
-  /** While the dialog asks for its name. */
+  /** The new template, while the dialog asks for its name. */
   const templateToSave = shallowRef<TemplateSnapshot | null>(null)
-  // The dialog would come back over the next message.
+  // Cleared with each composer: the dialog would show again over the next message.
   watch(
     composerRef,
     () => {
@@ -53,7 +53,7 @@ export const createTemplateActions = (context: WorkspaceContext<typeof createCom
       })
     },
 
-    /** A picture alone is worth a template too. */
+    /** Whether the message has anything to save as a template. A picture alone is enough. */
     composerHasTemplateContent(): boolean {
       const snapshot = composerRef.value?.templateSnapshot()
       if (!snapshot) return false
@@ -66,7 +66,7 @@ export const createTemplateActions = (context: WorkspaceContext<typeof createCom
       if (!templatesEnabled.value || !composer) return
       const snapshot = composer.templateSnapshot()
       templateToSave.value = snapshot
-      // The dialog asks the user to wait for the pictures.
+      // The dialog asks the user to wait until the pictures are uploaded.
       void composer.untilUploadsEnd()?.then(() => {
         if (templateToSave.value === snapshot) templateToSave.value = composer.templateSnapshot()
       })
@@ -77,11 +77,11 @@ export const createTemplateActions = (context: WorkspaceContext<typeof createCom
       user.showToast({ tone: 'success', text: t('mailTemplates.savedToast', { name }), logKey })
     },
 
-    /** In the message that is being written, or in a new one. */
+    /** Opens the choice of templates in the open composer, or in a new one. */
     async composeFromTemplate(): Promise<void> {
       if (!templatesEnabled.value) return
       if (!state.composer) await actions.openComposer('new', { source: 'shortcut' })
-      // The first message of all still waits for the composer's code.
+      // Right after the start the composer's code is still loading.
       await until(() => composeToolbar.value !== null || !state.composer).toBe(true)
       await nextTick()
       composeToolbar.value?.openTemplateMenu()

@@ -1,4 +1,5 @@
-// The application can end before a file has come into its draft. Local storage then tells the next start of it.
+// Remembers in local storage which drafts still lack a file, so that the next start can report them if the
+// application ends before.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -7,7 +8,7 @@ const PREFIX = 'vedovud.mail.unfinishedUpload:'
 
 const log = getLogger('MailWorkspace')
 
-/** Call what it answers once the file is in the draft, or no longer wanted. */
+/** Notes an upload. Call the returned function once the file is in the draft, or no longer wanted. */
 export const noteUnfinishedUpload = (userId: string, subject: string): (() => void) => {
   const key = `${PREFIX}${crypto.randomUUID()}:${userId}`
   try {
@@ -18,7 +19,10 @@ export const noteUnfinishedUpload = (userId: string, subject: string): (() => vo
   return () => localStorage.removeItem(key)
 }
 
-/** Returns the subjects of the drafts that lack a file, and forgets them. Those open at a quit are noted twice. */
+/**
+ * Returns the subjects of the drafts that lack a file, and forgets them. Drafts that were open at a quit are noted
+ * twice, but returned once.
+ */
 export const takeUnfinishedUploads = (userId: string): readonly string[] => {
   const keys = Object.keys(localStorage).filter(key => key.startsWith(PREFIX) && key.endsWith(`:${userId}`))
   const subjects = keys.map(key => localStorage.getItem(key) ?? '')

@@ -1,4 +1,4 @@
-// What the open composer holds beyond its draft, read at one moment. Null when that is nothing.
+// Reads the unsaved content of the open composer. Null when there is none.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -25,7 +25,7 @@ export const readUnsavedDraft = ({ findAccount }: Context, open: OpenDraft | nul
   const snapshot = composer.snapshot()
   const account = findAccount(snapshot.accountId)
   const isSaved = session.emailId !== null || session.firstSavePromise !== null
-  // A draft never moves to another mailbox: the new account gets a session of its own.
+  // A draft cannot move to another account: that one gets a new session.
   if (!account || (isSaved && session.senderAccountId && session.senderAccountId !== account.id)) return null
   session.senderAccountId = account.id
   session.senderAccountEmail = account.email
@@ -37,14 +37,14 @@ export const readUnsavedDraft = ({ findAccount }: Context, open: OpenDraft | nul
   const isUnchanged = () => {
     if (session.mode === 'draft' && !session.baselineReady) return true
     if (!isSaved) return contentIsUnedited(content, session, slot, snapshot.selfAddrs, account)
-    // A running save may carry text that the user has taken back since.
+    // A running save may contain text that the user has reverted since.
     return !isSaveRunning(session) && contentEqualsBaseline(content, session.baseline)
   }
   if (!isForced && isUnchanged()) return null
   return { session, content, payload: buildDraftPayload(account.id, content, session) }
 }
 
-/** Another device has removed the mailbox. The words become a draft in one that is still there. */
+/** Reads the unsaved text of a draft whose account was removed on another device, as a draft of another account. */
 export const readOrphanedDraft = (
   { store, state, findAccount }: Context,
   open: OpenDraft | null,
@@ -52,7 +52,7 @@ export const readOrphanedDraft = (
   if (!open || open.session.discarding || findAccount(open.session.senderAccountId)) return null
   const { session: lost, slot, composer } = open
   const snapshot = composer.snapshot()
-  // Others read along in a shared one.
+  // No shared accounts: others can read them.
   const ownAccounts = store.accounts.filter(({ isShared }) => !isShared)
   const heir = findAccount(lost.successor?.senderAccountId)
   const account =
@@ -63,7 +63,7 @@ export const readOrphanedDraft = (
     ownAccounts[0]
   if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
   const written = contentOfSnapshot(snapshot)
-  // Files of a message in the lost mailbox can no longer be read.
+  // Files of a message in the removed account can no longer be read.
   const attachments = written.attachments?.filter(({ storageUrl }) => storageUrl)
   const content = { ...written, fromAddress: undefined, attachments }
   const session = (heir && lost.successor) || createOrphanSession(lost, account)
@@ -71,7 +71,8 @@ export const readOrphanedDraft = (
     if (isSaveRunning(session)) return false
     if (session.emailId) return contentEqualsBaseline(content, session.baseline)
     if (!lost.emailId) return contentIsUnedited(written, lost, slot, snapshot.selfAddrs)
-    // The cached draft goes with its mailbox. An IMAP server never had it, and a shared mailbox is closed to the user now.
+    // The cached draft is deleted with its account. An IMAP server never had it, and the user has no access to a
+    // shared mailbox now.
     const isWithinReach =
       state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId) && !lost.sharedOwnerEmail
     return isWithinReach && contentEqualsBaseline(written, lost.baseline)
@@ -87,7 +88,7 @@ export const readOrphanedDraft = (
   }
 }
 
-/** Nothing of the lost mailbox means anything in another one. */
+/** Clears all ids, which are valid only in the removed account. */
 const createOrphanSession = (session: DraftSession, { id, email }: Account): DraftSession => ({
   ...session,
   mode: 'new',

@@ -1,5 +1,5 @@
-// The writing assistant's panel belongs to its message, not to the composer: it waits while the user reads something
-// else. A reply that is no draft yet is known by the message that it answers.
+// Keeps the state of the writing assistant's panel for a message whose composer was closed, until it is opened again.
+// A reply that is no draft yet is identified by the message that it replies to.
 
 import {
   aiWriteParkKeyForDraft,
@@ -16,20 +16,20 @@ import type { DraftSession } from './draft-session.ts'
 export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceContext) => {
   const { aiWriteParkStore: parked } = useAiWriteParkStore()
   const { track } = useTracking()
-  /** Two answers to one message have the same key until they are drafts. */
+  /** The sessions of the kept panels: two replies to one message have the same key until they are drafts. */
   const owners = new WeakMap<ParkedAiWriteState, DraftSession>()
   const findOwner = (key: string): DraftSession | undefined => {
     const entry = parked.peek(key)
     return entry ? owners.get(entry) : undefined
   }
-  /** The panel there waits for another answer to become a draft. */
+  /** True when the panel under this key belongs to another reply, which is about to become a draft. */
   const isPromised = (key: string, session: DraftSession): boolean => {
     const owner = findOwner(key)
     return owner !== undefined && owner !== session && owner.firstSavePromise !== null
   }
 
   return {
-    /** Before the composer leaves: its panel of the writing assistant comes back with the message. */
+    /** Keeps the panel's state. Call it before the composer closes. */
     parkAiWrite(): void {
       const { session } = state
       const captured = composerRef.value?.captureAiWriteState()
@@ -60,7 +60,7 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
       return key && !isPromised(key, session) ? parked.take(key) : null
     },
 
-    /** The open composer will not come back: its panel of the writing assistant is forgotten. */
+    /** Forgets the panel of the open composer, whose message was sent or discarded. */
     forgetParkedAiWrite(): void {
       const { session } = state
       const key = session && keyOf(session)
@@ -69,13 +69,13 @@ export const createWriterPanelParking = ({ state, composerRef, log }: WorkspaceC
 
     forgetAiWriteOfDraft,
 
-    /** A reply has become a draft: its panel is found under the draft from now on, also when the user has left it. */
+    /** Keeps the panel of a reply under its draft's id, once the reply has become a draft. */
     moveParkedAiWriteToDraft(session: DraftSession, emailId: string): void {
       const key = unsavedKeyOf(session)
       if (key && findOwner(key) === session) parked.rekey(key, aiWriteParkKeyForDraft(emailId))
     },
 
-    /** Its draft has a new id. */
+    /** Keeps the panel of a draft that has got a new id. */
     moveAiWriteOfDraft: (oldId: string, emailId: string): void =>
       void parked.rekey(aiWriteParkKeyForDraft(oldId), aiWriteParkKeyForDraft(emailId)),
   }
@@ -86,6 +86,6 @@ const keyOf = (session: DraftSession): string | null =>
 
 const unsavedKeyOf = ({ id, mode, originMail, firstSavePromise }: DraftSession): string | null => {
   if (mode !== 'new' && mode !== 'draft' && originMail) return aiWriteParkKeyForReply(mode, originMail.id)
-  // The draft has no id until its first save has answered, and may have been left by then.
+  // A new message has no id until its first save has ended, and may be closed before.
   return firstSavePromise && aiWriteParkKeyForDraft(`unsaved ${id}`)
 }

@@ -1,12 +1,12 @@
-// Runs a refresh once for all that changes within a moment, and never twice at a time.
+// Runs a refresh once for all changes within a moment, and never twice at a time.
 
 type StopTimer = () => void
 
 type RunnerOptions = Readonly<{
   delayMs: number
-  /** After this a run counts as ended, whatever still comes of it. */
+  /** After this time a run counts as ended, whether it still runs or not. */
   maxRunMs: number
-  /** How many runs in a row that have taken too long are followed by another try. */
+  /** How many times in a row a run that has taken too long is repeated. */
   maxTimeoutRetries?: number
   startTimer?: (delayMs: number, fire: () => void) => StopTimer
 }>
@@ -14,7 +14,7 @@ type RunnerOptions = Readonly<{
 /** `refresh` reports its own failures. */
 export const createCoalescedRunner = (refresh: () => Promise<void>, options: RunnerOptions) => {
   const { delayMs, maxRunMs, maxTimeoutRetries = 2, startTimer = startWindowTimer } = options
-  /** Of the delay before a run, and of the run's longest time. */
+  /** Stops the present timer: that of the delay before a run, or of the run's time limit. */
   let stopTimer: StopTimer | null = null
   let isRunning = false
   let isDirty = false

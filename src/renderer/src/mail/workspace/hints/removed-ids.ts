@@ -1,5 +1,5 @@
-// Remembers what the user has just taken out of the list, so that an answer that was asked for before does not bring it
-// back.
+// Remembers the messages that the user has just removed from the list, so that the answer to an earlier request does
+// not bring them back.
 
 export type RemovedIdLedger = ReturnType<typeof createRemovedIdLedger>
 
@@ -12,7 +12,7 @@ export const createRemovedIdLedger = (retentionMs: number, now: () => number = D
   }
 
   return {
-    /** Take it before a read, for `removedSince`. */
+    /** The present position. Call it before a read, and pass the result to `removedSince`. */
     mark: (): number => sequence,
 
     add(ids: readonly string[]): void {
@@ -30,7 +30,7 @@ export const createRemovedIdLedger = (retentionMs: number, now: () => number = D
   }
 }
 
-/** Whether the second list is the first with some ids taken out. */
+/** Whether `after` is `before` without some of its ids. */
 export const isPureRemoval = (before: readonly string[], after: readonly string[]): boolean => {
   if (after.length >= before.length) return false
   let found = 0

@@ -1,5 +1,5 @@
-// While the list is filtered by a search term: the best of its matches, and how many more there are elsewhere. Both come
-// from two reads, and the list may change in between.
+// Finds the best matches in a list that is filtered by a search term, and counts the matches in other folders. This
+// takes two reads, and the list may change in between.
 
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
 import { messageOf } from '#shared/outside-values.ts'
@@ -12,18 +12,18 @@ import { createRemovedIdLedger, isPureRemoval, type RemovedIdLedger } from './re
 import { pickTopSearchResults } from './top-results.ts'
 
 type ListSearchHints = Readonly<{
-  /** The view and the term that they belong to. */
+  /** The `listKey` of the list that the hints belong to. */
   key: string
-  /** Matches in all mail that the list does not have. */
+  /** The number of matches in other folders. */
   outsideCount: number
-  /** There may be more than that. */
+  /** True when there may be more. */
   outsideCapped: boolean
   top: readonly EmailRow[]
 }>
 
 type HitsInView = Readonly<{ ids: ReadonlySet<string>; isComplete: boolean }>
 
-/** One page of each of the two reads. */
+/** The page size of the two reads. */
 export const LIST_SEARCH_HINTS_LIMIT = 100
 const REMOVED_RETENTION_MS = 60_000
 const REFRESH_DELAY_MS = 250
@@ -46,7 +46,7 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
       target.kind === 'aggregate'
         ? await mail.listFromCacheAggregate({ ...request, folderKey: target.folderKey })
         : await mail.listFromCache({ ...request, accountId: target.accountId, folderId: target.folderId })
-    // Read only now: what has come into the list meanwhile is not elsewhere.
+    // Read `store.emails` only now: mail that has come into the list meanwhile does not count as elsewhere.
     const ids = new Set([...emails, ...store.emails].map(({ id }) => id))
     return { emails, hits: { ids, isComplete: hasMore === false } }
   }
@@ -123,12 +123,12 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
   return {
     searchHints: computed(() => {
       if (!hints.value) return null
-      // The list hears of it when a message is read or starred.
+      // Prefer the rows of the list: only they are updated when a message is read or starred.
       const listed = new Map(store.emails.map(email => [email.id, email]))
       return { ...hints.value, top: hints.value.top.map(email => listed.get(email.id) ?? email) }
     }),
 
-    /** After a change to mail that the list may not have loaded. */
+    /** Refreshes the hints after a change of mail that the list may not have loaded. */
     refreshSearchHints: runner.schedule,
 
     onSearchTopOpen: (email: EmailRow): Promise<void> => actions.selectEmail(email, { source: 'row_click' }),
@@ -143,18 +143,21 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
   }
 }
 
-/** Older rows below those of before. What an undo brings back can also stand there, and is no page. */
+/**
+ * Whether the list has only grown by older rows at its end. Rows that an undo has restored can stand there too, and
+ * do not count.
+ */
 const isNextPage = (before: readonly string[], after: readonly string[], ledger: RemovedIdLedger): boolean =>
   before.length > 0 &&
   after.length > before.length &&
   before.every((id, index) => id === after[index]) &&
   !after.some(id => ledger.removedSince(id, 0))
 
-/** Those two lists show no matches. */
+/** The lists of scheduled and snoozed mail cannot be searched. */
 const isWithoutSearch = ({ isScheduledView, isSnoozedView }: Context['store']): boolean =>
   isScheduledView || isSnoozedView
 
-/** No count is better than a wrong one. */
+/** Counts the matches outside the view. 0 when that is not known exactly: no number is better than a wrong one. */
 export const countSearchHitsOutsideView = (
   everywhere: readonly EmailRow[] | null,
   inView: HitsInView | null,
@@ -167,7 +170,7 @@ export const countSearchHitsOutsideView = (
       }
     : { count: 0, capped: false }
 
-/** What may be kept of an answer when the list has changed since it was asked for. */
+/** Selects what is still valid in an answer when the list has changed since the request. */
 export const settleListSearchHints = (
   found: ListSearchHints,
   previous: ListSearchHints | null,

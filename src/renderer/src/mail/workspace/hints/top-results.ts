@@ -1,4 +1,4 @@
-// Which of the found messages are most likely meant: those whose sender or subject has every word that was searched for.
+// Selects the messages that a search most likely means: those whose sender or subject has every word of the search.
 
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
@@ -12,13 +12,13 @@ type QueryWord = Readonly<{
   raw: string
   tokens: readonly string[]
   cjk: boolean
-  /** The user may still be typing it, so it only has to begin a word. */
+  /** True for a word that the user may still be typing: it only has to match the beginning of a word. */
   prefix: boolean
 }>
 
 type Field = Readonly<{ text: string; tokens: readonly string[] }>
 
-/** In the order of their rank, at most one of each conversation. */
+/** Returns the best matches in the order of their rank, at most one of each conversation. */
 export const pickTopSearchResults = (
   term: string,
   rows: readonly EmailRow[],
@@ -34,7 +34,7 @@ export const pickTopSearchResults = (
     .toSorted((one, other) => other.score - one.score || compareTexts(other.email.date, one.email.date))
     .map(({ email }) => email)
   const ranked = firstOfEach(sorted, conversationKeyOf)
-  // Several senders say more than three messages of one.
+  // Prefer messages of different senders.
   const picked = [...new Set([...firstOfEach(ranked, senderKeyOf), ...ranked])].slice(0, maximum)
   return ranked.filter(email => picked.includes(email))
 }
@@ -60,7 +60,7 @@ export const wordMatchesField = ({ raw, tokens, cjk, prefix }: QueryWord, field:
   )
 }
 
-/** How many of the words the sender has. Null when one is missing in both fields. */
+/** Counts the words that match the sender. Null when a word matches neither sender nor subject. */
 const scoreEmail = ({ from, subject }: EmailRow, words: readonly QueryWord[]): number | null => {
   const [sender, title] = [toField(from ?? ''), toField(subject)]
   const ofSender = words.filter(word => wordMatchesField(word, sender))

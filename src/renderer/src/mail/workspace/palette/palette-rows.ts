@@ -1,4 +1,4 @@
-// What the command palette lists for the text in its field.
+// Lists the rows of the command palette for the text in its field.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { IconName } from '#renderer/core/icons.ts'
@@ -14,13 +14,13 @@ import { buildSelfAvatarIndex, selfAvatarFor } from '../../../compose/own-photos
 const MAX_RECENT = 8
 const MAX_FOUND = 20
 
-/** An action without its callback is not offered. */
+/** The callbacks of the actions. An action without one is not offered. */
 export type PaletteCallbacks = Readonly<{
   compose: () => void
   composeFromTemplate?: (() => void) | undefined
   manageTemplates?: (() => void) | undefined
   selectAllLoaded: () => void
-  /** Cannot be undone: it has to ask first. */
+  /** Must ask first, because it cannot be undone. */
   markAllReadInCurrentFolder?: (() => void) | undefined
   reply?: (() => void) | undefined
   archive?: (() => void) | undefined
@@ -32,7 +32,7 @@ export type PaletteCallbacks = Readonly<{
 
 export type PaletteInputs = Readonly<{
   open: boolean
-  /** Those that the message list holds, in its order. */
+  /** The messages of the list, in its order. */
   emails: readonly EmailRow[]
   accounts: readonly Account[]
   /** How many messages `selectAllLoaded` would select. */
@@ -43,7 +43,7 @@ export type PaletteInputs = Readonly<{
   callbacks: PaletteCallbacks
 }>
 
-/** What the whole mailbox has for a text. */
+/** The search result of the whole mailbox for a text. */
 export type SearchAnswer = Readonly<{ query: string; emails: readonly EmailRow[] }>
 
 export type PaletteRow = Readonly<{
@@ -51,10 +51,10 @@ export type PaletteRow = Readonly<{
   label: string
   detail?: string
   iconName?: IconName
-  /** The sender of a message, whose picture takes the place of the icon. */
+  /** The sender of a message, whose picture replaces the icon. */
   avatarRaw?: string
   avatarPhotoUrl?: string | null
-  /** The caps of its keys. */
+  /** The keys that run the same command. */
   shortcut?: readonly string[]
   run: () => void
 }>
@@ -65,7 +65,7 @@ type PaletteSection = Readonly<{
   rows: readonly PaletteRow[]
 }>
 
-/** A text that begins with ">" looks for actions only. */
+/** Lists the sections for a text. One that begins with ">" searches only the actions. */
 export const listPaletteSections = (
   inputs: PaletteInputs,
   text: string,
@@ -199,7 +199,9 @@ const listFolders = ({ callbacks }: PaletteInputs): readonly PaletteRow[] =>
     run: () => callbacks.selectFolder(folderKey),
   }))
 
-/** What the list holds matches at once. What the whole mailbox has follows it, once that is found for this very text. */
+/**
+ * Finds messages: those in the list at once, and those of the whole mailbox when the search for this text has ended.
+ */
 const findEmails = ({ emails }: PaletteInputs, text: string, answer: SearchAnswer): readonly EmailRow[] => {
   const wanted = text.toLowerCase()
   const listed = emails.filter(({ subject, from, snippet }) =>

@@ -22,7 +22,7 @@ export const usePaletteSearch = (text: Readonly<Ref<string>>) => {
     const found = await callMain(main => main.mail?.search({ query, limit: LIMIT }))
     if (request !== latestRequest) return
     isSearching.value = false
-    // After a failure the matches of the list stay.
+    // After a failure only the matches of the list are shown.
     if (found.success) answer.value = { query, emails: found.data }
   }
   const pause = useTimeoutFn(search, PAUSE_MS, { immediate: false })

@@ -1,4 +1,4 @@
-// The words for the changes of one type that a pass over the queue has finished. Their keys are put together here, from
+// Chooses the texts about the changes of one type that the queue has finished. The message keys are built here, from
 // the most exact one down to `mail.toast.drain.generic`, which has a message for every class of error.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -29,7 +29,7 @@ export const describeDrainGroupSuccess = (opType: OpType, n: number): string => 
   return i18nKeyWithFallback(`${area}.${opType}.success`, `${area}.generic.success`, { n })
 }
 
-/** Returns the fallback key itself when neither has a message. English has all that any language has. */
+/** Returns the fallback key itself when neither key has a message. Checked in English, which has every message. */
 const i18nKeyWithFallback = (key: string, fallback: string, values: Record<string, number>): string => {
   const known = [key, fallback].find(candidate => i18n.global.te(candidate, DEFAULT_LOCALE))
   return known ? i18n.global.t(known, values) : fallback

@@ -1,4 +1,4 @@
-// Tells the user what the queue has done in the background, and offers the ways out of a failed send.
+// Tells the user what the queue has done in the background, and offers what can be done about a failed send.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { type ToastAction, useAppToast } from '#renderer/core/toasts.ts'
@@ -12,7 +12,7 @@ import type { WorkspaceContext } from '../workspace-context.ts'
 import { describeDrainGroup, describeDrainGroupSuccess, feedbackTier } from './drain-texts.ts'
 import { selectSendFailureAction, selectSendFailureToast } from './send-failure-text.ts'
 
-/** The click itself has brought a toast, unless it took mail back to the inbox. */
+/** Whether the click has already shown a toast. All removals do, except a move back to the inbox. */
 const isReportedAtOnce = (opType: OpType): boolean => {
   const { target } = OP_KINDS[opType]
   return target !== undefined && target !== 'inbox'
@@ -30,22 +30,24 @@ export const createDrainToasts = (context: Context) => {
   const { t } = i18n.global
   const { toasts, update, dismiss } = useAppToast()
   const successToasts = new Map<OpType, { readonly id: string; count: number }>()
-  /** By mailbox. */
+  /** Maps an account to the toast about its unsaved draft. */
   const draftFailures = new Map<string, string>()
-  /** By operation and by message: a message can be sent again from either. */
+  /** Maps an operation and its message to the toast about the failed send: the message can be sent again by either. */
   const sendFailures = new Map<string, string>()
 
-  /** The notice goes once that message, or the draft that it was, has left. */
+  /** Remembers the toast of a failed send, which is closed once the message or its draft has been sent. */
   const keepSendFailure = ({ opId, emailId }: Partial<SendSuccess>, toastId: string): void => {
     for (const key of [opId, emailId]) if (key) sendFailures.set(key, toastId)
   }
 
-  /** Whoever reads that it was not sent sends it once more. */
+  /**
+   * Closes the toast of a failed send after the message was sent: a user who still reads it would send it once more.
+   */
   const withdrawSendFailure = ({ opId, emailId }: SendSuccess): void => {
     for (const key of [opId, emailId ?? '']) dismiss(sendFailures.get(key) ?? '')
   }
 
-  // Whoever mends the draft saves it, and each save can give it a new id.
+  // A user who corrects the draft saves it, and each save can give it a new id.
   mail.onDraftIdRewired(({ oldId, newId }) => {
     const toastId = sendFailures.get(oldId)
     if (toastId) sendFailures.set(newId, toastId)
@@ -68,7 +70,7 @@ export const createDrainToasts = (context: Context) => {
   }
 
   const openSentFolder = (accountId: string): void => {
-    // The toast stays until it is closed, and the mailbox may be gone by then.
+    // The toast stays until it is closed, and the account may be removed by then.
     if (!admitAccount(accountId)) return
     showMail()
     actions.dropListFilters()
@@ -111,7 +113,7 @@ export const createDrainToasts = (context: Context) => {
     for (const { opType, errorClass, count } of groups) {
       const tier = feedbackTier(opType)
       if (tier === 3) continue
-      // The mailbox was removed elsewhere, and a draft that is still open moves to another one.
+      // The account was removed elsewhere, and an open draft moves to another one.
       if (tier === 'draft' && !findAccount(accountId)) continue
       const tone = tier === 1 || errorClass === 'gone' ? 'info' : 'warn'
       const id = user.showToast({ tone, text: describeDrainGroup(opType, errorClass, count) })
@@ -120,7 +122,10 @@ export const createDrainToasts = (context: Context) => {
     for (const failure of sendFailures) reportFailedSend(accountId, failure)
   })
 
-  /** Each account tells of its own part, and often in several steps. Together they are one change to the user. */
+  /**
+   * Merges the reports into one toast. Each account reports its own part, often in several steps, but to the user it
+   * is one change.
+   */
   const reportSuccess = (opType: OpType, count: number): void => {
     const shown = successToasts.get(opType)
     if (shown && toasts.value.some(({ id }) => id === shown.id)) {
@@ -154,7 +159,7 @@ export const createDrainToasts = (context: Context) => {
 
   return {
     keepSendFailure,
-    /** The notice that a draft of this mailbox was not saved on the server. */
+    /** Closes the toast that a draft of this account was not saved on the server. */
     withdrawDraftFailure(accountId: string): void {
       dismiss(draftFailures.get(accountId) ?? '')
     },

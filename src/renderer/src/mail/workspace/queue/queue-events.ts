@@ -1,4 +1,4 @@
-// What the operation queue pushes, heard once for the whole mail screen and handed on to its sections.
+// Receives the pushes of the change queue once for the whole mail screen, and passes them on to its parts.
 
 import { toRefs } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -15,7 +15,7 @@ import type {
 } from '#shared/types/op-queue.ts'
 
 type QueueState = {
-  /** Their queues have stopped until the user signs in to them again. */
+  /** Accounts whose queues have stopped until the user signs in to them again. */
   accountsNeedingReauth: ReadonlyMap<string, OpsReauthNotice>
   lastDrainByAccount: ReadonlyMap<string, OpsDrainSummary>
   lastReduction: OpsReductionHint | null
@@ -72,7 +72,7 @@ export const useOfflineStatus = () => {
 
   const isSameUser = user.fence()
   void callMain(main => main.mail?.opsQueueSummary()).then(answer => {
-    // A push that has come meanwhile is the newer one.
+    // A push that has come meanwhile is newer than this answer.
     if (answer.success && isSameUser() && !hasCounts) setCounts(answer.data)
   })
 
@@ -82,7 +82,7 @@ export const useOfflineStatus = () => {
       const others = new Map(state.accountsNeedingReauth)
       if (others.delete(accountId)) state.accountsNeedingReauth = others
     },
-    /** Each of these answers the function that removes its listener. */
+    /** The next five add a listener, and return a function that removes it. */
     onReauthNeeded: reauths.add,
     onDrainErrors: failures.add,
     onDrainSuccess: successes.add,

@@ -1,4 +1,5 @@
-// After a removal the next message opens at once, so the second half of a double click would remove that one too.
+// Prevents double removals. After a removal the next message opens at once, and the second half of a double click
+// would remove that one too.
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -13,16 +14,19 @@ const useRemovalGuard = defineStore('removalGuard', () => ({
   })),
 }))
 
-/** For a key that is pressed again: that is meant, however quick it is. */
+/** Call it for a key press: a second one is meant, however quick it is. */
 export const allowNextRemoval = (): void => useRemovalGuard().state.lastRemovalAt.clear()
 
-/** Null when the call is dropped: the same messages are being removed, or a removal of this kind has just succeeded. */
+/**
+ * Runs a removal. Null when the call is dropped: the same messages are being removed, or a removal of this kind has
+ * just succeeded.
+ */
 export const runRemovalOnce = async <Result>(
   ids: readonly string[],
   run: () => Promise<Result>,
   kind?: RemovalKind | null,
 ): Promise<Result | null> => {
-  // Taken before the wait: a removal that outlasts its user writes into what the sign-out has left behind.
+  // Read before the wait: after a sign-out the removal must not change the state of the next user.
   const { lastRemovalAt, removalsInFlight } = useRemovalGuard().state
   if (kind && isJustNow(lastRemovalAt.get(kind))) return null
   const key = ids.toSorted().join('\n')

@@ -1,4 +1,4 @@
-// The toast that reports an archive or a delete and can take it back.
+// Shows the toast that reports archived or deleted mail and offers to undo it.
 
 import { defineStore } from 'pinia'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -8,7 +8,7 @@ import type { RemovalReceipt } from '#shared/types/mail-changes.ts'
 import { REMOVAL_TOASTS, type RemovalKind } from '#shared/types/op-kinds.ts'
 import type { UndoRemovalRequest } from '#shared/types/op-queue.ts'
 
-/** What a removal is about, as far as its undo must know. */
+/** Describes a removal for its undo. */
 export type RemovalUndo = Readonly<{ kind: RemovalKind }> &
   (
     | Readonly<{ scope: 'message' }>
@@ -25,14 +25,14 @@ type UndoOffer = Readonly<{
   receipt: RemovalReceipt
   count: number
   restoreItems: readonly RestoreItem[]
-  /** Returns whether everything is back. */
+  /** Returns whether everything was restored. */
   undoRemoval(request: UndoRemovalRequest): Promise<boolean>
   source?: string | undefined
 }>
 
 const useUndoToasts = defineStore('removalUndoToasts', () => ({ user: useUserScope() }))
 
-/** Returns the toast's id, or null when there is nothing to undo. */
+/** Shows the toast. Returns its id, or null when there is nothing to undo. */
 export const offerRemovalUndo = (offer: UndoOffer): string | null => {
   if (offer.count <= 0 || offer.receipt.opIds.length === 0) return null
   const { user } = useUndoToasts()

@@ -1,4 +1,4 @@
-// What the user is told about a send that has failed for good, and which way out comes first.
+// Chooses the text and the first button of the toast about a message that could not be sent.
 
 import { formatBytesCompact } from '#renderer/core/byte-size.ts'
 import { getNumberFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -33,7 +33,7 @@ export const selectSendFailureAction = (
   failure: SendFailure,
   accountId: string,
 ): 'resend_from_primary' | 'open_sent' | null => {
-  // With some recipients refused, the others have the message, and Sent its copy.
+  // When only some recipients were refused, the others have the message, and Sent has its copy.
   const isInSent = !isImapAccountId(accountId) || listRefusedRecipients(failure).length > 0
   if (failure.code === 'send_outcome_unknown') return isInSent ? 'open_sent' : null
   if (failure.code === 'http_5xx') return 'open_sent'
@@ -46,7 +46,7 @@ const describeByCode = (
   t: Translate,
   accountId: string,
 ): FailureText => {
-  // The second line of a notice may be cut, and the address stands at the end.
+  // The address goes into the first line, as the second one may be cut.
   if (failure.keptIn && !failure.code)
     return { text: t('mail.toast.draftInOtherMailbox', { email: failure.keptIn }), subtext: isolate(subject) }
   const refused = listRefusedRecipients(failure).join(', ')
@@ -56,7 +56,7 @@ const describeByCode = (
   switch (failure.code ?? '') {
     case 'unauthorized_from_identity':
       return { text: describeRefusedSender(failure, subject, t) }
-    // The service has failed while it had the message.
+    // The service has failed while it was sending the message.
     case 'http_5xx':
       return { text: t('mail.toast.sendOutcomeUnknown', { subject }) }
     case 'send_outcome_unknown':
@@ -75,7 +75,7 @@ const describeByCode = (
       }
     case 'unresolved_recipient':
       return describeUnresolvedRecipients(failure, subject, t)
-    // Only an IMAP mailbox: its open connections may still go on with the old password.
+    // Happens only with IMAP accounts, whose open connections may go on working with the old password.
     case 'needs_reauth':
       return {
         text: t('mail.toast.sendFailed', { subject }),
@@ -86,7 +86,9 @@ const describeByCode = (
   }
 }
 
-/** This device sends the mail of an IMAP account, and its words for a failure are for the log. */
+/**
+ * Describes failures of IMAP accounts. Their mail is sent by this device, whose error messages are meant for the log.
+ */
 const describeOwnRefusal = (
   { code, message }: SendFailure,
   subject: string,
@@ -104,7 +106,10 @@ const describeOwnRefusal = (
   return { text, subtext: t('mail.toast.filesBeyondLimit', { limit, size }) }
 }
 
-/** Without a code, or with only an HTTP status, the message is our own, and written for the log. */
+/**
+ * The server's explanation. Without a code, or with only an HTTP status, the message is our own and meant for the
+ * log.
+ */
 const readServerWords = ({ code, message }: SendFailure): string =>
   code && !/^http_\d/i.test(code) ? isolate(message.trim()) : ''
 

@@ -1,4 +1,4 @@
-// What happens around the composer once its message has left, or waits on the server for its time.
+// Closes the composer and reports the outcome once its message was sent or scheduled.
 
 import { ref, watch } from 'vue'
 import type { Departure, ScheduledMessage, SentMessage } from '#renderer/compose/composer-context.ts'
@@ -32,7 +32,10 @@ export const createAfterSend = (context: Context) => {
   const { store, state, mail, composerRef, actions, log } = context
   const user = useUserScope()
   const canScheduleSend = ref(false)
-  /** Handed over before the first save had answered, so the send names no draft. */
+  /**
+   * The sessions whose message was sent before the first save had ended: the send does not know their draft, which is
+   * deleted afterwards.
+   */
   const sentUnnamed = new WeakSet<DraftSession>()
 
   watch(
@@ -71,7 +74,7 @@ export const createAfterSend = (context: Context) => {
     else void actions.archiveAnswered(answered)
   }
 
-  /** The composer that would have said so is gone. */
+  /** Reports a failed send whose composer is closed. */
   const reportNotSent = (
     subject: string,
     emailId: string | null = null,
@@ -80,14 +83,17 @@ export const createAfterSend = (context: Context) => {
     const { t } = i18n.global
     const text = t(logKey, { subject: subject || t('mail.toast.untitledSubject') })
     const toastId = user.showToast({ tone: 'error', text, logKey })
-    // It can still leave from the drafts.
+    // The user can still send it from Drafts.
     actions.keepSendFailure({ emailId }, toastId)
   }
 
-  /** A composer that stays open, as before a quit, tells of its send, and so does whoever follows that. */
+  /**
+   * The reported messages, so that none is reported twice: an open composer reports its send, and so does
+   * `followSend`, as before a quit.
+   */
   const reported = new WeakSet<Departure['message']>()
 
-  /** Take it while the composer is there. */
+  /** Call it while the composer is open. The returned function reports the outcome of its send. */
   const prepareReport = () => {
     const { session, pendingArchiveAfterSend: answered } = state
     return ({ kind, message }: Departure): void => {
@@ -102,7 +108,7 @@ export const createAfterSend = (context: Context) => {
 
   const onDeparture = (departure: Departure): void => {
     const report = prepareReport()
-    // Another message takes the composer's place once it has been read.
+    // A message that the user has chosen meanwhile replaces the composer once it is loaded.
     const hasChosenNext = store.detailLoading && store.selectedEmailId !== state.composerEmailId
     actions.endComposeFunnel(departure.kind === 'sent' ? 'ok' : undefined)
     actions.forgetParkedAiWrite()
@@ -117,7 +123,7 @@ export const createAfterSend = (context: Context) => {
     onComposerSent: (message: SentMessage): void => onDeparture({ kind: 'sent', message }),
     onComposerScheduled: (message: ScheduledMessage): void => onDeparture({ kind: 'scheduled', message }),
 
-    /** Its draft has gone. `search` tells whether the server has scheduled it. */
+    /** Reports that a message was scheduled after all, once its draft is gone. `search` looks for it on the server. */
     async reportLateSchedule(search: Promise<ScheduledEmail | undefined>): Promise<void> {
       const isSameUser = user.fence()
       const scheduled = await search.catch(() => undefined)
@@ -125,13 +131,16 @@ export const createAfterSend = (context: Context) => {
       reportScheduled(scheduled)
     },
 
-    /** Who has pressed Send and leaves while the message is still reviewed believes it sent. */
+    /**
+     * Reports a message that is still being checked when its composer closes: the user has pressed Send and believes
+     * that it was sent.
+     */
     reportUnsentReview(): void {
       if (composerRef.value?.isSendUnderReview)
         reportNotSent(composerRef.value.snapshot().subject, state.session?.emailId)
     },
 
-    /** For a composer that goes before its send has ended. Returns whether the message has left. */
+    /** Waits for the send of a composer that closes before it has ended. Returns whether the message has left. */
     async followSend(): Promise<boolean> {
       const [isSameUser, report] = [user.fence(), prepareReport()]
       const { session } = state

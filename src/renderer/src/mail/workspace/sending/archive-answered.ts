@@ -1,4 +1,4 @@
-// The message that is answered leaves its folder with the answer, once that cannot be taken back any more.
+// Archives a message after the reply to it, once the send cannot be undone any more.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { resolveActiveFolderId, resolveFolderId } from '#shared/mail/folder-tree.ts'
@@ -12,7 +12,7 @@ type AnsweredPlace = Readonly<{ emailId: string; accountId: string; folderId: st
 export const createArchiveAnswered = (context: WorkspaceContext) => {
   const { store, state, mail, composerRef, findAccount, log } = context
 
-  /** The origin of a reopened draft is the draft itself, which only names the message that it answers. */
+  /** Finds the message that is replied to. A reopened draft knows only its id. */
   const findAnswered = (origin: EmailRow, accountId: string): AnsweredPlace | null => {
     const account = findAccount(accountId)
     if (state.composer?.mode === 'draft') {
@@ -20,23 +20,24 @@ export const createArchiveAnswered = (context: WorkspaceContext) => {
       return emailId ? { emailId, accountId, folderId: resolveFolderId(account, 'inbox') } : null
     }
     const { activeFolderKey, activeFolderId } = store
-    // A listed row names no folder of its own.
+    // The rows of the list have no folder id.
     const folderId = origin.folderId || resolveActiveFolderId(account, activeFolderKey, activeFolderId)
     return { emailId: origin.id, accountId, folderId }
   }
 
-  /** The message may lie in another folder than the one on screen. */
+  /** Finds the folder that the message is archived from, which need not be the viewed one. */
   const findFolderToLeave = async (answered: AnsweredPlace, threadId: string): Promise<string | null> => {
     const { emailId, accountId, folderId } = answered
     const query = { threadId, accountId, headersOnly: true }
-    // A draft that is opened again comes without its conversation.
+    // The conversation of a reopened draft may not be cached.
     const members =
       store.threadMessagesCache.get(threadId) ?? (await mail.getLocalThreadMembers(query).catch(() => []))
     const member = members.find(({ id }) => id === emailId)
     const account = findAccount(accountId)
     const inboxId = resolveFolderId(account, 'inbox')
     const known = member?.folders?.length ? member.folders : null
-    // Archived mail keeps its labels there, and stays in their lists. What a search has found may have none here yet.
+    // Archiving takes Gmail's mail out of the inbox only. A message that was found by a search may have no known
+    // labels yet.
     if (providerKindFromAccountId(accountId) === 'gmail')
       return !known || known.some(id => id === inboxId) ? inboxId : null
     const folderIds = known ?? [folderId ?? inboxId]
@@ -50,7 +51,7 @@ export const createArchiveAnswered = (context: WorkspaceContext) => {
       const accountId = origin?.accountId || store.activeAccountId
       if (!origin?.id || !accountId || !composerRef.value) return
       const found = findAnswered(origin, accountId)
-      // The message leaves meanwhile.
+      // Searches for the folder while the message is being sent.
       const answered = found && {
         emailId: found.emailId,
         accountId,
@@ -59,7 +60,7 @@ export const createArchiveAnswered = (context: WorkspaceContext) => {
       const ofRunningSend = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
-      // After a failure the next send may be an ordinary one. A second press sends nothing, and takes nothing back.
+      // After a failure the next send may be an ordinary one. After a second key press the first send still archives.
       if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = ofRunningSend
     },
 

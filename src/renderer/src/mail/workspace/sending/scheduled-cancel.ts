@@ -1,4 +1,4 @@
-// Takes back a message that waits on the server for its time. Its text goes back to Drafts.
+// Cancels a scheduled message. Its text goes back to Drafts.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -15,7 +15,7 @@ const notice = (tone: ToastTone, text: string, logName = text): Notice => ({
   logKey: `mail.scheduled.cancel.${logName}`,
 })
 
-/** Nothing is said of a message that is gone: its row goes too. */
+/** The toast for each outcome. None for a message that is gone: its row disappears too. */
 const NOTICES: Partial<Record<CancelScheduledOutcome, Notice>> = {
   cancelled: notice('success', 'movedToDrafts'),
   alreadySent: notice('info', 'alreadySent'),

@@ -1,5 +1,5 @@
-// The review before a send can go on in the assistant, which reads the draft where it is stored. So it has to be saved
-// first, and must not change on the way.
+// Prepares a draft for the assistant, in which the check before a send can be continued. The assistant reads the
+// stored draft, so the draft must be saved first and not change meanwhile.
 
 import {
   changesDraft,
@@ -19,7 +19,9 @@ export const createSendCheckDraft = (context: WorkspaceContext<typeof createAuto
   const readSnapshot = () => composerRef.value?.snapshot()
 
   return {
-    /** Rejects when the draft cannot be saved, or is changed, sent or left meanwhile. */
+    /**
+     * Saves the draft and returns its ids. Rejects when it cannot be saved, or is changed, sent or closed meanwhile.
+     */
     async prepareSendCheckDraft(signal: AbortSignal): Promise<SendCheckDraftReference> {
       const { session } = state
       const account = findAccount(readSnapshot()?.accountId)

@@ -1,5 +1,5 @@
-// The main process holds a message back for the seconds that the user has chosen. Until then a toast, or a key, takes
-// it back: it is a draft again.
+// Lets the user undo a send. The main process holds a message back for the seconds that the user has chosen. During
+// that time a toast or a key turns it into a draft again.
 
 import { computed, onScopeDispose } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -21,7 +21,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
   const user = useUserScope()
   const log = getLogger('UndoSend')
   const { t } = i18n.global
-  /** `endsAtMs`: by the time since the page began, which no correction of the system's clock moves. */
+  /** `endsAtMs` counts from the start of the page, so that no change of the system's clock affects it. */
   const tracker = user.state(() => ({ pending: null as PendingSendEntry | null, endsAtMs: 0 }))
   let toastId = ''
   let stopClock = (): void => {}
@@ -34,7 +34,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
     return pending
   }
 
-  // The sidebar lists the message too while it is held back.
+  // The send can also be cancelled in the sidebar.
   onScopeDispose(
     listenToCancelledSends(opId => {
       if (tracker.pending?.opId === opId) endWindow()
@@ -55,7 +55,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
     void actions.archiveAnswered(endWindow()?.answered ?? null)
   }
 
-  /** False when the message is on its way already. */
+  /** Turns the message into a draft again. False when it has left already. */
   const discardHeldSend = async ({ opId }: PendingSendEntry): Promise<boolean> => {
     try {
       const isDiscarded = await mail.opsDiscardHeldSend(opId)
@@ -78,7 +78,10 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
     else void actions.archiveAnswered(send?.answered ?? null)
   }
 
-  /** The application ends, and the message leaves with it. A quit can ask for this twice. */
+  /**
+   * Archives the message that was replied to before the application ends, as the reply is sent then. Safe to call
+   * twice, as a quit does.
+   */
   const archivePendingAnswer = (): Promise<void> => {
     const { pending } = tracker
     if (pending) tracker.pending = { ...pending, answered: null }
@@ -93,7 +96,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
     hasPendingSend,
     onUndoSendShortcut,
 
-    /** One message at a time can be taken back: the one before it leaves for good. */
+    /** Offers to undo a send. Only the latest one can be undone: the one before it is final. */
     trackPendingSend(send: PendingSendEntry): void {
       const { opId, accountId, undoUntil, subject } = send
       const leftMs = undoUntil - Date.now()
@@ -114,7 +117,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
         text: t('mail.toast.undoSendPending'),
         logKey: 'mail.toast.undoSendPending',
         duration: 0,
-        // Beside the headline, which a screen reader would otherwise repeat every second.
+        // Apart from the headline, which a screen reader would otherwise repeat every second.
         countdown: describeTimeLeft(leftMs),
         ...(subject && { subtext: isolate(subject) }),
         action: { label: t('mail.toast.undoSend'), onClick: onUndoSendShortcut },
@@ -122,7 +125,10 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
       runClock(send)
     },
 
-    /** For mail that the user has filed: what is to follow a message that is still held back must not file it anew. */
+    /**
+     * Call it for mail that the user has moved or deleted. If a reply to it is still held back, the message is not
+     * archived after that.
+     */
     keepFiledAnswered(filedIds: readonly string[]): void {
       const { pending } = tracker
       if (pending?.answered && filedIds.includes(pending.answered.emailId))
