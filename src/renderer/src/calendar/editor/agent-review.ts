@@ -18,13 +18,13 @@ import { showsMeetingSwitch } from './rules/confirm-rules.ts'
 import { readSeriesMeeting } from './rules/event-details.ts'
 import { asksScope, offeredScopes } from './rules/scopes.ts'
 
-type Place = Readonly<{
+type Options = Readonly<{
   calendarEvent: () => CalendarEvent | null | undefined
   /** Turns unfinished text in the guest field into guests. */
   commitTypedGuests: () => void
 }>
 
-export const useAgentReview = (card: Card, { calendarEvent, commitTypedGuests }: Place) => {
+export const useAgentReview = (card: Card, { calendarEvent, commitTypedGuests }: Options) => {
   const { state } = card
 
   const wait = (draft: CalendarDraft): true => {
@@ -119,10 +119,10 @@ const fillIn = (card: Card, draft: CalendarDraft, proposals: readonly Proposal[]
   for (const { field, value: after } of inOrder) {
     const before = readValue(state, field)
     if (isSameValue(before, after)) continue
-    const isOfUser = (field === 'onlineMeeting' && wasMeetingSwitched) || isChangedByUser(state, field)
+    const isUserChange = (field === 'onlineMeeting' && wasMeetingSwitched) || isChangedByUser(state, field)
     const change = { field, before, after, selected: false, preserveMeeting: wasMeetingSwitched }
     state.review = { draft, changes: [...state.review.changes, change] }
-    if (!isOfUser && !dropsGuest(change)) applyProposal(state, field)
+    if (!isUserChange && !dropsGuest(change)) applyProposal(state, field)
   }
   const { changes } = state.review
   const applied = changes.filter(({ selected }) => selected).length

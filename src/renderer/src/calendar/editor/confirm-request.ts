@@ -123,18 +123,18 @@ const usesTimeZoneOfForm = (state: CardState): boolean => {
 const usesDaysOfForm = ({ frequency, index, weekdays }: RecurrenceRule, state: CardState): boolean => {
   const { action, edited, baseline } = state
   const before = baseline.recurrence
-  const isOfMonth = frequency === 'monthly' || frequency === 'yearly'
+  const isMonthBased = frequency === 'monthly' || frequency === 'yearly'
   if (action?.seriesTimeZone) {
     const isDayNew =
       frequency !== before?.frequency || index !== before.index || weekdays?.[0] !== before.weekdays?.[0]
     // The first day of a month can be the last day of another month in the series' zone.
-    return isOfMonth && isDayNew && isOnOtherDay(shownDate(state))
+    return isMonthBased && isDayNew && isOnOtherDay(shownDate(state))
   }
   // Outlook does not tell the series' zone. Only its weekday shows a difference: it was another day than the form
   // shows, until the user chose this one.
   const shownDay = weekdayCodeForDate(edited.startLocal)
   const { weekdays: daysBefore = [shownDay] } = before ?? {}
-  const isShownDay = weekdays ? weekdays.includes(shownDay) : isOfMonth
+  const isShownDay = weekdays ? weekdays.includes(shownDay) : isMonthBased
   return areTimesChanged(state) || (isShownDay && !daysBefore.includes(shownDay))
 }
 

@@ -13,7 +13,7 @@ import { useEventNotices } from '../event/event-notices.ts'
 
 export const LARGEST_FILE = formatBytesCompact(EVENT_ATTACHMENT_MAX_BYTES)
 
-type Surroundings = Readonly<{
+type Options = Readonly<{
   event: () => CalendarEvent
   isDisabled: () => boolean
   /** The change has created a new version of the event. */
@@ -24,7 +24,7 @@ type Surroundings = Readonly<{
 const identityOf = ({ source, accountId, id }: CalendarEvent): string =>
   JSON.stringify([source, accountId, id])
 
-export const useEventFiles = ({ event, isDisabled, onChanged }: Surroundings) => {
+export const useEventFiles = ({ event, isDisabled, onChanged }: Options) => {
   const { t } = useI18n()
   const notices = useEventNotices()
   let isClosed = false

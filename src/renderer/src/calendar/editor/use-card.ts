@@ -11,23 +11,23 @@ import { seedCard, seedRecurrence, toClockTime } from './rules/seeding.ts'
 
 /**
  * `event` is an action prepared by the calendar; without it, `content` is the text of the assistant's file. `draftId`
- * belongs to an earlier attempt to create the same event, and `left` is what the user left in the previous card of the
- * file.
+ * belongs to an earlier attempt to create the same event, and `earlierState` to the file's previous card, which the user
+ * has closed.
  */
 export const useCard = (
   event: QorcalAction | undefined,
   content = '',
   draftId?: string,
-  left?: CardState,
+  earlierState?: CardState,
 ): Card => {
   const newerFeatures = useCalendarP1Feature()
   const action = event ?? readProposal(content)
   const card: Card = {
-    state: left ?? watchFields(createCardState(action, { isForm: event !== undefined, draftId })),
+    state: earlierState ?? watchFields(createCardState(action, { isForm: event !== undefined, draftId })),
     calendar: useCalendar(),
     hasNewerFeatures: () => newerFeatures.enabled.value,
   }
-  if (!left) seedCard(card)
+  if (!earlierState) seedCard(card)
   // Confirming again would create the event twice.
   if (!event && action?.confirmedAt)
     Object.assign(card.state, { phase: 'done', confirmedEventId: action.eventId ?? '' })

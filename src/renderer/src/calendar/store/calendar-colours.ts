@@ -24,15 +24,15 @@ export const calendarColours = (store: CalendarContext<typeof roster | typeof pe
     state.calendarAccounts = state.calendarAccounts.map(account => {
       if (account.id !== accountId) return account
       const calendars = account.calendars.map(entry => {
-        const isMeant =
+        const isMatch =
           entry.id === calendarId || (isPrimary && entry.isPrimary && isPrimaryCalendarAlias(entry.id))
-        return isMeant ? { ...entry, color } : entry
+        return isMatch ? { ...entry, color } : entry
       })
       return { ...account, calendars }
     })
     state.providerCalendars = state.providerCalendars.map(entry => {
-      const isMeant = entry.id === calendarId || (isPrimary && entry.isPrimary)
-      return entry.accountId === accountId && isMeant ? { ...entry, color } : entry
+      const isMatch = entry.id === calendarId || (isPrimary && entry.isPrimary)
+      return entry.accountId === accountId && isMatch ? { ...entry, color } : entry
     })
     actions.showPendingChanges()
   }

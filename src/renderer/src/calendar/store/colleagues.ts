@@ -134,8 +134,8 @@ export const colleagues = ({ user, state, actions }: CalendarContext<typeof visi
     return find(email)
   }
 
-  const remove = (isMeant: (overlay: ColleagueOverlay) => boolean): void => {
-    state.colleagueOverlays = state.colleagueOverlays.filter(overlay => !isMeant(overlay))
+  const remove = (isMatch: (overlay: ColleagueOverlay) => boolean): void => {
+    state.colleagueOverlays = state.colleagueOverlays.filter(overlay => !isMatch(overlay))
   }
 
   return {

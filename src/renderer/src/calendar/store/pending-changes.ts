@@ -138,19 +138,19 @@ export const pendingChanges = (store: CalendarContext) => {
      * Drops all pending changes of a meeting that the user has answered or added in its mail: the mail's result wins.
      */
     forgetMeetingChanges(icalUid: string): void {
-      const isMeant = (other: Pick<CalendarEvent, 'icalUid'>): boolean => other.icalUid === icalUid
-      const rows = state.events.filter(isMeant)
+      const isMatch = (other: Pick<CalendarEvent, 'icalUid'>): boolean => other.icalUid === icalUid
+      const rows = state.events.filter(isMatch)
       const [keys, seriesKeys] = [new Set(rows.map(calendarEventKey)), new Set(rows.map(seriesKeyOf))]
       pending.answers = new Map([...pending.answers].filter(([key]) => !keys.has(key)))
       pending.seriesAnswers = new Map([...pending.seriesAnswers].filter(([key]) => !seriesKeys.has(key)))
-      pending.deletions = new Map([...pending.deletions].filter(([, deletion]) => !isMeant(deletion)))
-      forgetConfirmedEvents(isMeant)
+      pending.deletions = new Map([...pending.deletions].filter(([, deletion]) => !isMatch(deletion)))
+      forgetConfirmedEvents(isMatch)
     },
 
     /** Removes an event from the screen only, not from the server. */
     removeEvent(source: CalendarSource, eventId: string): void {
-      const isMeant = (event: CalendarEvent): boolean => event.id === eventId && event.source === source
-      const removed = state.events.filter(isMeant)
+      const isMatch = (event: CalendarEvent): boolean => event.id === eventId && event.source === source
+      const removed = state.events.filter(isMatch)
       if (removed.length === 0) {
         log.info(`[useCalendar] remove_event_noop source:${source} id:${eventId}`)
         return
@@ -163,7 +163,7 @@ export const pendingChanges = (store: CalendarContext) => {
         )
         pending.deletions = new Map([...pending.deletions, ...deletions])
       }
-      state.events = state.events.filter(event => !isMeant(event))
+      state.events = state.events.filter(event => !isMatch(event))
     },
   }
 }

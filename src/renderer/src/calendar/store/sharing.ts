@@ -18,8 +18,8 @@ type Permissions = readonly SharingPermission[]
 
 export const sharing = ({ user, accounts, state }: CalendarContext) => {
   const inferSharingPlatform = (address: string | null): SharingPlatform => {
-    const isMeant = ({ email }: Readonly<{ email: string }>) => sameEmail(email, address)
-    const account = accounts.accounts.find(isMeant) ?? state.calendarAccounts.find(isMeant)
+    const isMatch = ({ email }: Readonly<{ email: string }>) => sameEmail(email, address)
+    const account = accounts.accounts.find(isMatch) ?? state.calendarAccounts.find(isMatch)
     return sharingPlatformFor(account?.platform)
   }
 

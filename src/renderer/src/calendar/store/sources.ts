@@ -36,7 +36,7 @@ export const sources = ({
     state.calendarSources = answer.data
     state.calendarSourcesLoaded = true
     state.hasFetchedSubscriptions = true
-    // Without subscriptions, `refreshCalendarAccounts` says whether there are other calendars of this kind.
+    // Without subscriptions, the list of accounts decides: it also counts the calendars of IMAP mailboxes.
     if (answer.data.length > 0) state.sourcesConnected = true
   }
 

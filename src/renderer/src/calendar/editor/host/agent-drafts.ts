@@ -9,13 +9,13 @@ type Card = Readonly<{
   previewAgentDraft(draft: CalendarDraft): boolean
 }>
 
-type Place = Readonly<{
+type Options = Readonly<{
   card: Readonly<Ref<Card | null>>
   isBusy: Readonly<Ref<boolean>>
   isAgentOpen: () => boolean
 }>
 
-export const useAgentDrafts = ({ card, isBusy, isAgentOpen }: Place) => {
+export const useAgentDrafts = ({ card, isBusy, isAgentOpen }: Options) => {
   const agent = useQorcalAgentPort()
   const isAttached = ref(false)
   /** A proposal that waits until the card can take it. */

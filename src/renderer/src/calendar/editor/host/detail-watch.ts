@@ -13,7 +13,7 @@ const LONGEST_POLL_MS = 60_000
 
 type HeldVersion = EventVersion & Readonly<{ isAfterSave: boolean }>
 
-type Surroundings = Readonly<{
+type Host = Readonly<{
   startTimer(delayMs: number, fire: () => void): () => void
   readEvent(request: GetEventParams): Promise<IpcResult<CalendarEvent | null>>
   /** The event as the views show it, if they do. */
@@ -29,7 +29,7 @@ type Surroundings = Readonly<{
 
 export type DetailWatch = ReturnType<typeof watchDetail>
 
-export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
+export const watchDetail = (opened: CalendarEvent, host: Host) => {
   const { id: eventId, source: platform, accountEmail } = opened
   const versions = trackNewestVersion(opened)
   const state = shallowReactive({
@@ -61,17 +61,17 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     } while (mustReadAgain && !isStopped)
     isReading = false
     if (isStopped || state.isUnavailable) return
-    cancelPoll = around.startTimer(POLL_MS[failures] ?? LONGEST_POLL_MS, () => void read())
+    cancelPoll = host.startTimer(POLL_MS[failures] ?? LONGEST_POLL_MS, () => void read())
   }
 
   const readOnce = async (): Promise<void> => {
-    const row = around.findRow()
+    const row = host.findRow()
     const isAfterSave = state.isAwaitingSaved
     const refreshProvider = isAfterSave || versions.needsProvider(row)
     const refreshAttachments =
       canRefreshAttachments && state.event.capabilities?.canManageAttachments === true
     const calendarId = row?.calendarId ?? opened.calendarId
-    const answer = await around.readEvent(
+    const answer = await host.readEvent(
       omitUndefined({
         eventId,
         platform,
@@ -91,9 +91,9 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     const reading = { row, detail: answer.data, isFromProvider: refreshProvider, isAfterSave }
     const { isChanged, hasSameContent, ...version } = versions.processReading(reading)
     const { etag } = version.event
-    const isAtWork = around.isCardBusy() || around.holdsEdits()
+    const isAtWork = host.isCardBusy() || host.holdsEdits()
     // Otherwise the server would refuse the user's changes.
-    if (isChanged && hasSameContent && etag && isAtWork && !state.held && !isAfterSave) around.setEtag(etag)
+    if (isChanged && hasSameContent && etag && isAtWork && !state.held && !isAfterSave) host.setEtag(etag)
     else if (isChanged || state.held) offer({ ...version, isAfterSave })
   }
 
@@ -109,20 +109,20 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
   }
 
   const offer = (version: HeldVersion): void => {
-    if (around.isCardBusy() || around.holdsEdits()) state.held = version
+    if (host.isCardBusy() || host.holdsEdits()) state.held = version
     else show(version)
   }
 
   const show = ({ event, skipDetailEnrichment, isAfterSave }: HeldVersion): void => {
     Object.assign(state, { event, held: null })
     if (isAfterSave) state.isAwaitingSaved = false
-    around.show({ event, skipDetailEnrichment })
+    host.show({ event, skipDetailEnrichment })
   }
 
   /** Shows the newer version because the user wants it, even if that replaces their edits. */
   const showHeld = (): void => {
     const { held, isAwaitingSaved } = state
-    if (held && !around.isCardBusy() && (held.isAfterSave || !isAwaitingSaved)) show(held)
+    if (held && !host.isCardBusy() && (held.isAfterSave || !isAwaitingSaved)) show(held)
   }
 
   void read()
@@ -146,7 +146,7 @@ export const watchDetail = (opened: CalendarEvent, around: Surroundings) => {
     showHeld,
     /** To be called when the card is no longer busy. */
     settle(): void {
-      if (!around.holdsEdits()) showHeld()
+      if (!host.holdsEdits()) showHeld()
     },
     stop(): void {
       isStopped = true

@@ -326,11 +326,11 @@ const readAgentScopeDetail = async (card: Card): Promise<void> => {
   const answer = eventId ? await askForNeededEvent(card, { eventId, ...request }) : null
   const detail = answer && eventIn(answer)
   state.isAgentScopeDetailLoading = false
-  const isMeant =
+  const isMatch =
     detail?.source === 'caldav' &&
     detail.id === eventId &&
     Boolean(detail.calendarId) &&
     (!calendarId || detail.calendarId === calendarId)
-  if (isMeant) state.agentScopeDetail = detail
+  if (isMatch) state.agentScopeDetail = detail
   else state.errorText = explainMissingEvent(answer)
 }

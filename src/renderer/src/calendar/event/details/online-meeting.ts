@@ -37,8 +37,8 @@ export const useOnlineMeeting = (event: () => CalendarEvent): OnlineMeeting => {
     const { source, eventType, meetingInfo } = event()
     if (!isOAuthCalendarSource(source) || eventType === 'out_of_office') return false
     // A link in the event's text is not a meeting that the provider could remove.
-    const isOfProvider = applied.value !== undefined || meetingInfo?.meetingInfoSource === 'structured'
-    return resolveEventPermissions(event()).canEdit && (!hasMeeting.value || isOfProvider)
+    const isProviderMeeting = applied.value !== undefined || meetingInfo?.meetingInfoSource === 'structured'
+    return resolveEventPermissions(event()).canEdit && (!hasMeeting.value || isProviderMeeting)
   })
   const scopes = computed(() => {
     const { recurring, source, capabilities } = event()

@@ -37,10 +37,10 @@ const INVALID = 'scheduling_invalid_response'
 /** Returns the data if it answers the request, otherwise the code of what is wrong. */
 const check = <Data>(
   answer: IpcResult<Data>,
-  isMeant: (data: Data) => boolean,
+  isMatch: (data: Data) => boolean,
 ): Readonly<{ data: Data; code?: never } | { data?: never; code: string }> => {
   if (!answer.success) return { code: answer.error.code ?? '' }
-  return isMeant(answer.data) ? { data: answer.data } : { code: INVALID }
+  return isMatch(answer.data) ? { data: answer.data } : { code: INVALID }
 }
 
 export const useHostsEditor = ({ eventType, disabled, onUpdated, onBusy }: Host) => {

@@ -167,11 +167,11 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
   }
 
   /** The validation error that is currently shown. */
-  let toldFault = ''
+  let shownFault = ''
   watch(
     [() => eventTypeDraftError(editor.draft), () => editor.draft.slug],
     () => {
-      if (state.error === toldFault) state.error = ''
+      if (state.error === shownFault) state.error = ''
     },
     // The form completes the address just before saving, and an error shown after that must stay.
     { flush: 'sync' },
@@ -181,8 +181,8 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     if (state.savingType || state.hostMutationBusy) return
     const invalid = eventTypeDraftError(editor.draft)
     if (invalid) {
-      toldFault = t(`${KEYS}.validation.${invalid}`)
-      state.error = toldFault
+      shownFault = t(`${KEYS}.validation.${invalid}`)
+      state.error = shownFault
       editor.showAdvanced ||= !isAlwaysShown(invalid)
       return
     }
@@ -219,8 +219,8 @@ export const eventTypeActions = (panel: PanelContext<typeof panelRefresh>) => {
     // The conflicting link may be new: created elsewhere, or by a save whose answer was lost.
     await actions.refresh({ quiet: true })
     if (state.savingType) return
-    toldFault = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : ''
-    state.error = toldFault || refusal
+    shownFault = isAddressTaken() ? t(`${KEYS}.validation.slugTaken`) : ''
+    state.error = shownFault || refusal
     if (editor.editingTypeId && !editedType.value) continueAsNew()
   }
 

@@ -7,7 +7,7 @@ import type { CardState } from './card-state.ts'
  * Keeps the user's changes to a proposal of the assistant while its card is closed. A proposal with another text
  * counts as another one.
  */
-export const useLeftCards = defineStore('leftCalendarCards', () => {
+export const useClosedCards = defineStore('closedCalendarCards', () => {
   const { fence, prepareFailure, state } = useUserScope()
   const kept = state(() => ({ cards: new Map<string, CardState>() as ReadonlyMap<string, CardState> }))
   const keyOf = ({ projectId, path, content }: CalendarDraft) => JSON.stringify([projectId, path, content])
