@@ -1,4 +1,4 @@
-// What the cached row of a draft and that of a sent message both take from the composer.
+// Builds the fields that the cached rows of a draft and of a sent message both take from the composer.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { identityDisplayName } from '#shared/mail/identities.ts'
@@ -48,7 +48,7 @@ const snippetOfBody = (body: string, contentType: ComposeEmailData['contentType'
   return cutText(shown.replace(/\s+/g, ' ').trim(), SNIPPET_LENGTH)
 }
 
-/** Carries the alias that the user has chosen: a reopened draft takes its sender from here. */
+/** Returns the sender with the alias that the user has chosen: a reopened draft takes its sender from here. */
 export const _localRowFromValue = (
   account: Account | null | undefined,
   { fromAddress, accountEmail }: ComposeEmailData,

@@ -1,11 +1,11 @@
-// The files of a draft as its cached row keeps them.
+// Converts the files of a draft for its cached row.
 
 import type { ComposeAttachmentRef, ReconciledAttachment } from '#shared/types/compose.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 
 const UNKNOWN_MIME_TYPE = 'application/octet-stream'
 
-/** As a full read of the draft would give them, so its pictures show without one. */
+/** Returns the files like a full read of the draft, so its pictures show without one. */
 export const _reconciledToCacheAttachments = (
   attachments: readonly ReconciledAttachment[],
 ): readonly EmailAttachment[] =>
@@ -17,7 +17,7 @@ export const _reconciledToCacheAttachments = (
     storageUrl: file.storageUrl,
   }))
 
-/** With every lasting way to the bytes: a signed address expires, and the draft may be sent days later. */
+/** Keeps every lasting way to the bytes: a signed address expires, and the draft may be sent days later. */
 export const _composeRefsToCacheAttachments = (
   attachments: readonly ComposeAttachmentRef[],
 ): readonly EmailAttachment[] =>

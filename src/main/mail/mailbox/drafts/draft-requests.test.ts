@@ -38,7 +38,7 @@ test('the steps of a draft run in order, also behind one that fails, and the dra
   expect(ran).toEqual(['other', 'second', 'late', 'pending 0'])
 })
 
-/** A draft whose first upload hangs until `release`. */
+/** Opens a draft whose first upload hangs until `release`. */
 const openHangingDraft = async () => {
   const opened = await openMailCalls()
   const server = opened.mail.of('gmail')

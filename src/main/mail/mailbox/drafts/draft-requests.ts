@@ -1,4 +1,4 @@
-// What the mailbox asks for a draft takes its turn in the queue. A quit stores the text of what still waits there.
+// Lets what the mailbox asks for a draft take its turn in the queue. A quit stores the text of what still waits there.
 
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -13,8 +13,8 @@ type DraftQueue = Readonly<{
 }>
 
 /**
- * Runs `mutation` once the earlier turns of the draft have ended; without a key, at once. What it asks of the queue for the
- * same draft takes its turn along.
+ * Runs `mutation` once the earlier turns of the draft have ended; without a key, at once. What it asks of the queue for
+ * the same draft takes its turn along.
  */
 export const _runOnDraftChain = <Result>(
   { opsService }: Pick<DraftQueue, 'opsService'>,
@@ -29,7 +29,7 @@ export const _runOnDraftChain = <Result>(
  * out of turn: once the mailbox has closed, its turn can only fail.
  */
 export const drainDraftWrites = async (mailbox: DraftQueue, timeoutMs: number): Promise<DraftDrain> => {
-  /** One list for each draft. */
+  /** Returns one list for each draft. */
   const listRequests = () => [...(mailbox.opsService?.listDraftRequests().values() ?? [])]
   const deadline = Promise.withResolvers<'timed out'>()
   const timer = setTimeout(deadline.resolve, timeoutMs, 'timed out')
@@ -47,7 +47,7 @@ export const drainDraftWrites = async (mailbox: DraftQueue, timeoutMs: number): 
   }
 }
 
-/** What the user has written last, as long as its save waits for the upload of an earlier one. */
+/** Returns what the user has written last, as long as its save waits for the upload of an earlier one. */
 export const findWaitingText = (
   { opsService }: Pick<DraftQueue, 'opsService'>,
   presentId: string,
@@ -57,7 +57,10 @@ export const findWaitingText = (
   return intent?.kind === 'write' ? intent.data : null
 }
 
-/** The newest request keeps its turn: a send still leaves when the upload before it ends in time. */
+/**
+ * Stores the newest text of a draft. Its request keeps its turn: a send still leaves when the upload before it ends in
+ * time.
+ */
 const storeWaitingText = async ({ opsService, log }: DraftQueue, requests: readonly DraftTurn[]) => {
   const newestIndex = requests.findLastIndex(turn => turn.intent)
   const intent = requests[newestIndex]?.intent

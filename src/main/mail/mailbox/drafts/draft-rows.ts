@@ -1,4 +1,4 @@
-// The cached row of a draft that this device writes, ahead of its server.
+// Writes the cached row of a draft that this device has changed, ahead of its server.
 
 import { isOutlookAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { updateGmailStarLabel } from '#shared/mail/folder-ids.ts'
@@ -19,7 +19,7 @@ import { _composeRefsToCacheAttachments } from './draft-attachments.ts'
 
 type DraftIds = Readonly<{ emailId: string; draftId: string | null }>
 
-/** Never fails: the row in the queue keeps the text. */
+/** Never fails, because the row in the queue keeps the text. */
 export const _writeLocalDraftRowToCache = async (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -32,7 +32,7 @@ export const _writeLocalDraftRowToCache = async (
   const lease = captureAccountCacheLease(mailbox, accountId)
   try {
     assertLease(lease)
-    // Null is a first save. After a failed read nobody knows.
+    // Null means a first save. After a failed read nobody knows.
     const cached = await cache.getEmail(emailId).catch(() => undefined)
     const row = _buildLocalDraftRow(mailbox, data, { emailId, draftId }, cached)
     assertLease(lease)
@@ -50,7 +50,7 @@ export const _writeLocalDraftRowToCache = async (
   }
 }
 
-/** The `cached` row's star stays, and its files too when the save has no list of them. */
+/** Builds the row. The star of the `cached` row stays, and its files too when the save has no list of them. */
 export const _buildLocalDraftRow = (
   mailbox: MailboxContext,
   data: ComposeEmailData,
@@ -71,13 +71,13 @@ export const _buildLocalDraftRow = (
     ...(!data.attachments && { hasAttachments: cached?.hasAttachments ?? false }),
     ...(attachments && { attachments }),
     draftId: draftId || cached?.draftId || null,
-    // Outlook keeps it through every save, and the Sent copy or a bounce names the message by it.
+    // Outlook keeps the Message-ID through every save, and the Sent copy or a bounce names the message by it.
     ...(isOutlookAccountId(accountId) && { messageId: cached?.messageId ?? null }),
     replyToMessageId: data.replyToMessageId ?? null,
   }
 }
 
-/** Nothing happens when a sync has removed it already. */
+/** Deletes the cached draft. Nothing happens when a sync has removed it already. */
 export const removeCachedDraft = async (
   mailbox: MailboxContext,
   emailId: string,
@@ -95,7 +95,7 @@ export const removeCachedDraft = async (
   emitDraftsFolder(mailbox, accountId)
 }
 
-/** The next sync corrects any drift. */
+/** Changes the cached total of a folder. The next sync corrects any drift. */
 export const _bumpFolderTotalInCache = (
   mailbox: MailboxContext,
   accountId: string,
@@ -119,7 +119,10 @@ export const _bumpFolderTotalInCache = (
   mailbox.sendToRenderers('mail', 'onAccountsUpdated', { accounts })
 }
 
-/** A server rewrites the body of a draft at each save, and gives its pictures new content ids. Never fails. */
+/**
+ * Reads the draft back after a save, because a server rewrites its body and gives its pictures new content ids. Never
+ * fails.
+ */
 export const _pullDraftDetailIntoCache = async (
   mailbox: MailboxContext,
   emailId: string,
@@ -135,7 +138,8 @@ export const _pullDraftDetailIntoCache = async (
   try {
     const detail = await api.readEmail({ emailId, accountEmail, accountId })
     assertLease(lease)
-    // The save has stored that there is none. Written again, it would count as not read yet, and not open offline.
+    // The save has stored that there is no text. Written again, the message would count as not read yet, and not open
+    // offline.
     if (hasBody(detail)) await cache.setEmailBodyWithPersist(emailId, detail, guard)
     if (!detail.isDraft || !detail.attachments) return
     assertLease(lease)

@@ -1,4 +1,4 @@
-// Saving and discarding a draft. Both answer as soon as the cache and the queue have the change, also offline.
+// Saves and discards drafts. Both resolve as soon as the cache and the queue have the change, also offline.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeEmailData, SavedDraft } from '#shared/types/compose.ts'
@@ -39,7 +39,7 @@ export const deleteDraftViaOps = (mailbox: MailboxContext, discard: Discard): Pr
   return _runOnDraftChain(mailbox, discard.emailId, run, { kind: 'discard' })
 }
 
-/** Within the turn of the draft that the caller holds. */
+/** Must be called within the turn of the draft that the caller holds. */
 export const _deleteDraftViaOpsCore = async (
   mailbox: MailboxContext,
   { accountId, emailId, draftId, isReplaced }: Discard,
@@ -56,7 +56,7 @@ export const _deleteDraftViaOpsCore = async (
   await queue.deleteDraft(accountId, emailId, serverDraftId, folderId, { silentSuccess: isReplaced }, turn)
 }
 
-/** The dispatch asks again, so a failed read costs nothing. */
+/** Returns null after a failed read, which costs nothing: the dispatch asks again. */
 const readCachedDraft = async ({ cache, log }: MailboxContext, emailId: string): Promise<EmailRow | null> => {
   try {
     return (await cache?.getEmail(emailId)) ?? null

@@ -42,7 +42,7 @@ const openDrafts = async (provider: 'gmail' | 'outlook') => {
     server,
     accountId,
     save,
-    /** Answers the server's id. */
+    /** Uploads a draft and returns the server's id. */
     async upload(given: Parameters<typeof composeData>[0]) {
       const emailId = await save(given)
       await opened.untilSettled()
@@ -238,7 +238,7 @@ test.each([
     await sync('sent')
     await sync('drafts')
     const drafts = end === 'saved' ? ['Laptop', 'Phone'] : ['Laptop']
-    // Outlook's folders are only asked again once the server has told of a change.
+    // Outlook's folders are only asked again once the server has reported a change.
     await expect
       .poll(async () => [
         onServer('drafts').toSorted(),
@@ -389,7 +389,7 @@ test('a starred draft keeps its star when it is saved again', async () => {
   const { emailId } = await dataOf(call.upsertDraft(composeData({ accountId })))
   await dataOf(call.toggleStar({ accountId, emailId, isStarred: true }))
   await untilSettled()
-  // For the first minutes the change itself still lies over the draft.
+  // For the first minutes the change itself still covers the draft.
   query("DELETE FROM op_queue WHERE op_type = 'star'")
   await dataOf(call.upsertDraft(composeData({ accountId, emailId, subject: 'Newer' })))
   await untilSettled()
@@ -474,7 +474,7 @@ test('a draft that another program has put on an IMAP server keeps the text that
   const [emailId = ''] = await shownIds(accountId, 'Drafts')
   await dataOf(call.upsertDraft(composeData({ accountId, emailId, subject: 'Mine', body: '<p>mine</p>' })))
   await untilSettled()
-  // Only until then does the confirmed save itself shield the row.
+  // Until then, the confirmed save itself shields the row.
   query('DELETE FROM op_queue')
   const mine = { subject: 'Mine', htmlBody: '<p>mine</p>' }
   await call.readEmail({ accountId, emailId, forceRemote: true })
@@ -531,7 +531,7 @@ test.each(['a first sync', 'the first sync with mail'])(
     const folderId = server.folderId('drafts')
     server.deliver({ subject: 'Of another device', folderIds: [folderId], date: Date.now() + 60_000 })
     await storage.clearFolderCursor(accountId, folderId)
-    // As after a sync of the empty folder, once the user has opened it.
+    // The state after a sync of the empty folder, once the user has opened it.
     if (kind !== 'a first sync')
       await storage.saveFolderCursor(accountId, folderId, { initialSyncDone: true, hasMore: true })
     await syncManager.updateFolder(accountId, folderId, { bypassThrottle: true, rerunAfterInFlight: true })

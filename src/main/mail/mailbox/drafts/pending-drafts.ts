@@ -1,4 +1,5 @@
-// The snapshot of a draft whose text no server has confirmed. While it exists, nothing from a server changes the draft.
+// Keeps the snapshot of a draft whose text no server has confirmed. While it exists, nothing from a server changes the
+// draft.
 
 import { isLocalImapDraft } from '#shared/mail/local-imap-rows.ts'
 import type { ComposeEmailData, PendingDraft, PendingDraftPayload } from '#shared/types/compose.ts'
@@ -50,7 +51,7 @@ export const clearPendingDraft = async (
 ): Promise<void> => {
   await cache?.clearPendingDraft(emailId)
   const draft = await cache?.getEmail(emailId)
-  // Its mailbox has gone, and its text is a draft of another one by now. It would become one more.
+  // The account of this draft is gone, and its text is a draft of another account by now. It would become one more.
   if (draft && isLocalImapDraft(draft) && !accounts.has(draft.accountId)) await cache?.removeDraft(emailId)
 }
 
@@ -59,7 +60,10 @@ export const listFailedDraftIds = async (
   accountId: string,
 ): Promise<readonly string[]> => (await cache?.listFailedDrafts(accountId))?.map(draft => draft.emailId) ?? []
 
-/** No upload outlasts a restart. Must end before the first save is accepted, which it would mark as well. */
+/**
+ * Marks drafts as not uploaded after a restart, because no upload outlasts one. Must end before the first save is
+ * accepted, which it would mark as well.
+ */
 export const promotePendingDraftsOnStartup = async (mailbox: MailboxContext): Promise<number> => {
   const count = (await mailbox.cache?.promoteAllPendingToFailed(new Date().toISOString())) ?? 0
   if (count === 0) return 0
@@ -68,7 +72,10 @@ export const promotePendingDraftsOnStartup = async (mailbox: MailboxContext): Pr
   return count
 }
 
-/** A draft that was filed before the account's folders were known lies under one of the two literals. */
+/**
+ * Whether the message lies in Drafts. One that was filed before the account's folders were known lies under one of the
+ * two literals.
+ */
 export const isEmailInOwnDrafts = async (
   mailbox: MailboxContext,
   emailId: string,

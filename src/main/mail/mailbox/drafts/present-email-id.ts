@@ -1,6 +1,6 @@
 import type { OpsService } from '../../ops/ops-service.ts'
 
-/** Each upload of a draft can give it a new id, and a window may still know an earlier one. */
+/** Returns the present id of a draft. Each upload can give it a new one, and a window may still know an earlier one. */
 export const presentEmailId = (
   { opsService }: Readonly<{ opsService: OpsService | null }>,
   emailId: string,

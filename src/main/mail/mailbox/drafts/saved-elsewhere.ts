@@ -1,4 +1,5 @@
-// Gmail gives a draft another message when another device saves it. Whoever has it open here goes on with that one.
+// Follows a Gmail draft that another device has saved. Gmail gives it another message then, with which an open composer
+// goes on.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { _resolveDraftsFolderId } from '../folder-lookups.ts'
@@ -6,7 +7,7 @@ import { captureAccountCacheLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _pullDraftDetailIntoCache } from './draft-rows.ts'
 
-/** Of a draft whose message has gone from the server. Answers whether it lives on. Never fails. */
+/** Must be given a draft whose message is gone from the server. Returns whether the draft lives on. Never fails. */
 export const followDraftSavedElsewhere = async (
   mailbox: MailboxContext,
   former: EmailRow,
@@ -15,7 +16,7 @@ export const followDraftSavedElsewhere = async (
   try {
     const present = await readPresentMessage(mailbox, former)
     if (!isCurrent()) return false
-    // What the user has written meanwhile is on its way, and takes the draft along.
+    // What the user has written meanwhile is on its way, and keeps the draft alive.
     if (await mailbox.storage?.isDraftAtWork(former.id)) return true
     if (!present?.draftId) return false
     mailbox.opsService?.followSavedElsewhere(former, present)
@@ -33,7 +34,7 @@ export const followDraftSavedElsewhere = async (
   }
 }
 
-/** Null also when its text cannot be read. */
+/** Returns null also when the text of the message cannot be read. */
 const readPresentMessage = async (
   mailbox: MailboxContext,
   { accountId, draftId }: EmailRow,

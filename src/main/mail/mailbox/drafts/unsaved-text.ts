@@ -1,4 +1,4 @@
-// Another device has sent, saved or discarded a draft whose last save here has failed for good. The words of that save are
+// Keeps words whose save has failed for good when another device has sent, saved or discarded their draft. They are
 // nowhere else, so they become a draft of their own: at Outlook the Sent copy keeps the id of the former one.
 
 import { isStoredOnDraftOnly } from '#shared/mail/draft-files.ts'
@@ -10,7 +10,7 @@ import { _runOnDraftChain } from './draft-requests.ts'
 import { upsertDraft } from './draft-writes.ts'
 import { isEmailInOwnDrafts } from './pending-drafts.ts'
 
-/** For any message that is about to be deleted here. Two runs of the sync may delete it at the same time. */
+/** Called for any message that is about to be deleted here. Two runs of the sync may delete it at the same time. */
 export const keepUnsavedText = async (
   mailbox: MailboxContext,
   emailId: string,
@@ -18,7 +18,8 @@ export const keepUnsavedText = async (
 ): Promise<void> => {
   if (!(await readUnsavedText(mailbox, emailId, accountId))) return
   await _runOnDraftChain(mailbox, emailId, async () => {
-    // Gmail can tell of a save before it answers, and the agent's card saves newer words past the queue: by now there may be no such text.
+    // Gmail can report a save before it answers, and the agent's card saves newer words past the queue, so there may be
+    // no such text any more.
     const unsaved = await readUnsavedText(mailbox, emailId, accountId)
     if (!unsaved) return
     const { versions, originalMessageId, attachments, ...text } = unsaved
@@ -42,9 +43,9 @@ const readUnsavedText = async (
   if (!storage || !unsaved?.failedAt || (await storage.hasQueuedDraftUpsert(emailId))) return null
   // The text of a send is in the queue as well.
   if ((await storage.getEmail(emailId))?.draftState) return null
-  // One that lies in the trash may go.
+  // The text of a draft in the trash need not be kept.
   if (!(await isEmailInOwnDrafts(mailbox, emailId, accountId))) return null
-  // So may one that the user has just thrown away here.
+  // Nor does that of a draft that the user has just thrown away here.
   const drafts = await listUnsavedDrafts(mailbox, accountId)
   return drafts.some(draft => draft.emailId === emailId) ? (unsaved.payload as PendingDraftPayload) : null
 }

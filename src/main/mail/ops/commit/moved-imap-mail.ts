@@ -9,10 +9,11 @@ import type { OpsRun } from '../ops-context.ts'
 import { type CacheWriter, leasedCache } from './cache-writer.ts'
 
 /**
- * The old id is still in the cache when the first commit has failed, when the application ended before it or before the
- * server's answer, or when a late answer has brought it back. Other mail of the conversation may have come since, so
- * the server is asked which messages have left. False while it cannot be asked: the row must go on hiding them, or the
- * user would change mail that is no longer there.
+ * Deletes the old ids of messages that have left their folder. Such an id is still in the cache when the first commit
+ * has failed, when the application ended before it or before the server's answer, or when a late answer has brought it
+ * back. Other mail of the conversation may have come since, so the server is asked which messages have left. Returns
+ * false while it cannot be asked: the row must go on hiding them, or the user would change mail that is no longer
+ * there.
  */
 export const dropMovedImapMail = async ({ api }: OpsRun, writer: CacheWriter): Promise<boolean> => {
   const { context, cache, op, payload } = writer

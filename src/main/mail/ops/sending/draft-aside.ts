@@ -1,5 +1,5 @@
-// A save that passes the queue by, of a draft that the server has already. From then on this device has its text too:
-// Drafts would open with the old one, and the next word written there would replace the new one on the server.
+// Saves a draft past the queue that the server has already, and gives this device its text too. Otherwise Drafts would
+// open with the old text, and the next word written there would replace the new one on the server.
 
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
 import type { OpsContext, OpsRun } from '../ops-context.ts'
@@ -18,14 +18,14 @@ type SavedAside = Readonly<{
   attachments?: readonly ReconciledAttachment[]
 }>
 
-/** `upload` gets the ids that the draft and its files have by its turn. */
+/** Uploads the draft in its turn. `upload` gets the ids that the draft and its files have by then. */
 export const uploadDraftAside = async <Saved extends SavedAside>(
   context: OpsContext,
   given: StoredDraft,
   upload: (data: ComposeEmailData) => Promise<Saved>,
 ): Promise<Saved> => {
   const { run, log } = context
-  // The mailbox is just being opened or closed, and the server can be reached all the same.
+  // The mailbox is just being opened or closed, but the server can be reached all the same.
   if (!run) return upload(given)
   const lease = captureLease(run, given.accountId)
   const uploadInTurn = async (): Promise<Saved> => {
@@ -57,7 +57,7 @@ const keepSavedText = async (
   await cancelQueuedDraftUpserts(context, oldId, accountId)
   await abandonFailedSends(context, run, data)
   emailIdAliases.record(oldId, newId)
-  // The server has added the quoted message, so its text is read back.
+  // With a quoted original, the text is read back, because the server has added the quote.
   if (!data.includeOriginal) await cache?.applyLocalDraftWrite(data, oldId, draftId)
   await cache?.applyDraftUpsertResult(
     oldId,

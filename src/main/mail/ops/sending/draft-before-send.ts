@@ -1,5 +1,5 @@
-// The first half of a send: the server's draft gets exactly what is to be sent. The server then sends that draft, and
-// neither the send nor a repetition of it uploads the files again.
+// Gives the server's draft exactly what is to be sent, which is the first half of a send. The server then sends that
+// draft, and neither the send nor a repetition of it uploads the files again.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import type { DraftSaveResult } from '#main/mail-api/sending/drafts.ts'
@@ -17,7 +17,7 @@ type UpsertStep =
 
 const SEND_REVISION_REUSE_ATTEMPTS = 3
 
-/** A failed save costs the user no send: the message then leaves in full. */
+/** Saves the draft. A failed save costs the user no send, because the message then leaves in full. */
 export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailData): Promise<UpsertStep> => {
   const { run, api, op, log, clock } = dispatch
   // Without a draft the save would make one, which stays behind when the send fails.
@@ -66,7 +66,7 @@ const needsUpsert = async ({ run, op, log }: Dispatch, data: ComposeEmailData): 
   )
 }
 
-/** Gmail gives a draft another message id at each save. */
+/** Gives the cached draft its new id, because Gmail gives a draft another message id at each save. */
 const followNewEmailId = async (
   { run, cache, op, lease, log }: Dispatch,
   data: ComposeEmailData,
@@ -87,13 +87,13 @@ const followNewEmailId = async (
     log.warn('Send dispatch step:upsert rekey failed', { ...ids, reason: error })
     return data
   }
-  // The worker hands this very record on with the result, and a failure must find the draft under its new id.
+  // The worker passes this very record on with the result, and a failure must find the draft under its new id.
   Object.assign(op, { emailId: newId })
   log.info('Send dispatch step:upsert row rekeyed', { newEmailId: newId, opId: op.id })
   return { ...data, emailId: newId, ...(data.originalMessageId === oldId && { originalMessageId: newId }) }
 }
 
-/** For the next attempt, which may come after a restart. A missing revision takes the stored one away. */
+/** Stores the ids for the next attempt, which may come after a restart. A missing revision deletes the stored one. */
 const stampOnOp = async ({ run, op, log }: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { emailId, originalMessageId, draftId, draftRevision, attachments } = data
   await tryOrWarn(

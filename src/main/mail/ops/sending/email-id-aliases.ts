@@ -1,4 +1,5 @@
-// A draft changes its id: at its first upload, and at Gmail with every one. A composer may still use an earlier id.
+// Leads from the earlier ids of a draft to its present one. The id changes at its first upload, and at Gmail with every
+// upload, and a composer may still use an earlier id.
 
 import type { Clock } from '#main/foundation/clock.ts'
 
@@ -9,27 +10,27 @@ const EMAIL_ID_ALIAS_MAX = 500
 
 export class EmailIdAliases {
   readonly #clock: Pick<Clock, 'now'>
-  /** Oldest first. */
+  /** Maps an earlier id to a later one, oldest first. */
   readonly #aliases = new Map<string, Alias>()
 
   constructor(clock: Pick<Clock, 'now'>) {
     this.#clock = clock
   }
 
-  /** The id that the draft has now, however often it has changed. */
+  /** Returns the id that the draft has now, however often it has changed. */
   resolve(emailId: string): string {
     const alias = this.#aliases.get(emailId)
     return alias ? this.resolve(alias.realId) : emailId
   }
 
-  /** Whether a draft that this device has written has, or had, the id. */
+  /** Whether a draft that this device has written has, or had, this id. */
   isTaken(emailId: string): boolean {
     return this.#aliases.values().some(({ realId }) => realId === emailId)
   }
 
   record(oldId: string, realId: string): void {
     if (oldId === realId) return
-    // An id that is in use again leads nowhere else, so no way runs in a circle.
+    // An id that is in use again leads nowhere else, so no chain of ids is a circle.
     for (const id of [oldId, realId]) this.#aliases.delete(id)
     this.#aliases.set(oldId, { realId, recordedAt: this.#clock.now() })
     this._pruneEmailIdAliases()

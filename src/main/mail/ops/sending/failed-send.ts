@@ -1,4 +1,4 @@
-// A send that has failed for good gives its text back.
+// Gives the text of a send back when it has failed for good.
 
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
@@ -12,17 +12,20 @@ import type { OpsContext } from '../ops-context.ts'
 import { captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 
-/** Whether the server may have delivered it, and taken its draft away. */
+/** Whether the server may have delivered the message, and removed its draft. */
 export const mayHaveLeft = ({ lastErrorCode }: QueuedOp): boolean =>
   lastErrorCode === 'send_outcome_unknown' || lastErrorCode === 'group_reply_outcome_unknown'
 
-/** The user is told to look in Sent, and at Outlook the copy there may have the draft's id. */
+/**
+ * Whether a Sent copy may replace the draft. The user is told to look in Sent, and at Outlook the copy there may have
+ * the draft's id.
+ */
 export const maySentCopyReplaceDraft = ({ accountId, lastErrorCode }: QueuedOp): boolean =>
   isOutlookAccountId(accountId) && lastErrorCode === 'send_outcome_unknown'
 
 /**
- * The message of a send as its draft gets it back. When a server has refused only some recipients, such as those beyond
- * its limit, the draft is for them alone: all others have the message, and would get it again.
+ * Returns the message of a send as its draft gets it back. When a server has refused only some recipients, such as
+ * those beyond its limit, the draft is for them alone: all others have the message, and would get it again.
  */
 export const draftOfSend = (op: QueuedOp): ComposeEmailData | null => {
   const data = composeDataOf(op)
@@ -34,11 +37,14 @@ export const draftOfSend = (op: QueuedOp): ComposeEmailData | null => {
     people.filter(person => refused.includes(bareAddressOf(person)))
   const [to, cc, bcc] = [keepRefused(data.to), keepRefused(data.cc), keepRefused(data.bcc)]
   const left = [...to, ...cc, ...bcc].map(bareAddressOf)
-  // A server can name somebody otherwise than the user, and nobody may get lost.
+  // A server can name somebody differently than the user, and nobody may get lost.
   return refused.every(address => address && left.includes(address)) ? { ...data, to, cc, bcc } : data
 }
 
-/** Takes the row with its failure. A message that never was a draft becomes one. Never fails. */
+/**
+ * Restores the draft of a failed send. `op` must hold its failure. A message that never was a draft becomes one. Never
+ * fails.
+ */
 export const _restoreFailedSendDraft = async (
   { run, log, summary }: OpsContext,
   op: QueuedOp,
@@ -47,7 +53,8 @@ export const _restoreFailedSendDraft = async (
   const cache = run?.cache
   if (!run || !cache?.resolveAccountEmail(accountId)) return
   const data = draftOfSend(op)
-  // The operation's own id: when the process ends before the row knows its draft, the next attempt finds the same one.
+  // Uses the operation's own id. When the process ends before the row knows its draft, the next attempt finds the same
+  // one.
   const emailId = op.emailId ?? (data && opId)
   if (!emailId) return
   const lease = captureLease(run, accountId)
@@ -59,7 +66,7 @@ export const _restoreFailedSendDraft = async (
         return call()
       },
     )
-  // A service that has failed may have delivered it first.
+  // A service that has failed may have delivered the message first.
   const isOpen =
     maySentCopyReplaceDraft(op) || (isOutlookAccountId(accountId) && op.lastErrorCode === 'http_5xx')
   const expectsCopy = isOpen && op.emailId !== null

@@ -1,4 +1,4 @@
-// A save or a send that has waited for the network meets what another device has written in the same draft meanwhile. The
+// Keeps what another device has written in a draft while a save or a send of this one waited for the network. The
 // server keeps one text of a draft, so the other one becomes a draft of its own first.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -13,13 +13,18 @@ import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import { digestOfDraft } from './draft-letters.ts'
 import { isNetworkFailure } from './sent-elsewhere.ts'
 
-/** Whoever writes online saves every few seconds, and that must cost no further request. */
+/**
+ * Shorter waits are not checked: whoever writes online saves every few seconds, and that must cost no further request.
+ */
 const LONG_WAIT_MS = 20_000
 const NEWEST_DRAFTS = 20
 
 type DraftIds = Pick<ComposeEmailData, 'accountId' | 'emailId' | 'draftId'>
 
-/** Fails only when the server is to be asked and cannot answer: the save is then tried again. */
+/**
+ * Keeps the other text before a save. Fails only when the server is to be asked and cannot answer: the save is then
+ * tried again.
+ */
 export const keepTextBeforeSave = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { cache, log } = dispatch
   const { emailId } = data
@@ -32,7 +37,10 @@ export const keepTextBeforeSave = async (dispatch: Dispatch, data: ComposeEmailD
   }
 }
 
-/** Fails only without a network: a server that does not tell must not hold up a message. */
+/**
+ * Keeps the other text before a send. Fails only without a network, because a server that does not answer must not hold
+ * up a message.
+ */
 export const keepTextBeforeSend = async (dispatch: Dispatch, data: ComposeEmailData): Promise<void> => {
   const { op, payload, log } = dispatch
   const { since, digests } = recordOf(payload.apply.unsaved)
@@ -44,13 +52,13 @@ export const keepTextBeforeSend = async (dispatch: Dispatch, data: ComposeEmailD
   }
 }
 
-/** What another device has written in a draft since the user has thrown it away. Fails as a save does. */
+/** Finds what another device has written in a draft since the user has thrown it away. Fails like a save. */
 export const findTextSinceDiscard = async (dispatch: Dispatch, draft: DraftIds): Promise<EmailRow | null> => {
   const { since, digests } = recordOf(dispatch.payload.apply.unsaved)
   if (typeof since !== 'number') return null
   try {
     const found = await findOtherText(dispatch, draft, { since, digests: stringsIn(digests) })
-    // A Gmail message never changes: the server only writes the same text otherwise.
+    // A Gmail message never changes, so the server has only written the same text in another way.
     const isUnchanged = found?.id === draft.emailId && !isOutlookAccountId(draft.accountId)
     return isUnchanged ? null : found
   } catch (error) {
@@ -83,7 +91,7 @@ const keepOtherText = async (
   const { emailId } = data
   const present = await findOtherText(dispatch, data, unsaved)
   if (!present) return
-  // The save or send that came behind the copy may have failed.
+  // The copy may be there already, when the save or send that followed it has failed.
   const keptText = `${emailId} ${digestOfDraft(present)}`
   if (run.keptTexts.has(keptText)) return
   const copy = await api.upsertDraft(copyOf(present, data))
@@ -91,7 +99,7 @@ const keepOtherText = async (
   log.info('kept the text of another device', { emailId, copyId: copy.emailId })
 }
 
-/** At Gmail the save of another device has given the draft another message id. */
+/** Reads the draft from the server. At Gmail the save of another device has given it another message id. */
 const readPresentDraft = async (
   { api, cache, target: { accountEmail } }: Dispatch,
   { accountId, emailId, draftId }: Readonly<{ accountId: string; emailId: string; draftId: string }>,
@@ -103,7 +111,7 @@ const readPresentDraft = async (
   return listed ? api.readEmail({ emailId: listed.id, accountId, accountEmail }) : null
 }
 
-/** Answers the same message, if it is a reply. */
+/** Makes a new draft of the text, which answers the same message if it is a reply. */
 const copyOf = (present: EmailRow, data: ComposeEmailData): ComposeEmailData => ({
   ...data,
   emailId: null,

@@ -80,7 +80,7 @@ test.each(['saved earlier', 'never saved'])(
     const { ops, onServer, shownDrafts } = world
     const emailId = state === 'saved earlier' ? await world.upload('half') : null
     world.backend.faults.plan(SEND_ROUTE, REFUSED_SENDER)
-    // With a sender that the server takes, the draft step moves the draft to another id first.
+    // When the server accepts the sender, the draft step first gives the draft another id.
     const opId = await ops.queueSend(world.message('whole', { emailId, ...(!emailId && FOREIGN_SENDER) }))
     await untilRestored(world)
     expect(await shownDrafts()).toEqual(['whole send_failed'])
@@ -389,7 +389,7 @@ test.each([
     request.release()
     await stopping
     expect(await world.shownDrafts()).toEqual([])
-    // What the closing window was told.
+    // Forgets the failures that the closing window was told.
     world.heard.failures.length = 0
     await world.start()
     expect(await world.shownDrafts()).toEqual(['whole send_failed'])

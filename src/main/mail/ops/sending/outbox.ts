@@ -1,4 +1,4 @@
-// The queue as the user sees it: what waits or has failed, to be tried again or taken back.
+// Shows the queue to the user: what waits or has failed, to be tried again or taken back.
 
 import { filledText } from '#shared/read-fields.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
@@ -18,11 +18,11 @@ import { draftOfSend, mayHaveLeft, maySentCopyReplaceDraft } from './failed-send
 import { storeDraftSaveNow, turnSendIntoDraft } from './queued-drafts.ts'
 import { hideDraft } from './send.ts'
 
-/** Rows of every status, oldest first. */
+/** Lists changes of every status, oldest first. */
 export const listOutbox = async ({ run }: OpsContext, accountId?: string): Promise<readonly OutboxEntry[]> =>
   run ? (await run.opQueueStorage.listOutbox(accountId)).map(op => _buildOutboxEntry(run, op)) : []
 
-/** False when the operation has not failed for good. */
+/** Tries a failed change again. False when it has not failed for good. */
 export const retryDead = async (context: OpsContext, opId: string): Promise<boolean> => {
   const { run } = context
   const op = await run?.opQueueStorage.getById(opId)
@@ -33,7 +33,10 @@ export const retryDead = async (context: OpsContext, opId: string): Promise<bool
   return true
 }
 
-/** Before the worker can take the message: its draft could be sent as well. A Sent copy that has come since stays. */
+/**
+ * Hides the draft of a failed message before the worker can take the message, because the draft could be sent as well.
+ * A Sent copy that has come since stays.
+ */
 const hideFailedDraft = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
   const { emailId } = op
   const data = composeDataOf(op)
@@ -42,7 +45,10 @@ const hideFailedDraft = async (context: OpsContext, run: OpsRun, op: QueuedOp): 
   else await hideDraft(context, run, { ...data, emailId })
 }
 
-/** Undo Send. False when the worker has taken the message already. When it fails, the message still leaves. */
+/**
+ * Undoes a send that is held. False when the worker has taken the message already. When it fails, the message still
+ * leaves.
+ */
 export const discardHeldSend = async (context: OpsContext, opId: string): Promise<boolean> => {
   const { run, log } = context
   const op = await run?.opQueueStorage.getById(opId)
@@ -56,13 +62,13 @@ export const discardHeldSend = async (context: OpsContext, opId: string): Promis
   return false
 }
 
-/** Whatever its status: a request that is on its way goes on. Answers whether there was such an operation. */
+/** Discards a change of any status; a request that is on its way goes on. Returns whether there was such a change. */
 export const discardOp = async (context: OpsContext, opId: string): Promise<boolean> => {
   const { run } = context
   const op = await run?.opQueueStorage.getById(opId)
   if (!run || !op) return false
   const isWaitingSend = op.opType === 'send' && op.status === 'queued'
-  // One that has been claimed meanwhile is discarded as what it is now.
+  // A send that was claimed meanwhile is discarded by its new status.
   if (isWaitingSend) return (await takeBackQueuedSend(context, run, op)) || discardOp(context, opId)
   const discarded = await (op.opType === 'send' && op.status === 'dead'
     ? abandonSend(context, run, op)
@@ -80,7 +86,9 @@ const takeBackQueuedSend = async (context: OpsContext, run: OpsRun, op: QueuedOp
   return send !== null
 }
 
-/** A send that has ended with its worker has not given its text back yet. */
+/**
+ * Discards a failed send. One that has ended with its worker has not given its text back yet, so that happens first.
+ */
 const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<boolean> => {
   const { cache, opQueueStorage } = run
   const { emailId, accountId } = op
@@ -108,11 +116,14 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   return opQueueStorage.remove(op.id)
 }
 
-/** Null for a damaged row, and for an account that has been removed. */
+/** Returns null for a damaged row, and for an account that has been removed. */
 const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
   cache?.resolveAccountEmail(send.accountId) === null ? null : draftOfSend(send)
 
-/** Its mailbox was removed, with all that was cached of it, and then added again. A Sent copy can have the draft's id. */
+/**
+ * Whether the draft is gone, because its account was removed, with all that was cached of it, and then added again. A
+ * Sent copy can have the draft's id.
+ */
 const hasLostDraft = async (
   { cache }: OpsRun,
   emailId: string,
@@ -123,7 +134,10 @@ const hasLostDraft = async (
   !(await cache.isSendConfirmed(emailId)) &&
   !(await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId)?.length
 
-/** Neither discarded nor sent since. The mark of the failure stays on a Sent copy that has the draft's id. */
+/**
+ * Whether the draft was neither discarded nor sent since. The mark of the failure stays on a Sent copy that has the
+ * draft's id.
+ */
 const isStillDraft = async (cache: OpsCacheBridge, emailId: string, accountId: string): Promise<boolean> => {
   const folderIds = (await cache.listFolderIdsForEmails(accountId, [emailId])).get(emailId) ?? []
   const sentId = cache.resolveWellKnownFolderId(accountId, 'sent')

@@ -1,6 +1,6 @@
-// A message has another id after it has moved on an IMAP server, and the files of a draft have others after each save at
-// Gmail. Whoever has not heard of that yet still names the old ones: an answer, a composer whose save has waited for the one
-// before, the agent's card of a draft that is written in Drafts.
+// Replaces outdated ids of messages and files. A message has another id after it has moved on an IMAP server, and the
+// files of a draft have others after each save at Gmail. Whoever has not heard of that yet still names the old ones: an
+// answer, a composer whose save has waited for the one before, the agent's card of a draft that is written in Drafts.
 
 import { claimCounterpart } from '#shared/mail/file-counterpart.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
@@ -22,7 +22,7 @@ export const withPresentIds = (
   })
 }
 
-/** A file can also be copied out of another draft. */
+/** Replaces the ids of the files. A file can also be copied out of another draft. */
 export const withPresentFileIds = <Data extends ComposeEmailData>(
   fileIds: Resolver,
   messageIds: Resolver,
@@ -42,7 +42,7 @@ export const withPresentFileIds = <Data extends ComposeEmailData>(
 export const storedFilesOf = ({ attachments }: EmailRow): readonly ReconciledAttachment[] =>
   (attachments ?? []).map(file => ({ ...file, isInline: file.isInlineFromApi, storageUrl: null }))
 
-/** `stored` is the server's answer to the save of `data`. */
+/** Notes which files the server has given new ids. `stored` is its answer to the save of `data`. */
 export const noteFileIds = (
   fileIds: Pick<EmailIdAliases, 'record'>,
   { attachments = [] }: Pick<ComposeEmailData, 'attachments'>,

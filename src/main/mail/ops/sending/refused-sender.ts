@@ -1,4 +1,4 @@
-// A send that was refused for its sender can leave in another way.
+// Sends a message in another way that was refused for its sender.
 
 import { trackingService } from '#main/foundation/tracking/service.ts'
 import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -12,7 +12,7 @@ import { callListener } from '../queue-log.ts'
 import { cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { hideDraft, queueSend } from './send.ts'
 
-/** Answers the id of the send that takes its place, or null when this way is not open to it. */
+/** Returns the id of the send that replaces the refused one, or null when this way is not open to it. */
 export const recoverSendAsFailure = async (
   context: OpsContext,
   opId: string,
@@ -54,8 +54,8 @@ const replaceRefusedSend = async (
 }
 
 /**
- * The server's draft still has the refused sender, so the new message does not continue it. It is deleted: at once, or
- * after the send when it holds the only copy of a file.
+ * Sends the message from the account's own address. The server's draft still has the refused sender, so the new message
+ * does not continue it. The draft is deleted: at once, or after the send when it holds the only copy of a file.
  */
 const resendFromPrimary = async (
   context: OpsContext,

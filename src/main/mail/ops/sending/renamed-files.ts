@@ -1,5 +1,5 @@
-// A save whose answer was lost, or another device, has named the files of a Gmail draft anew. The server then refuses each
-// save that still names the old ones, so it is asked once how they are called.
+// Repeats a save of a Gmail draft with the present ids of its files. A save whose answer was lost, or another device,
+// has given them new ones, and the server refuses each save that still names the old ones.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isStoredOnDraftOnly } from '#shared/mail/draft-files.ts'
@@ -12,7 +12,9 @@ type NamedFile = Pick<ReconciledAttachment, 'filename' | 'size'>
 
 const NEWEST_DRAFTS = 50
 
-/** `save` gets the present ids. It must not have changed anything when it is refused. */
+/**
+ * Calls `save`, and once more with the present ids when it is refused. A refused save must not have changed anything.
+ */
 export const saveWithPresentFiles = async <Saved>(
   run: OpsRun,
   data: ComposeEmailData,
@@ -28,7 +30,7 @@ export const saveWithPresentFiles = async <Saved>(
   }
 }
 
-/** Null when that changes nothing. */
+/** Returns null when the present ids are no others. */
 const readPresentFiles = async (
   { api, cache, fileIds, emailIdAliases }: OpsRun,
   data: ComposeEmailData,
@@ -47,7 +49,8 @@ const readPresentFiles = async (
   if (!emailId) return null
   const draft = await api.readEmail({ emailId, accountId, accountEmail })
   const stored = storedFilesOf(draft)
-  // The draft there may still hold a namesake that was removed here, which must not come back in place of another.
+  // The draft there may still hold a file of the same name that was removed here, which must not come back in place of
+  // another.
   const isMeant = (file: NamedFile) =>
     stored.filter(other => isAlike(other, file)).length <=
     attachments.filter(other => isAlike(other, file)).length

@@ -1,4 +1,4 @@
-// A message on its way into the queue, or past it.
+// Puts a message into the queue, or prepares one that passes it by.
 
 import { randomUUID } from 'node:crypto'
 import type { ComposeEmailData, UnsavedVersions } from '#shared/types/compose.ts'
@@ -14,15 +14,15 @@ import { cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { readDraftIdForSend } from './server-draft-id.ts'
 
 export type SendOptions = Readonly<{
-  /** Until then the send can be taken back. */
+  /** Until this time the send can be taken back. */
   initialNextRetryAt?: number
   initialAttemptCount?: number
 }>
 
-/** What a request that bypasses the queue names, so that the server removes the draft. */
+/** The ids that a request past the queue names, so that the server removes the draft. */
 export type DirectDispatch = Readonly<{ emailId: string | null; draftId: string | null }>
 
-/** Answers the id of the operation. */
+/** Returns the id of the queued send. */
 export const queueSend = async (
   context: OpsContext,
   given: ComposeEmailData,
@@ -77,8 +77,8 @@ const queueSendOfDraft = async (
 }
 
 /**
- * While its message waits or is on its way, the draft shows in no list: it could be sent there once more, or written in.
- * Answers whether there was one to hide.
+ * Hides a draft while its message waits or is on its way: it could be sent from the list once more, or written in.
+ * Returns whether there was a draft to hide.
  */
 export const hideDraft = async (
   { log }: OpsContext,
@@ -93,7 +93,10 @@ export const hideDraft = async (
   return isMarked === true
 }
 
-/** For a new one, also one that is scheduled. Tried again from the outbox, the message would leave twice. */
+/**
+ * Removes the failed sends of a draft that is sent anew, or scheduled. Tried again from the outbox, the message would
+ * leave twice.
+ */
 export const removeFailedSends = async (
   { run, log, summary }: OpsContext,
   emailId: string,

@@ -1,4 +1,5 @@
-// A message that has waited for the network may have left from another device, where its draft lay open to be sent.
+// Finds out whether another device has sent a message that has waited here for the network: its draft lay open there to
+// be sent.
 
 import { VURaziError, type VURaziErrorCode } from '#main/foundation/http/errors.ts'
 import type { SendResult } from '#main/mail-api/sending/send.ts'
@@ -18,7 +19,9 @@ const LONG_WAIT_MS = 60_000
 const NEWEST_MESSAGES = 50
 const WITHOUT_NETWORK: ReadonlySet<VURaziErrorCode> = new Set(['NetworkOffline', 'NetworkError'])
 
-/** Null also when the server does not tell, as that must not hold up a message. Fails only without a network. */
+/**
+ * Returns null also when the server does not answer, as that must not hold up a message. Fails only without a network.
+ */
 export const findSentElsewhere = async (
   dispatch: Dispatch,
   data: ComposeEmailData,
@@ -43,8 +46,8 @@ export const isNetworkFailure = (error: unknown): boolean =>
   error instanceof VURaziError && WITHOUT_NETWORK.has(error.errorCode)
 
 /**
- * The same text can be meant to go out twice, such as each week. So it counts only when it has left since this message
- * waits, and when the draft has gone from the server as well.
+ * Looks for the copy in Sent. The same text can be meant to go out twice, such as each week. So it counts only when it
+ * has left since this message waits, and when the draft is gone from the server as well.
  */
 const findSentCopy = async (
   { api, cache, op, target: { accountEmail } }: Dispatch,
@@ -56,7 +59,10 @@ const findSentCopy = async (
   return findInSent({ api, cache, op, accountEmail }, data)
 }
 
-/** The id of its copy. Where its own Message-ID is not known, or a relay has replaced it, all that it says tells. */
+/**
+ * Returns the id of the message's copy in Sent. Where its own Message-ID is not known, or a relay has replaced it, the
+ * copy is recognised by all that it says.
+ */
 export const findInSent = async (
   { api, cache, op, accountEmail }: Server & Readonly<{ op: QueuedOp; accountEmail: string }>,
   data: ComposeEmailData,
@@ -66,7 +72,7 @@ export const findInSent = async (
   for (const { id, messageId, subject, to, date } of await listNewest({ api, cache }, accountId, 'sent')) {
     if (ownMessageId && isVedovudIntentMessageId(messageId)) {
       if (messageId === ownMessageId) return id
-      // Another message, perhaps with the same text.
+      // This is another message, perhaps with the same text.
       continue
     }
     if (Date.parse(date) < op.createdAt - CLOCK_DIFFERENCE_MS) continue
@@ -81,7 +87,10 @@ const listNewest = async ({ api, cache }: Server, accountId: string, key: 'draft
   return (await api.listEmails({ accountId, folderId, limit: NEWEST_MESSAGES, includeBody: false })).emails
 }
 
-/** The other device may not have known of a file or a recipient that was added here. */
+/**
+ * Whether the copy holds all of the message. The other device may not have known of a file or a recipient that was
+ * added here.
+ */
 const isWhole = (sent: EmailRow, data: ComposeEmailData): boolean => {
   const sentFiles = new Set(sent.attachments?.map(({ filename }) => filename))
   return (

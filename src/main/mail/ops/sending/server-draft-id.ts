@@ -5,8 +5,8 @@ import { tryOrWarn } from '../queue-log.ts'
 import { findUnansweredDraft } from './unanswered-drafts.ts'
 
 /**
- * Null also when the cache fails, which must not cost the user a message. Fails only when the server is to be asked and
- * cannot answer.
+ * Returns the server's id of a draft. Null also when the cache fails, which must not cost the user a message. Fails
+ * only when the server is to be asked and cannot answer.
  */
 export const readServerDraftId = async (
   run: OpsRun,
@@ -23,7 +23,10 @@ export const readServerDraftId = async (
   return known ?? findUnansweredDraft(run, log, emailId)
 }
 
-/** A message also leaves when its server is too busy to tell. At worst its draft stays behind. */
+/**
+ * Like `readServerDraftId`, but null when the server is too busy to answer: the message leaves all the same, and at
+ * worst its draft stays behind.
+ */
 export const readDraftIdForSend: typeof readServerDraftId = (...draft) =>
   readServerDraftId(...draft).catch((error: unknown) => {
     if (error instanceof MailApiError) return null

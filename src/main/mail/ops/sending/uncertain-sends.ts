@@ -1,5 +1,5 @@
-// An IMAP send whose answer was lost may have arrived. Some providers file the copy in Sent themselves, and it tells. So
-// does one that this device was still filing when the application ended.
+// Ends IMAP sends whose answer was lost when Sent shows that they have arrived. Some providers file the copy there
+// themselves, and this device may still have been filing one when the application ended.
 
 import { ownMessageIdOf } from '#main/mail-api/sending/compose-body.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -14,7 +14,7 @@ import { findInSent } from './sent-elsewhere.ts'
 /** The last error of a send that is not looked for again. */
 const NOT_IN_SENT = 'Delivery may have completed, and Sent holds no copy.'
 
-/** For a moment in which the mailbox can be reached. Never fails. */
+/** Called when the account can be reached. Never fails. */
 export const settleUncertainSends = async (context: OpsContext, accountId: string): Promise<void> => {
   const { run, summary, log } = context
   if (!run || !isImapAccountId(accountId) || summary.current.dead === 0) return
@@ -32,7 +32,7 @@ const isUncertain = ({ opType, status, lastError, lastErrorCode }: QueuedOp): bo
   status === 'dead' &&
   lastErrorCode === 'send_outcome_unknown' &&
   lastError !== NOT_IN_SENT &&
-  // Some have it, and the draft is for the others.
+  // Some recipients have the message, and the draft is for the others.
   !parseRecipientRefusal(lastError)
 
 const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<void> => {
@@ -52,7 +52,7 @@ const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   await cache.completeSendSuccess({ ...data, emailId }, { messageId: '', platform: 'imap' }, async () => {
     // Meanwhile the user may have written in the draft, sent it again, or thrown it away.
     if ((await opQueueStorage.getById(opId))?.status !== 'dead') return false
-    // Another program may have put it on the server.
+    // Another program may have put the draft on the server.
     await api.deleteDraft({ accountId, accountEmail, messageId: emailId })
     isEnded = await opQueueStorage.remove(opId)
     return isEnded
