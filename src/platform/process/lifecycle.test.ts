@@ -8,8 +8,8 @@ import { openProcessMeter, readProcessEnd } from '../browser/child-processes.ts'
 
 const APPLICATION = `
   const { openLifecycle } = await import(${JSON.stringify(import.meta.resolve('./lifecycle.ts'))})
-  const print = line => console.log(line)
-  const log = { info: print, error: print }
+  const { toLogLine } = await import(${JSON.stringify(import.meta.resolve('#shared/log-line.ts'))})
+  const log = { info: (...words) => console.log(toLogLine(...words)), error: line => console.log(line) }
   const lifecycle = openLifecycle(log)
   lifecycle.on('sessionEnding', () => console.log('session ends'))
   lifecycle.beforeQuit(() => console.log('windows closed'))
