@@ -3,7 +3,6 @@
 import type { AgendaItem } from './agenda-items.ts'
 
 export type AgendaFocusTarget = Readonly<{
-  /** The key of the entry. */
   key: string
   /** The index of the row that contains the entry. */
   itemIndex: number

@@ -131,7 +131,6 @@ export type CardState = {
   pendingDraft: CalendarDraft | null
 
   phase: 'editing' | 'confirming' | 'done' | 'error'
-  /** The error message for the user. */
   errorText: string
   isAttachmentBusy: boolean
   confirmedEventId: string

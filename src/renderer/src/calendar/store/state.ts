@@ -89,7 +89,7 @@ export type Anchors = {
   rangeFirstDay: string
   /** The column of the day that the time-zone planner shows. */
   plannerDateOffset: number
-  /** The first day of the month in view. */
+  /** The first of the month in view. */
   monthFirstDay: string
   agendaFirstDay: string
 }

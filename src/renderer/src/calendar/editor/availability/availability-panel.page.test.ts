@@ -26,7 +26,7 @@ type Options = Readonly<{
   people?: readonly string[]
   booked?: BookedSlot
   throttled?: boolean
-  /** In the user's own calendars. */
+  /** Events in the user's own calendars. */
   own?: readonly CalendarEvent[]
   eventId?: string
 }>

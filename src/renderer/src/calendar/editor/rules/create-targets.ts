@@ -14,7 +14,7 @@ import { isOutOfOffice } from './out-of-office.ts'
 export type TargetOption = Readonly<{
   key: string
   label: string
-  /** The label on the closed menu. */
+  /** The label while the menu is closed. */
   closedLabel: string
   disabled?: boolean
 }>

@@ -8,7 +8,6 @@ import {
 } from '#renderer/compose/typed-addresses.ts'
 import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 
-/** A person in the list of suggestions. */
 export type SuggestedPerson = Readonly<{ email: string; displayName: string; derivedName?: boolean }>
 
 export const isAddableEmail = (text: string): boolean => looksLikeEmail(extractEmailToken(text) ?? '')
