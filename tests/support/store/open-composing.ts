@@ -50,7 +50,7 @@ export const openComposing = async () => {
       insertTemplate: () => null,
       templateSnapshot: () => ({ subject: '', bodyHtml: '', hasUnsavedImages: false }),
       applyReconciledAttachments: () => {},
-      untilUploadsEnd: () => own.uploads?.promise ?? null,
+      waitForUploads: () => own.uploads?.promise ?? null,
       listOwnUploads: () => own.uploading,
       async expectFiles(files, arrival) {
         const ids = new Set(files.map(({ clientId }) => clientId))
@@ -69,7 +69,7 @@ export const openComposing = async () => {
       flushPendingForClose: () => {},
       confirmDiscard: async () => true,
       captureAiWriteState: () => own.assistant ?? null,
-      untilSendEnds: () => departure,
+      waitForSendEnd: () => departure,
       isMaybeScheduled: () => false,
       findLateSchedule: () => null,
       isSendUnderReview: false,

@@ -2,7 +2,7 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 
 type Composer = Readonly<{
   snapshot(): Readonly<{ attachments?: readonly ComposeAttachmentRef[] | undefined }>
-  untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
+  waitForUploads(): Promise<readonly ComposeAttachmentRef[]> | null
 }>
 
 /**
@@ -12,7 +12,7 @@ type Composer = Readonly<{
 export const stillHoldsFiles = async (composer: Composer): Promise<boolean> => {
   const listFiles = () => composer.snapshot().attachments ?? []
   const carried = listFiles().filter(isBeingCarried)
-  if (carried.length > 0) await composer.untilUploadsEnd()
+  if (carried.length > 0) await composer.waitForUploads()
   const files = listFiles()
   // A picture that cannot be read leaves the composer by itself, and a file only when the user takes it out.
   const hasLeft = ({ clientId, isInline }: ComposeAttachmentRef) =>

@@ -26,7 +26,7 @@ export const arrangeFolders = (account: Account): Account =>
  * Whether mail can be moved into the folder. Some of Gmail's labels list mail without being a place for it, and mail
  * in Outlook's outbox would be sent.
  */
-export const takesMovedMail = (platform: string, folderId: string, key: FolderKey | null): boolean => {
+export const canMoveMailTo = (platform: string, folderId: string, key: FolderKey | null): boolean => {
   const provider = canonicalPlatform(platform)
   if (provider === 'outlook') return key !== 'outbox'
   return provider !== 'gmail' || !(isGmailMarkLabel(folderId) || NOT_MOVED_INTO.includes(folderId))
@@ -36,7 +36,7 @@ export const takesMovedMail = (platform: string, folderId: string, key: FolderKe
 export const listMoveTargets = (account: Account): readonly Folder[] => {
   const tree = arrangeFolders(account).folders
   const folders = [...listOf(tree?.primary), ...listOf(tree?.more)]
-  return folders.filter(folder => takesMovedMail(account.platform, folder.id, folderKeyOf(folder)))
+  return folders.filter(folder => canMoveMailTo(account.platform, folder.id, folderKeyOf(folder)))
 }
 
 /**

@@ -68,7 +68,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
     if (!state.ready || !isSameUser()) return null
     composer.value?.flushPendingForClose()
     const params = actions.readUnsaved({ manual: false })
-    const uploads = isClosed.value ? null : composer.value?.untilUploadsEnd()
+    const uploads = isClosed.value ? null : composer.value?.waitForUploads()
     if (!params && !uploads) return null
     if (uploads) openDrafts.followUploads(uploads)
     const finish = async () => {

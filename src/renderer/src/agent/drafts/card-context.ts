@@ -53,7 +53,7 @@ export type DraftComposer = Readonly<{
   stopAtOpenName(): boolean
   flushPendingForClose(): void
   /** Resolves with the files that have been uploaded in the meantime. Returns null when there is nothing to wait for. */
-  untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
+  waitForUploads(): Promise<readonly ComposeAttachmentRef[]> | null
   applyReconciledAttachments(
     reconciled: readonly ReconciledAttachment[],
     savedAttachments?: readonly SavedAttachment[],

@@ -165,7 +165,7 @@ const openCard = async ({
     commitForSend: () => true,
     stopAtOpenName: () => false,
     flushPendingForClose() {},
-    untilUploadsEnd: () => null,
+    waitForUploads: () => null,
     applyReconciledAttachments() {},
     reviewBeforeSend: async () => isSendCheckPassed,
     cancelSendCheck() {},

@@ -98,7 +98,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
 
   const prepare = async (): Promise<void> => {
     if (card.isClosed.value) return findSender()
-    await useOpenDrafts().untilSendEnds(scope)
+    await useOpenDrafts().waitForSendEnd(scope)
     await actions.tellOfCutOffSend()
     if (card.isClosed.value) return
     // An earlier card of this file may still be saving its last changes.

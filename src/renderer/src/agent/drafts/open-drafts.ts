@@ -94,7 +94,7 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       return sending !== undefined && unfinished.has(sending)
     },
     /** Never rejects. */
-    async untilSendEnds(scope: VedovudFileScope): Promise<void> {
+    async waitForSendEnd(scope: VedovudFileScope): Promise<void> {
       await Promise.allSettled([sends.get(keyOf(scope))])
     },
 

@@ -16,7 +16,7 @@ export const createLateUploads = ({ state }: ComposerContext) => {
     listOwnUploads: (): readonly ComposeAttachmentRef[] => state.attachments.filter(isOwnUpload),
 
     /** Answers the files that have been uploaded since. Null when there is nothing to wait for. */
-    untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null {
+    waitForUploads(): Promise<readonly ComposeAttachmentRef[]> | null {
       if (!uploadsItself.value) return null
       const others = state.attachments.filter(entry => !isOwnUpload(entry))
       const otherIds = new Set(others.map(({ clientId }) => clientId))

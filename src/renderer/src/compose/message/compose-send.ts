@@ -172,7 +172,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
      * Settles with the running send, since a composer that is closed meanwhile emits no event any more. Null when the
      * send has failed.
      */
-    untilSendEnds: (): Promise<Departure | null> => departure,
+    waitForSendEnd: (): Promise<Departure | null> => departure,
 
     /** Whether the last send has failed without telling what became of the message. */
     isMaybeScheduled: (): boolean => isMaybeScheduled,

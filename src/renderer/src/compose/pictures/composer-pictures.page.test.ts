@@ -224,7 +224,7 @@ test('a composer that leaves during an upload still puts the picture into its te
   // It leaves before the picture has been measured.
   const composer = getComposer()
   composer?.flushPendingForClose()
-  const arrival = composer?.untilUploadsEnd()
+  const arrival = composer?.waitForUploads()
   await close()
   await finishUpload()
   const [entry] = (await arrival) ?? []
@@ -244,7 +244,7 @@ test('a composer that leaves during an upload still puts the picture into its te
   const third = await showComposer({ prefillBody: '<p>See</p>' })
   pasteFile(await drawPicture(30, 20), 'private.png')
   await expect.poll(() => third.uploads.length).toBe(1)
-  const end = third.getComposer()?.untilUploadsEnd()
+  const end = third.getComposer()?.waitForUploads()
   await third.close()
   // Nobody is told of a file of the user who has signed out.
   useAccountsStore().userId = null
@@ -259,7 +259,7 @@ test('a draft that is open again shows what its earlier composer still uploads, 
   pasteFile(await drawPicture(30, 20), 'lost.png')
   await expect.poll(() => first.uploads.length).toBe(2)
   const left = first.getComposer()
-  const arrival = left?.untilUploadsEnd()
+  const arrival = left?.waitForUploads()
   await first.close()
   const sendable: boolean[] = []
   const { getComposer, snapshot } = await showComposer({
@@ -272,7 +272,7 @@ test('a draft that is open again shows what its earlier composer still uploads, 
   await expect.element(page.getByText('shot.png')).toBeVisible()
   expect(sendable.at(-1)).toBe(false)
   // It has nothing of its own to wait for, should it leave too.
-  expect(getComposer()?.untilUploadsEnd()).toBeNull()
+  expect(getComposer()?.waitForUploads()).toBeNull()
   first.uploads[1]?.answer({ success: false, error: { message: 'No' } })
   first.uploads[0]?.answer({ success: true, data: { fileWrapperUrl: `${STORED}0` } })
   await expect.poll(() => sendable.at(-1)).toBe(true)

@@ -6,8 +6,8 @@ import type { ListModel } from '../list/list-model.ts'
 import type { ListEntry } from '../list/list-types.ts'
 import {
   findRowAccount,
+  findSelectionAround,
   findSourceFolderId,
-  selectionAround,
   threadRowActionPayload,
 } from '../list/row-context.ts'
 import { rowIsThreadParent } from '../list/thread-rows.ts'
@@ -18,7 +18,7 @@ export const buildRowDragPayload = (list: ListModel, entry: ListEntry): MailDrag
   const { props, store, listedEmails } = list
   if (props.isScheduled || props.folderKey === 'drafts' || entry.email.isDraft) return null
 
-  const selection = selectionAround(list, entry)
+  const selection = findSelectionAround(list, entry)
   const emails = [entry.email, ...(selection ?? []).map(id => listedEmails.value.get(id))]
   if (emails.some(email => isGroupEmailInView(email, props.folderId))) return null
 

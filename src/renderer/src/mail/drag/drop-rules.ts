@@ -3,7 +3,7 @@
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGroupFolderId, isVirtualFolderId } from '#shared/mail/folder-ids.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
-import { takesMovedMail } from '../shown-folders.ts'
+import { canMoveMailTo } from '../shown-folders.ts'
 import type { MailDragPayload } from './mail-drag.ts'
 
 /** A row of the sidebar. Without an account it stands for the folders of all accounts. */
@@ -18,7 +18,7 @@ const canDropOnFolder = (
   if (isVirtualFolderId(folderId) || isGroupFolderId(folderId, accountId)) return false
   // Mail that is dropped on Gmail's archive is archived, not moved.
   if (folderId === GMAIL_SYNTHETIC_ARCHIVE_ID) return sourceFolderId === 'INBOX'
-  return folderId !== sourceFolderId && takesMovedMail(providerKindFromAccountId(accountId), folderId, key)
+  return folderId !== sourceFolderId && canMoveMailTo(providerKindFromAccountId(accountId), folderId, key)
 }
 
 /** The folder into which a drop on the row moves the mail. Null when the row refuses it. */

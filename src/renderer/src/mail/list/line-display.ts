@@ -52,10 +52,10 @@ const senderName = ({ from }: EmailRow): string => senderLabel(from) || i18n.glo
  * than the shown one: those name their sender.
  */
 const lineContact = (list: ListModel, { email, row, isThreadMember }: ListEntry): string => {
-  const liesElsewhere = isThreadMember && !row.members.some(({ id }) => id === email.id)
+  const isInOtherFolder = isThreadMember && !row.members.some(({ id }) => id === email.id)
   const isOwn = () =>
     email.isDraft || isFromSelf(email.from, list.store.accounts.flatMap(selfIdentityAddresses))
-  return liesElsewhere && !isOwn() ? senderName(email) : rowContact(list, email)
+  return isInOtherFolder && !isOwn() ? senderName(email) : rowContact(list, email)
 }
 
 const rowDateDisplay = ({ props, dateLocale, today }: ListModel, entry: ListEntry): string => {

@@ -88,8 +88,8 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
       const keys = new Set(lines.map(({ key }) => key))
       const nearest = [...before.slice(index + 1), ...before.slice(0, index).reverse()]
       const staying = nearest.filter(({ key }) => keys.has(key))
-      const ofSameRow = staying.find(({ entry }) => entry.row.key === left.entry.row.key)
-      keyboardRowId.value = (ofSameRow ?? staying[0])?.key ?? keyboardRowId.value
+      const lineOfSameRow = staying.find(({ entry }) => entry.row.key === left.entry.row.key)
+      keyboardRowId.value = (lineOfSameRow ?? staying[0])?.key ?? keyboardRowId.value
     },
   )
 

@@ -11,7 +11,7 @@ import { rowIsThreadParent, rowLacksMembers, threadMemberUnion } from './thread-
  * Whether the line's mail can be changed. Posts of a group mailbox cannot, and drafts and scheduled messages have
  * their own actions.
  */
-export const rowTakesChanges = ({ props }: ListModel, { email }: ListEntry): boolean =>
+export const canChangeRow = ({ props }: ListModel, { email }: ListEntry): boolean =>
   !props.isScheduled && !email.isDraft && !isGroupEmailInView(email, props.folderId)
 
 export const findRowAccount = ({ store }: ListModel, { email, row }: ListEntry): Account | null => {
@@ -56,5 +56,5 @@ export const readUnloadedMembers = async (
 }
 
 /** The whole selection, when the line is part of one with several messages. Null otherwise. */
-export const selectionAround = ({ state }: ListModel, { id }: ListEntry): readonly string[] | null =>
+export const findSelectionAround = ({ state }: ListModel, { id }: ListEntry): readonly string[] | null =>
   state.selectedIds.size > 1 && state.selectedIds.has(id) ? [...state.selectedIds] : null

@@ -68,10 +68,10 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   }
 
   /** Whether the message lies in the folder. Gmail's labels for marks, such as the star, do not count as folders. */
-  const liesIn = (folderId: string): boolean =>
+  const isInFolder = (folderId: string): boolean =>
     ownFolderIds.value.includes(folderId) && !isGmailMarkLabel(folderId)
 
-  const onceOriginIsKnown = (react: () => void): void => {
+  const runWhenOriginIsKnown = (react: () => void): void => {
     if (heldPushes) heldPushes.add(react)
     else react()
   }
@@ -187,10 +187,10 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
       if (heldPushes || !originFolderId) return
       const members = await mail.listOriginFolderMembers(originFolderId)
       if (!members) return
-      const wasThere = liesIn(originFolderId)
+      const wasThere = isInFolder(originFolderId)
       const isShown = findOwn(members) !== undefined
       // A folder shows whole conversations, including messages that were archived or moved elsewhere.
-      if (isShown && (!wasThere || liesIn(originFolderId))) return
+      if (isShown && (!wasThere || isInFolder(originFolderId))) return
       if ((await isStored()) && isCurrent()) leave('left_folder')
     } catch (failure) {
       // After any other failure the shown message stays: the next change causes another refresh.
@@ -220,7 +220,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const refreshOwn = (): void => void refreshFromCache(init)
   /** Call it for any change in an account: the event does not always name the messages. */
   const onEmailsUpdated = (update: Readonly<{ accountId: string }>): void => {
-    if (update.accountId === accountId && detail.value && !gone.value) onceOriginIsKnown(refreshOwn)
+    if (update.accountId === accountId && detail.value && !gone.value) runWhenOriginIsKnown(refreshOwn)
   }
 
   const onEmailRemoved = (target: Target): void => {
@@ -230,7 +230,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
   const onEmailUnmappedFromFolder = (target: Target & Readonly<{ folderId: string }>): void => {
     const { folderId } = target
     if (!isOwn(target)) return
-    onceOriginIsKnown(() => {
+    runWhenOriginIsKnown(() => {
       // A message that loses its star or becomes read stays where it is.
       if (originFolderId ? folderId === originFolderId : !isGmailMarkLabel(folderId)) leave('left_folder')
     })

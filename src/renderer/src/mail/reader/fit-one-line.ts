@@ -32,8 +32,8 @@ export const fitRecipients = (widths: RecipientRowWidths): RecipientFit => {
   const count = countBesideOverflow(chips, budget)
   if (!hasCc || count > toCount) return { visibleRecipientCount: count, showInlineCcLabel: hasCc }
   // No recipient of Cc fits, so the room for its label is used for those of To.
-  const withoutLabel = countBesideOverflow(chips, available)
-  return { visibleRecipientCount: Math.min(withoutLabel, toCount), showInlineCcLabel: false }
+  const countWithoutLabel = countBesideOverflow(chips, available)
+  return { visibleRecipientCount: Math.min(countWithoutLabel, toCount), showInlineCcLabel: false }
 }
 
 /** Computes the number of files to show. It may be 0, and then only the button for all files is shown. */

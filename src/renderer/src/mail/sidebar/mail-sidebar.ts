@@ -122,7 +122,7 @@ export const useMailSidebar = (inputs: SidebarInputs, tree: Readonly<Ref<HTMLEle
     closeDraft,
     submitDraft: async (): Promise<void> => inputs.createFolder && submitDraft(inputs.createFolder),
 
-    noteFocus({ target }: FocusEvent): void {
+    rememberFocus({ target }: FocusEvent): void {
       if (target instanceof HTMLElement && target.dataset.rowId) focusedRowId.value = target.dataset.rowId
     },
 

@@ -150,11 +150,11 @@ test('a send that may have left is never offered again, and a cancel that comes 
 
 test('a cancelled message is offered nowhere else to be taken back', async () => {
   const cancelled: string[] = []
-  const stopHearing = listenToCancelledSends(opId => void cancelled.push(opId))
+  const stopListening = listenToCancelledSends(opId => void cancelled.push(opId))
   await openChip([send('A', {}), send('B', {})], { isHeld: true })
   await panel.getByRole('button', { name: 'Cancel sending' }).first().click()
   await expect.poll(() => rows().length).toBe(1)
-  stopHearing()
+  stopListening()
   expect([cancelled, useAppToast().toasts.value]).toEqual([['A'], []])
 })
 
@@ -178,7 +178,7 @@ test('a message that a recipient has stopped opens as a draft again', async () =
 
 test('the open draft of a message goes when that is tried again, and other mail stays', async () => {
   const left: string[] = []
-  const stopHearing = listenToSentDrafts(emailId => void left.push(emailId))
+  const stopListening = listenToSentDrafts(emailId => void left.push(emailId))
   const { calls } = await openChip([
     send('A', { status: 'dead', emailId: 'mail-a' }),
     { id: 'B', status: 'dead', emailId: 'mail-b' },
@@ -187,6 +187,6 @@ test('the open draft of a message goes when that is tried again, and other mail 
     await panel.getByRole('button', { name: 'Try again' }).first().click()
     await expect.poll(() => rows().length).toBe(count)
   }
-  stopHearing()
+  stopListening()
   expect([calls, left]).toEqual([['retry B', 'retry A'], ['mail-a']])
 })

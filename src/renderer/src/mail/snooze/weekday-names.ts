@@ -59,7 +59,7 @@ const listWeekdayNames = rememberByLocale((locale): readonly WeekdayName[] => {
 })
 
 /** The name as users type it: "pon" for the Polish "pon.", and "sab" for the Portuguese "sáb.". */
-const asTyped = (name: string): string => stripAccents(name).replace(/\.$/, '')
+const toTypedName = (name: string): string => stripAccents(name).replace(/\.$/, '')
 
 /**
  * The weekday that a word names. The beginning of a name in Latin letters is enough when no other day begins with it.
@@ -67,7 +67,7 @@ const asTyped = (name: string): string => stripAccents(name).replace(/\.$/, '')
  */
 export const matchWeekday = (word: string, locale: string): number | null => {
   const names = listWeekdayNames(locale)
-  const named = names.find(({ name }) => asTyped(name) === asTyped(word))
+  const named = names.find(({ name }) => toTypedName(name) === toTypedName(word))
   if (named) return named.weekday
   if (word.length < 2 || !LATIN_LETTERS.test(word)) return null
   const begun = names.filter(({ name }) => LATIN_LETTERS.test(name) && name.startsWith(word))

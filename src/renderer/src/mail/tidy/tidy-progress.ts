@@ -10,7 +10,7 @@ import { keyInPlan } from './tidy-review.ts'
 const TICK_MS = 100
 
 /** The next number to show. It catches up with `done`, and otherwise approaches the next step without reaching it. */
-export const advanceFigure = (shown: number, done: number, total: number): number => {
+export const advanceProgress = (shown: number, done: number, total: number): number => {
   if (shown < done) return Math.min(done, shown + Math.max(1, Math.ceil((done - shown) / 4)))
   const ceiling = Math.min(total - 1, done + 0.9 * Math.min(total - done, 3 * BATCH))
   return Math.max(shown, Math.min(ceiling, shown + Math.max(0.2, 0.012 * (ceiling - shown))))
@@ -27,7 +27,7 @@ export const usePlanProgress = () => {
 
   const ticker = useIntervalFn(
     () => {
-      state.shown = advanceFigure(state.shown, sumOf('done'), total.value)
+      state.shown = advanceProgress(state.shown, sumOf('done'), total.value)
     },
     TICK_MS,
     { immediate: false },

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { TidyApplyResult, TidyPlan } from '#shared/mail/tidy.ts'
-import { advanceFigure } from './tidy-progress.ts'
+import { advanceProgress } from './tidy-progress.ts'
 import { composeResult } from './tidy-result.ts'
 import { type PlanReview, reviewPlan, STAYS } from './tidy-review.ts'
 
@@ -109,12 +109,12 @@ test.each<[string, ReturnType<typeof applied>[], number, string, string | undefi
 
 test('the figure catches up with the work done, and never reaches the total ahead of it', () => {
   const figures = [0]
-  for (let tick = 0; tick < 3000; tick++) figures.push(advanceFigure(figures.at(-1) ?? 0, 40, 100))
+  for (let tick = 0; tick < 3000; tick++) figures.push(advanceProgress(figures.at(-1) ?? 0, 40, 100))
   expect(figures[1]).toBe(10)
   expect(figures).toContain(40)
   expect(figures).toEqual(figures.toSorted((one, other) => one - other))
   expect(figures.at(-1)).toBeGreaterThan(90)
   expect(figures.at(-1)).toBeLessThan(99)
-  expect(advanceFigure(94, 100, 100)).toBeGreaterThan(94)
-  expect(advanceFigure(0, 0, 0)).toBe(0)
+  expect(advanceProgress(94, 100, 100)).toBeGreaterThan(94)
+  expect(advanceProgress(0, 0, 0)).toBe(0)
 })

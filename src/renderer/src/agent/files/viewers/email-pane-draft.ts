@@ -35,8 +35,8 @@ type Composer = Pick<
   | 'flushPendingForClose'
   | 'isSendUnderReview'
   | 'snapshot'
-  | 'untilSendEnds'
-  | 'untilUploadsEnd'
+  | 'waitForSendEnd'
+  | 'waitForUploads'
 >
 
 /** Less than the three seconds that the main process waits for all windows. */
@@ -131,10 +131,10 @@ export const useAnswerDraft = (
       ...(subject && { subtext: isolate(subject) }),
       action: { label: t('mail.toast.undoSend'), onClick: takeBack },
     })
-    const stopHearing = listenToCancelledSends(cancelledId => {
+    const stopListening = listenToCancelledSends(cancelledId => {
       if (cancelledId === opId) dismissToast(toastId)
     })
-    setTimeout(stopHearing, leftMs)
+    setTimeout(stopListening, leftMs)
   }
 
   /**
@@ -148,7 +148,7 @@ export const useAnswerDraft = (
     const snapshot = shown.snapshot()
     const isWanted = (isDirty || running.value !== null) && !isUnedited(snapshot)
     if (isSending.value || shown.isSendUnderReview) {
-      const departure = isSending.value && (await shown.untilSendEnds())
+      const departure = isSending.value && (await shown.waitForSendEnd())
       if (departure) {
         // A composer that has closed in the meantime does not report the send.
         if (!hasEnded && departure.kind === 'sent' && isSameUser()) offerUndo(departure.message)
@@ -175,12 +175,12 @@ export const useAnswerDraft = (
   )
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() =>
-      !hasEnded && composer.value?.untilUploadsEnd() ? 'draft' : undefined,
+      !hasEnded && composer.value?.waitForUploads() ? 'draft' : undefined,
     ),
   )
   onBeforeUnmount(() => {
     const left = composer.value
-    const uploads = hasEnded ? null : left?.untilUploadsEnd()
+    const uploads = hasEnded ? null : left?.waitForUploads()
     if (uploads) openDrafts.followUploads(uploads)
     const saving: Promise<unknown> = saveLastWords()
     void openDrafts.finishBeforeQuit(

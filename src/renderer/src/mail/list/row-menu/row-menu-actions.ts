@@ -16,7 +16,12 @@ import { describeLine } from '../line-display.ts'
 import { flatEntryKey } from '../list-entries.ts'
 import type { ListModel } from '../list-model.ts'
 import type { ListEntry } from '../list-types.ts'
-import { findRowAccount, findSourceFolderId, readUnloadedMembers, selectionAround } from '../row-context.ts'
+import {
+  findRowAccount,
+  findSelectionAround,
+  findSourceFolderId,
+  readUnloadedMembers,
+} from '../row-context.ts'
 import { buildMailRowMenuItems, type MailRowMenuAction, type MailRowMenuItem } from './row-menu-items.ts'
 import type { RowSnooze } from './row-snooze.ts'
 import { type RowTarget, resolveRowTarget } from './row-target.ts'
@@ -72,7 +77,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
    */
   const canMove = (entry: ListEntry): boolean => {
     const account = findRowAccount(list, entry)
-    const ids = selectionAround(list, entry) ?? []
+    const ids = findSelectionAround(list, entry) ?? []
     return (
       !props.isSnoozedView &&
       Boolean(account?.folders) &&

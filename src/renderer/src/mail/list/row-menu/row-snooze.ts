@@ -10,7 +10,7 @@ import { findRowContaining, flatEntryKey } from '../list-entries.ts'
 import type { ListModel } from '../list-model.ts'
 import type { ListEntry } from '../list-types.ts'
 import type { ListWindow } from '../list-window.ts'
-import { rowTakesChanges } from '../row-context.ts'
+import { canChangeRow } from '../row-context.ts'
 import { threadMemberUnion } from '../thread-rows.ts'
 
 export type RowSnooze = ReturnType<typeof useRowSnooze>
@@ -33,7 +33,7 @@ export const useRowSnooze = (list: ListModel, listWindow: ListWindow) => {
 
   /** Whether the line can be snoozed. In the list of snoozed mail its time can be changed. */
   const canSnooze = (entry: ListEntry): boolean =>
-    (props.isSnoozedView || !props.snoozeHidden) && rowTakesChanges(list, entry)
+    (props.isSnoozedView || !props.snoozeHidden) && canChangeRow(list, entry)
 
   const openSnoozeForEntry = (entry: ListEntry | undefined): void => {
     const rowEntry = findRowEntry(entry?.row.key)

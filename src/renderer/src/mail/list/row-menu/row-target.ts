@@ -5,7 +5,7 @@ import { planThreadMarkToggle } from '../../thread-mark-plan.ts'
 import type { BulkOperations } from '../bulk-operations.ts'
 import type { ListModel } from '../list-model.ts'
 import type { ListEntry } from '../list-types.ts'
-import { selectionAround, threadRowActionPayload } from '../row-context.ts'
+import { findSelectionAround, threadRowActionPayload } from '../row-context.ts'
 import { threadMemberUnion } from '../thread-rows.ts'
 
 export type RowTarget = Readonly<{
@@ -23,7 +23,7 @@ export type RowTarget = Readonly<{
 const SOURCE = 'context_menu'
 
 export const resolveRowTarget = (list: ListModel, bulk: BulkOperations, entry: ListEntry): RowTarget => {
-  const selectedIds = selectionAround(list, entry)
+  const selectedIds = findSelectionAround(list, entry)
   if (selectedIds) return toSelectionTarget(bulk, selectedIds)
   return toThreadTarget(list, entry) ?? toMessageTarget(list, entry)
 }

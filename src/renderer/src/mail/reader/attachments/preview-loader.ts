@@ -197,7 +197,7 @@ const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCac
     return { content: decodeTextFile(bytes, [uiLocale(), ...navigator.languages]) }
   // The blob has the application's own origin: as HTML in a frame it would have access to everything.
   const type = kind === 'pdf' ? 'application/pdf' : resolveEffectiveMimeType(entry.mimeType, nameOf(entry))
-  const shown = type === 'image/svg+xml' ? withoutTooDeepStyles(bytes) : bytes
+  const shown = type === 'image/svg+xml' ? removeTooDeepStyles(bytes) : bytes
   const blob = new Blob([shown as Uint8Array<ArrayBuffer>], { type })
   return { blobUrl: URL.createObjectURL(blob), blob }
 }
@@ -209,7 +209,7 @@ const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCac
 const isPlaylist = (bytes: Uint8Array): boolean =>
   new TextDecoder().decode(bytes.subarray(0, 7)) === '#EXTM3U'
 
-const withoutTooDeepStyles = (drawing: Uint8Array): Uint8Array => {
+const removeTooDeepStyles = (drawing: Uint8Array): Uint8Array => {
   const text = new TextDecoder().decode(drawing)
   const shown = dropTooDeepStyles(text)
   return shown === text ? drawing : new TextEncoder().encode(shown)

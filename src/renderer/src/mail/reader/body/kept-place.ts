@@ -45,7 +45,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
     if (!isHidden && (wasHidden || followed)) restorePlace()
   })
 
-  const notePlace = (): void => {
+  const rememberPlace = (): void => {
     if (!frame.value?.clientHeight || readPlace() === reached) return
     top = readPlace()
     reached = null
@@ -54,7 +54,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   return {
     /** Call it before another document replaces the shown one. */
     leaveDocument(): void {
-      notePlace()
+      rememberPlace()
       // Until the pictures have loaded, another part may be in view.
       if (followed || reached !== null) return
       const { contentDocument: shown = null, clientHeight: height = 0 } = frame.value ?? {}
@@ -89,7 +89,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
           followed = null
           style.removeProperty('overflow-anchor')
         }
-        notePlace()
+        rememberPlace()
       })
     },
   }

@@ -43,22 +43,22 @@ export const useInviteAnswer = (target: () => InviteTarget, invitation: () => Ca
   // A changed status in the message is newer than the answer here, also when another device has answered.
   watch(
     [() => invitation().userResponseStatus, () => invitation().occurrenceResponseStatus],
-    ([ofSeries, ofDate]) => {
+    ([seriesStatus, dateStatus]) => {
       localResponse.value = undefined
       singleOccurrenceResponse.value = undefined
       // The error ends only when the failed answer has arrived after all: the status can also be that of an earlier
       // answer. An answer for the series counts for each date without its own.
-      const shown = [ofDate ?? ofSeries, ...(lastAnswer?.scope === 'all' ? [ofSeries] : [])]
+      const shown = [dateStatus ?? seriesStatus, ...(lastAnswer?.scope === 'all' ? [seriesStatus] : [])]
       if (shown.every(status => status === lastAnswer?.response)) responseError.value = ''
     },
   )
   const given = computed(() => {
     const { userResponseStatus, occurrenceResponseStatus } = invitation()
-    const ofDate =
+    const dateStatus =
       singleOccurrenceResponse.value ?? (localResponse.value ? undefined : occurrenceResponseStatus)
     return {
-      status: ofDate ?? localResponse.value ?? userResponseStatus,
-      scope: ofDate ? 'single' : 'all',
+      status: dateStatus ?? localResponse.value ?? userResponseStatus,
+      scope: dateStatus ? 'single' : 'all',
     } as const
   })
 

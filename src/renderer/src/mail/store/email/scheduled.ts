@@ -56,23 +56,23 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     lacksAnswers: false,
   }))
 
-  const noteListed = (emails: readonly ScheduledEmail[]): void => {
+  const rememberListed = (emails: readonly ScheduledEmail[]): void => {
     const listed = emails.map(email => [email.scheduledActionId, email] as const)
     memory.listed = new Map([...memory.listed, ...listed])
   }
 
   /** Nothing reports when a message leaves, so the server is asked again once one should have. */
-  const planRecount = (time: number): void => {
+  const scheduleRecount = (time: number): void => {
     if (time >= memory.recountAt) return
     const isFirst = memory.recountAt === Number.POSITIVE_INFINITY
     memory.recountAt = time
-    if (isFirst) awaitRecount()
+    if (isFirst) waitForRecount()
   }
 
   /** Timers stop while the computer sleeps: so the clock decides, and is checked often. */
-  const awaitRecount = (): void => {
+  const waitForRecount = (): void => {
     user.setTimeout(() => {
-      if (Date.now() < memory.recountAt) return awaitRecount()
+      if (Date.now() < memory.recountAt) return waitForRecount()
       memory.recountAt = Number.POSITIVE_INFINITY
       void probeScheduledVisibility()
     }, LEAVING_MS)
@@ -87,7 +87,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     if (!isSameUser()) return waiting
     const ids = waiting.map(({ scheduledActionId }) => scheduledActionId)
     memory.waitingIds = new Map(memory.waitingIds).set(accountId, ids)
-    for (const email of waiting) planRecount(recountTimeOf(email))
+    for (const email of waiting) scheduleRecount(recountTimeOf(email))
     return waiting
   }
 
@@ -106,7 +106,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     const knownIds = new Set([...memory.cancelledIds, ...state.emails.map(({ id }) => id)])
     const added = waiting.filter(({ scheduledActionId }) => !knownIds.has(scheduledActionId))
     if (added.length === 0 && !state.emails.some(hasLeft)) return
-    noteListed(added)
+    rememberListed(added)
     state.emails = [...state.emails.filter(row => !hasLeft(row)), ...added.map(toRow)].toSorted(
       (one, other) => compareTexts(one.date, other.date),
     )
@@ -126,7 +126,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     if (failures.length === 0) return emails
     if (emails.length > 0) {
       // Ask again later: nothing else reports that the rest is missing.
-      planRecount(Date.now() + MINUTE_MS)
+      scheduleRecount(Date.now() + MINUTE_MS)
       return emails
     }
     throw state.activeAccountId ? failures[0]?.reason : new Error('Failed to load scheduled emails')
@@ -164,7 +164,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     const isListShown = store.isScheduledView.value && !state.listLoading && isListSame()
     for (const { id, waiting } of answers) {
       if (waiting && isListShown && viewedIds.has(id)) updateRows(id, waiting)
-      if (!waiting && state.scheduledCountByAccount.get(id)) planRecount(Date.now() + MINUTE_MS)
+      if (!waiting && state.scheduledCountByAccount.get(id)) scheduleRecount(Date.now() + MINUTE_MS)
     }
     const counts = answers.flatMap(({ id, waiting }): [string, number][] => {
       const count = waiting
@@ -183,7 +183,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
         const waiting = emails
           .filter(({ scheduledActionId }) => !memory.cancelledIds.has(scheduledActionId))
           .toSorted((one, other) => compareTexts(one.scheduledAt, other.scheduledAt))
-        noteListed(waiting)
+        rememberListed(waiting)
         state.emails = waiting.map(toRow)
         for (const { id } of listViewedHostedAccounts(store)) if (memory.waitingIds.has(id)) updateCount(id)
         const aggregate = state.activeAccountId === null

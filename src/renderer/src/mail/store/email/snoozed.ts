@@ -85,12 +85,12 @@ export const snoozed = (store: Store) => {
   }
 
   /** Whether a row is the user's own reply. It stands in for mail that was just on its way back from another folder. */
-  const isStandIn = ({ accountId, folders }: EmailRow): boolean =>
+  const isOwnReply = ({ accountId, folders }: EmailRow): boolean =>
     folders?.includes(resolveFolderId(store.findAccount(accountId), 'sent') ?? '') ?? false
 
   /** Whether the list still lacks mail that the main process is fetching. The arrival of that mail changes no count. */
   const lacksMail = (): boolean =>
-    state.snoozedUntilByThread.size > state.threadsMetadata.size || state.emails.some(isStandIn)
+    state.snoozedUntilByThread.size > state.threadsMetadata.size || state.emails.some(isOwnReply)
 
   /**
    * Whether another device has changed the times, or snoozed other conversations in their place. That changes no

@@ -110,7 +110,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
       members.map(({ emailId }) => emailId),
     )
     if (!(await store.threadMove(move))) return false
-    actions.keepFiledAnswered(memberIds)
+    actions.cancelArchiveAfterSend(memberIds)
     const back = { sourceFolderId: targetFolderId, targetFolderId: findWayBack(accountId, sourceFolderId) }
     const undo = () =>
       members.length > 0

@@ -107,7 +107,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     const composerId = state.composer?.id
     const isSameList = fenceList()
     const noteRemoved = (): void => {
-      actions.keepFiledAnswered(removedIds)
+      actions.cancelArchiveAfterSend(removedIds)
       if (isSameList()) markLeaving(removedIds)
     }
     if (!openId || !removedIds.includes(openId)) return noteRemoved

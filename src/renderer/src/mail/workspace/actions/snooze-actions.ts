@@ -70,7 +70,7 @@ export const createSnoozeActions = (context: WorkspaceContext<typeof createRemov
     return answer.success
   }
 
-  const putBackTime = async ({ preset, surface, ...former }: Snooze): Promise<void> => {
+  const restoreTime = async ({ preset, surface, ...former }: Snooze): Promise<void> => {
     const isSameUser = user.fence()
     const tellFailure = user.prepareFailure()
     const answer = await callMain(main => main.mail?.snoozeThread(former))
@@ -93,7 +93,7 @@ export const createSnoozeActions = (context: WorkspaceContext<typeof createRemov
   const changeSnoozeTime = async (wanted: Snooze): Promise<void> => {
     const formerTime = store.snoozedUntilByThread.get(wanted.threadId)
     if (!(await snooze(wanted, timeErrorKeyOf))) return
-    const undo = formerTime ? () => putBackTime({ ...wanted, snoozedUntil: formerTime }) : null
+    const undo = formerTime ? () => restoreTime({ ...wanted, snoozedUntil: formerTime }) : null
     reportSnoozed(wanted.snoozedUntil, undo)
     await refreshBesideOpenMessage(store)
   }

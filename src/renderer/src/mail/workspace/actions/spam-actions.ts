@@ -73,7 +73,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     return true
   }
 
-  const liesInSpam = ({ accountId, folders }: EmailRow): boolean =>
+  const isInSpam = ({ accountId, folders }: EmailRow): boolean =>
     folders?.includes(resolveFolderId(findAccount(accountId), 'spam') ?? '') === true
 
   /**
@@ -81,9 +81,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
    * messages in other folders stay there.
    */
   const findSpam = (ids: readonly string[]): readonly MessageRef[] => {
-    const members = [...store.threadMessagesCache.values(), store.selectedRowsOutside]
-      .flat()
-      .filter(liesInSpam)
+    const members = [...store.threadMessagesCache.values(), store.selectedRowsOutside].flat().filter(isInSpam)
     const accountIds = new Map([...store.emails, ...members].map(({ id, accountId }) => [id, accountId]))
     return ids.flatMap(emailId => {
       const accountId = accountIds.get(emailId)

@@ -59,7 +59,7 @@ export const createAutosave = (context: Context) => {
     } else session.firstSavePromise = request
     if (isCurrent()) state.composerSaveStatus = 'saving'
     try {
-      const saved = actions.findPresentIds(await request)
+      const saved = actions.findCurrentIds(await request)
       session.baseline = content
       if (!payload.emailId) {
         if (openNames) keepOpenNames(saved.emailId, openNames)
@@ -92,16 +92,16 @@ export const createAutosave = (context: Context) => {
    * Saves a draft without waiting for running saves: the main process keeps their order. Only a first save must end
    * before, as it makes the draft.
    */
-  const saveBesideOthers = async (draft: UnsavedDraft): Promise<boolean> => {
+  const saveWithoutWaiting = async (draft: UnsavedDraft): Promise<boolean> => {
     const { session, payload } = draft
     if (session.firstSavePromise) await session.firstSavePromise.catch(() => null)
     if (session.emailId && isDeleting(session.emailId)) return true
-    if (isSavedByCard(session)) return saveAgain(draft)
+    if (isSavedByCard(session)) return saveAsNewDraft(draft)
     return save({ ...draft, payload: { ...payload, ...identifyDraft(session) } })
   }
 
   /** Saves the text as a new draft: the old one may have been opened and changed again. */
-  const saveAgain = ({ content, payload, ...draft }: UnsavedDraft): Promise<boolean> => {
+  const saveAsNewDraft = ({ content, payload, ...draft }: UnsavedDraft): Promise<boolean> => {
     const { emailId } = draft.session
     const session = { ...draft.session, emailId: null, draftId: null }
     const attachments = content.attachments?.map(file => (emailId ? copyFromDraft(file, emailId) : file))
@@ -111,7 +111,7 @@ export const createAutosave = (context: Context) => {
   }
 
   /** Saves the open composer's text as a new draft, with which the composer goes on. */
-  const saveApart = ({ session }: UnsavedDraft): Promise<boolean> => {
+  const switchToNewDraft = ({ session }: UnsavedDraft): Promise<boolean> => {
     if (session.emailId) composerRef.value?.copyFilesFromDraft(session.emailId)
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
     state.composerEmailId = null
@@ -129,21 +129,21 @@ export const createAutosave = (context: Context) => {
     const orphan = draft ? null : readOrphanedDraft(context, open)
     // Save into another account, but leave the open composer as it is: its account may be missing from only one
     // answer of the server.
-    if (orphan) return saveBesideOthers(orphan)
+    if (orphan) return saveWithoutWaiting(orphan)
     if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
       state.session.pendingDirty = true
       return false
     }
     // While the agent's card saves the draft, neither text may replace the other.
-    return draft !== null && (isSavedByCard(draft.session) ? saveApart(draft) : save(draft))
+    return draft !== null && (isSavedByCard(draft.session) ? switchToNewDraft(draft) : save(draft))
   }
 
   return {
     /** Saves the open draft. True when a save was started and has succeeded. */
     triggerSave,
     /** Saves the last text of a composer. Waits for no running save, and is false when the text is lost. */
-    saveBesideOthers,
-    saveAgain,
+    saveWithoutWaiting,
+    saveAsNewDraft,
 
     /**
      * Call it when the open draft was deleted or replaced elsewhere. What the composer holds beyond its last save
@@ -151,7 +151,7 @@ export const createAutosave = (context: Context) => {
      */
     keepAsNewDraft(): boolean {
       const unsaved = state.composerSending ? null : readUnsavedDraft(context, findOpenDraft())
-      if (unsaved) void saveApart(unsaved)
+      if (unsaved) void switchToNewDraft(unsaved)
       return unsaved !== null
     },
   }

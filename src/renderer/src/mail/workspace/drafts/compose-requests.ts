@@ -19,7 +19,7 @@ type Context = WorkspaceContext<typeof createReopenDraft | typeof createComposer
 type DraftRequest = NonNullable<Context['store']['pendingEditDraft']>
 
 /** Splits the recipients of a link: many pages encode all of them as one, with the commas between them. */
-const peopleIn = (recipient: string): readonly string[] => {
+const splitRecipients = (recipient: string): readonly string[] => {
   const people = splitAddressList(recipient)
   return people.length > 0 ? people : [recipient]
 }
@@ -86,7 +86,7 @@ export const createComposeRequests = ({ store, state, mail, showMail, actions, l
       showMail()
       const { prefillTo, alsoTo = [], cc, subject, body, accountId } = request
       void actions.openComposer('new', {
-        prefillTo: [...prefillTo.flatMap(peopleIn), ...alsoTo].filter(Boolean),
+        prefillTo: [...prefillTo.flatMap(splitRecipients), ...alsoTo].filter(Boolean),
         ...(cc && { prefillCc: cc }),
         ...(accountId && { accountId }),
         ...(subject && { prefillSubject: subject }),

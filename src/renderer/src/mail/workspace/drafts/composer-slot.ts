@@ -83,7 +83,7 @@ export const createComposerSlot = (context: Context) => {
    * Removes the date of a snoozed row, which is the time of its return. A reply would quote that date when the
    * message cannot be loaded.
    */
-  const withoutReturnTime = (origin: EmailRow | null): EmailRow | null =>
+  const removeReturnTime = (origin: EmailRow | null): EmailRow | null =>
     origin && store.snoozedUntilByThread.get(origin.threadId ?? '') === origin.date
       ? { ...origin, date: '' }
       : origin
@@ -100,7 +100,7 @@ export const createComposerSlot = (context: Context) => {
     const quoted = isTextDue ? await waitForText(chosen) : chosen
     if (isTextDue && !quoted) return
     const isIncomplete = quoted !== null && lacksFiles(quoted, mode)
-    const origin = withoutReturnTime(isIncomplete ? await readFiles(quoted) : quoted)
+    const origin = removeReturnTime(isIncomplete ? await readFiles(quoted) : quoted)
     const files = mode === 'forward' && origin ? await copyThreadFiles(origin) : {}
     const hasMovedOn = wasOpen && chosen?.id !== store.selectedEmailId
     if (latestRequest !== ownRequest || hasMovedOn)

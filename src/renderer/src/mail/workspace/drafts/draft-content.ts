@@ -15,7 +15,7 @@ import type {
 } from '#shared/types/compose.ts'
 import type { ComposerApi, ComposerSlotState, DraftContent, DraftSession } from './draft-session.ts'
 
-export const contentOfSnapshot = ({
+export const toDraftContent = ({
   to,
   cc,
   bcc,
@@ -55,7 +55,7 @@ export const contentEqualsBaseline = (content: DraftContent, baseline: DraftCont
  * The letters of a text, without markup and spaces. To compare drafts: a server rewrites their HTML, but not their
  * letters.
  */
-export const lettersOf = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
+export const extractLetters = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
 
 /** A missing list and an empty one differ: only the second removes the files of the server's draft. */
 const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent['attachments']): boolean => {
@@ -70,7 +70,7 @@ const attachmentsEqual = (one: DraftContent['attachments'], other: DraftContent[
  * Takes over the new ids of saved files, after a server has assigned them. What the user has added or removed since
  * is not part of that save, so it stays a difference, which the next save contains.
  */
-const withPresentFiles = (baseline: DraftContent, present: DraftContent['attachments']): DraftContent => ({
+const applyNewFileIds = (baseline: DraftContent, present: DraftContent['attachments']): DraftContent => ({
   ...baseline,
   attachments: baseline.attachments?.map(
     saved => present?.find(({ clientId }) => clientId === saved.clientId) ?? saved,
@@ -78,7 +78,7 @@ const withPresentFiles = (baseline: DraftContent, present: DraftContent['attachm
 })
 
 /** Takes over the new ids of a draft and its files, which a server has assigned with a save. */
-export const followNewIds = (
+export const applyNewIds = (
   { session, composer }: Readonly<{ session: DraftSession; composer: ComposerApi | null }>,
   { oldId, newId, draftId, attachments, savedAttachments }: DraftRewire,
 ): void => {
@@ -88,8 +88,8 @@ export const followNewIds = (
   }
   if (!attachments || session.emailId !== newId || !composer) return
   composer.applyReconciledAttachments(attachments, savedAttachments)
-  const { attachments: files } = contentOfSnapshot(composer.snapshot())
-  session.baseline = withPresentFiles(session.baseline, files)
+  const { attachments: files } = toDraftContent(composer.snapshot())
+  session.baseline = applyNewFileIds(session.baseline, files)
 }
 
 /** Whether the user has changed nothing in a composer that has saved nothing yet. */

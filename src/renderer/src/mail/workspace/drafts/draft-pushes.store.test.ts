@@ -54,7 +54,7 @@ test('a message whose draft goes while it is being scheduled is reported once, a
   const answer = Promise.withResolvers<Departure>()
   workspace.composerRef = {
     ...composer,
-    untilSendEnds: () => answer.promise,
+    waitForSendEnd: () => answer.promise,
     findLateSchedule: async () => scheduled as ScheduledEmail,
   }
   workspace.state.composerSending = true

@@ -13,7 +13,7 @@ import type { createAfterSend } from '../sending/after-send.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { createAutosave } from './autosave.ts'
 import type { createComposerSession } from './composer-session.ts'
-import { contentEqualsBaseline, contentOfSnapshot, followNewIds, lettersOf } from './draft-content.ts'
+import { applyNewIds, contentEqualsBaseline, extractLetters, toDraftContent } from './draft-content.ts'
 import type { DraftContent, DraftSession } from './draft-session.ts'
 import type { createDraftStatus } from './draft-status.ts'
 import type { createLastSaves } from './last-saves.ts'
@@ -41,23 +41,23 @@ export const createDraftPushes = (context: Context) => {
   const { store, state, mail, queue, composerRef, draftSaved, findOpenDraft, actions } = context
   /** The texts that were written on this device lately. */
   let ownTexts: readonly Readonly<{ savedAtMs: number; draft: ComparedDraft }>[] = []
-  const noteOwnText = (draft: ComparedDraft): void => {
+  const rememberOwnText = (draft: ComparedDraft): void => {
     const savedAtMs = Date.now()
     ownTexts = [...ownTexts.filter(text => savedAtMs - text.savedAtMs < ECHO_MS), { savedAtMs, draft }]
   }
-  draftSaved.on(({ content }) => noteOwnText(savedDraftOf(content)))
+  draftSaved.on(({ content }) => rememberOwnText(savedDraftOf(content)))
   const settling = useTimeoutFn(() => void showNewerText(), SETTLE_MS, { immediate: false })
   queue.onDraftSyncState(({ state: syncState }) => {
     if (syncState !== 'saved') return
     settling.start()
-    void noteTakenText()
+    void rememberStoredText()
   })
 
   /**
    * The last text that was taken over from the server. It is not taken over again, also when the cache still has it
    * after a later change.
    */
-  let lastTaken: ComparedDraft | null = null
+  let lastServerText: ComparedDraft | null = null
 
   const isBeingSent = (): boolean => state.composerSending || composerRef.value?.sendCheckBusy === true
 
@@ -65,11 +65,11 @@ export const createDraftPushes = (context: Context) => {
    * Notes how the server has stored the draft: it may give a file another name or leave out a recipient, and that is
    * no newer text.
    */
-  const noteTakenText = async (): Promise<void> => {
+  const rememberStoredText = async (): Promise<void> => {
     const { emailId, senderAccountId: accountId } = state.session ?? {}
     if (!emailId || !accountId || isBeingSent()) return
     const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
-    if (stored) noteOwnText(draftOf(stored))
+    if (stored) rememberOwnText(draftOf(stored))
   }
 
   /** The open draft, if nothing has changed since its last save. */
@@ -78,7 +78,7 @@ export const createDraftPushes = (context: Context) => {
     if (!session?.emailId || !composer || session.discarding || isBeingSent()) return null
     const isUnchanged =
       composer.listOwnUploads().length === 0 &&
-      contentEqualsBaseline(contentOfSnapshot(composer.snapshot()), session.baseline)
+      contentEqualsBaseline(toDraftContent(composer.snapshot()), session.baseline)
     // Nothing is selected after the list was filtered or searched.
     const isChosen = (store.selectedEmailId ?? session.emailId) === session.emailId
     return isUnchanged && isChosen ? session : null
@@ -101,24 +101,24 @@ export const createDraftPushes = (context: Context) => {
     const { baseline, originMail } = session
     const newer = draftOf(stored)
     const ownDrafts = ownTexts.map(({ draft }) => draft)
-    const known = [savedDraftOf(baseline), originMail && draftOf(originMail), lastTaken, ...ownDrafts]
+    const known = [savedDraftOf(baseline), originMail && draftOf(originMail), lastServerText, ...ownDrafts]
     if (known.some(draft => draft && isSameDraft(draft, newer))) return
     // A save that still waits for its server is newer than any other text.
     if (await mail.getPendingDraft(emailId).catch(() => true)) return
     await actions.showChangedDraft(stored, () => {
       const isAtRest = findSavedDraft() === session && findUnchangedDraft() === session
       if (isAtRest) {
-        lastTaken = newer
+        lastServerText = newer
         // Forget the earlier texts: if another device reverts its change, the result equals one of them, and is newer
         // all the same.
         ownTexts = []
       }
       return isAtRest
     })
-    if (findSavedDraft() === session) keepApart(session)
+    if (findSavedDraft() === session) keepInNewDraft(session)
   }
 
-  const keepApart = (session: DraftSession): boolean => {
+  const keepInNewDraft = (session: DraftSession): boolean => {
     // Save even if only a file is still uploading: its later save would replace the text, too.
     session.forceSaveOnce ||= Boolean(composerRef.value?.listOwnUploads().length)
     return actions.keepAsNewDraft()
@@ -135,7 +135,7 @@ export const createDraftPushes = (context: Context) => {
     const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
     if (!stored?.htmlBody || state.session !== session || isBeingSent()) return
     if (isSameSave(session.baseline, stored)) return
-    if (!session.updateInFlight && keepApart(session)) return
+    if (!session.updateInFlight && keepInNewDraft(session)) return
     // Not `showNewerText`: the card's save may still wait for its server, as with IMAP.
     await actions.showChangedDraft(stored, () => findUnchangedDraft() === session)
   }
@@ -159,7 +159,7 @@ export const createDraftPushes = (context: Context) => {
     moveOpenNames(oldId, newId)
     const { session } = state
     if (session) {
-      followNewIds({ session, composer: composerRef.value }, rewire)
+      applyNewIds({ session, composer: composerRef.value }, rewire)
       state.composerEmailId = session.emailId
       state.composerDraftId = session.draftId
     }
@@ -208,9 +208,9 @@ export const createDraftPushes = (context: Context) => {
     },
     { flush: 'sync' },
   )
-  const stopHearing = listenToSentDrafts(formerId => {
+  const stopListening = listenToSentDrafts(formerId => {
     // A save of this composer may have given the draft another id since.
-    const { emailId } = actions.findPresentIds({ emailId: formerId, draftId: null })
+    const { emailId } = actions.findCurrentIds({ emailId: formerId, draftId: null })
     const endLeaving = markDraftSending(emailId)
     store.handleEmailGone(emailId, 'removed')
     endLeaving()
@@ -219,7 +219,7 @@ export const createDraftPushes = (context: Context) => {
     // it.
     void store.probeScheduledVisibility()
   })
-  onScopeDispose(stopHearing)
+  onScopeDispose(stopListening)
 
   return {
     /**
@@ -231,7 +231,7 @@ export const createDraftPushes = (context: Context) => {
       if (!open) return
       const { session, composer } = open
       actions.expectLateFiles(open)
-      session.baseline = contentOfSnapshot(composer.snapshot())
+      session.baseline = toDraftContent(composer.snapshot())
       session.baselineReady = true
       // A sync may have brought a newer text while the composer opened.
       void showNewerText()
@@ -262,7 +262,7 @@ const savedDraftOf = (saved: DraftContent): ComparedDraft => ({
 })
 
 const isSameDraft = (one: ComparedDraft, other: ComparedDraft): boolean =>
-  lettersOf(one.body) === lettersOf(other.body) &&
+  extractLetters(one.body) === extractLetters(other.body) &&
   one.subject.trim() === other.subject.trim() &&
   addrArraysEqual(one.to, other.to) &&
   addrArraysEqual(one.cc, other.cc) &&

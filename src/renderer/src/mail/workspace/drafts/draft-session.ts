@@ -172,7 +172,7 @@ export type ComposerApi = Readonly<{
     savedAttachments?: readonly SavedAttachment[],
   ): void
   /** Waits for running uploads and returns their files. Null when there is nothing to wait for. */
-  untilUploadsEnd(): Promise<readonly ComposeAttachmentRef[]> | null
+  waitForUploads(): Promise<readonly ComposeAttachmentRef[]> | null
   listOwnUploads(): readonly ComposeAttachmentRef[]
   /** Shows files that an earlier composer of the same draft still uploads. Nothing is sent before `arrival`. */
   expectFiles(
@@ -196,7 +196,7 @@ export type ComposerApi = Readonly<{
   /** True while a check runs or the user reads its findings, also when nothing is to be sent. */
   readonly sendCheckBusy: boolean
   /** Waits for a running send and returns its outcome. Null when the message has not left. */
-  untilSendEnds(): Promise<Departure | null>
+  waitForSendEnd(): Promise<Departure | null>
   /** Whether the last send has failed without telling what became of the message. */
   isMaybeScheduled(): boolean
   /** Looks for the scheduled message of a request that seemed to fail. Null when there was no such request. */

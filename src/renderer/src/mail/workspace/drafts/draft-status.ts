@@ -31,14 +31,14 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
   }
 
   /** The present ids of a draft: the server may change them before the save that has created it has ended. */
-  const findPresentIds = (draft: SavedDraft): SavedDraft => rewires.get(draft.emailId) ?? draft
+  const findCurrentIds = (draft: SavedDraft): SavedDraft => rewires.get(draft.emailId) ?? draft
 
   mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
     rewires.delete(newId)
     if (oldId !== newId) rewires.set(oldId, { emailId: newId, draftId: draftId || null })
   })
   queue.onDraftSyncState(event => {
-    const { emailId } = findPresentIds({ emailId: event.emailId, draftId: null })
+    const { emailId } = findCurrentIds({ emailId: event.emailId, draftId: null })
     if (emailId !== state.composerEmailId) return void waitingEvents.set(emailId, event)
     waitingEvents.delete(emailId)
     showEvent(event)
@@ -55,7 +55,7 @@ export const createDraftStatus = ({ state, queue, mail }: WorkspaceContext) => {
   )
 
   return {
-    findPresentIds,
+    findCurrentIds,
 
     /** Shows the status of a reopened draft, whose last save may still wait in the queue. */
     async hydrateDraftSyncStatus(session: DraftSession): Promise<void> {

@@ -43,7 +43,7 @@ export const createLastSaves = (context: Context) => {
     open?.composer.flushPendingForClose()
     const draft = readUnsavedDraft(context, open) ?? readOrphanedDraft(context, open)
     const hasLeft = state.composerSending && (await followSend())
-    const isSaved = hasLeft || draft === null || (await actions.saveBesideOthers(draft))
+    const isSaved = hasLeft || draft === null || (await actions.saveWithoutWaiting(draft))
     return { draft, isSaved }
   }
 
@@ -75,7 +75,7 @@ export const createLastSaves = (context: Context) => {
     // Removed first: a quit asks twice, and would create two drafts.
     unsavedDrafts.delete(draft)
     const isSameUser = user.fence()
-    const isSaved = await actions.saveAgain(draft)
+    const isSaved = await actions.saveAsNewDraft(draft)
     if (isSaved) dismissToast(noticeId)
     else if (isSameUser()) unsavedDrafts.set(draft, noticeId)
     return { isSaved, draft }

@@ -10,9 +10,9 @@ import { listenToDeletions } from '../../draft-coordination.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 import type { createAutosave } from './autosave.ts'
-import { followNewIds, lettersOf } from './draft-content.ts'
+import { applyNewIds, extractLetters } from './draft-content.ts'
 import type { DraftSession, OpenDraft } from './draft-session.ts'
-import { noteUnfinishedUpload, takeUnfinishedUploads } from './unfinished-uploads.ts'
+import { recordUnfinishedUpload, takeUnfinishedUploads } from './unfinished-uploads.ts'
 import { readUnsavedDraft } from './unsaved-draft.ts'
 
 type Context = WorkspaceContext<typeof createAutosave>
@@ -49,7 +49,7 @@ export const createLateFiles = (context: Context) => {
     [() => state.composerUploading, () => state.composerEmailId, () => state.composerDraftSavedAt],
     ([isUploading, emailId], _previous, onCleanup) => {
       if (isUploading && emailId && state.session && roster.userId)
-        onCleanup(noteUnfinishedUpload(roster.userId, state.session.baseline.subject))
+        onCleanup(recordUnfinishedUpload(roster.userId, state.session.baseline.subject))
     },
   )
 
@@ -64,13 +64,13 @@ export const createLateFiles = (context: Context) => {
 
   mail.onDraftIdRewired(event => {
     for (const entry of waiting)
-      if (event.isSavedElsewhere) keepApart(entry, event)
-      else followNewIds(entry.latest, event)
+      if (event.isSavedElsewhere) keepInNewDraft(entry, event)
+      else applyNewIds(entry.latest, event)
   })
   onScopeDispose(listenToDeletions(emailId => forgetLateFiles({ emailId })))
 
   /** Keeps the file in a new draft when another device has changed this one: a save would replace its text. */
-  const keepApart = (entry: WaitingFiles, { oldId, newId }: DraftRewire): void => {
+  const keepInNewDraft = (entry: WaitingFiles, { oldId, newId }: DraftRewire): void => {
     const { session, composer } = entry.latest
     if (session.emailId !== oldId) return
     const open = findOpenDraft()
@@ -79,10 +79,10 @@ export const createLateFiles = (context: Context) => {
       entry.latest = open
       return
     }
-    becomeNewDraft({ session, composer }, newId)
+    turnIntoNewDraft({ session, composer }, newId)
   }
 
-  const becomeNewDraft = (
+  const turnIntoNewDraft = (
     { session, composer }: Pick<OpenDraft, 'session' | 'composer'>,
     emailId: string,
   ): void => {
@@ -103,8 +103,8 @@ export const createLateFiles = (context: Context) => {
     if (!emailId || !accountId || (await mail.getPendingDraft(emailId).catch(() => true))) return null
     const stored = await mail.readEmail({ emailId, accountId, cacheOnly: true }).catch(() => null)
     if (!stored?.htmlBody) return null
-    const known = [baseline.body, originMail?.htmlBody ?? ''].map(lettersOf)
-    return known.includes(lettersOf(stored.htmlBody)) ? null : emailId
+    const known = [baseline.body, originMail?.htmlBody ?? ''].map(extractLetters)
+    return known.includes(extractLetters(stored.htmlBody)) ? null : emailId
   }
 
   /** False when another device has sent or deleted the draft. */
@@ -124,13 +124,13 @@ export const createLateFiles = (context: Context) => {
     /** Waits for the files of a closing composer and saves them. Resolves when the last one is saved. */
     async saveLateFiles(left: OpenDraft): Promise<boolean> {
       for (const entry of waiting) if (isSameDraft(entry.latest.session, left.session)) entry.latest = left
-      const uploads = left.composer.untilUploadsEnd()
+      const uploads = left.composer.waitForUploads()
       if (!uploads) return true
       const isSameUser = user.fence()
       const hasDraft = left.session.emailId !== null || left.session.firstSavePromise !== null
       const forgetNote =
         hasDraft && roster.userId
-          ? noteUnfinishedUpload(roster.userId, left.composer.snapshot().subject)
+          ? recordUnfinishedUpload(roster.userId, left.composer.snapshot().subject)
           : () => undefined
       // Keep one note for each composer: a quit asks twice, and the next start reports every note.
       for (const earlier of waiting) if (earlier.composer === left.composer) earlier.forgetNote()
@@ -150,9 +150,9 @@ export const createLateFiles = (context: Context) => {
       const shown = findOpenDraft()
       const present = shown && isSameDraft(shown.session, entry.latest.session) ? shown : entry.latest
       if (present.session !== left.session) present.composer.takeUploadedFiles(files)
-      if (changedId && present !== shown) becomeNewDraft(present, changedId)
+      if (changedId && present !== shown) turnIntoNewDraft(present, changedId)
       const draft = readUnsavedDraft(context, present)
-      const isSaved = draft === null || (await actions.saveBesideOthers(draft))
+      const isSaved = draft === null || (await actions.saveWithoutWaiting(draft))
       forgetNote()
       return isSaved
     },

@@ -83,7 +83,7 @@ export const createReopenDraft = (context: Context) => {
         if (!isCurrent()) return
         if (stored) {
           const focusedPlace = yieldsFocus && isFocusTaken() ? 'elsewhere' : undefined
-          showComposer(withPresentIds(stored, row, ownOpening), { focusRecipients, focusedPlace })
+          showComposer(replaceOutdatedIds(stored, row, ownOpening), { focusRecipients, focusedPlace })
         } else {
           actions.stashComposer()
           await store.openReadingEmail(row)
@@ -124,7 +124,11 @@ export const createReopenDraft = (context: Context) => {
 const isFocusTaken = (): boolean => !document.activeElement?.matches('body, .mail-row[aria-selected="true"]')
 
 /** Replaces an outdated id: the push with the new one can come before the answer, or after it. */
-const withPresentIds = (stored: StoredDraft, row: EmailRow, { emailId, draftId }: Opening): StoredDraft =>
+const replaceOutdatedIds = (
+  stored: StoredDraft,
+  row: EmailRow,
+  { emailId, draftId }: Opening,
+): StoredDraft =>
   stored.content.id === row.id
     ? {
         ...stored,

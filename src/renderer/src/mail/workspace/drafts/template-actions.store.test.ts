@@ -71,7 +71,7 @@ test('a message can become a template once its pictures are uploaded, and only w
   let hasUnsavedImages = true
   const composer = {
     templateSnapshot: () => ({ subject: 'Offer', bodyHtml: '<img>', hasUnsavedImages }),
-    untilUploadsEnd: () => uploads.promise,
+    waitForUploads: () => uploads.promise,
   }
   workspace.composerRef = composer as unknown as typeof workspace.composerRef
   workspace.openSaveTemplate()

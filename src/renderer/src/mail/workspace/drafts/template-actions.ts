@@ -67,7 +67,7 @@ export const createTemplateActions = (context: WorkspaceContext<typeof createCom
       const snapshot = composer.templateSnapshot()
       templateToSave.value = snapshot
       // The dialog asks the user to wait until the pictures are uploaded.
-      void composer.untilUploadsEnd()?.then(() => {
+      void composer.waitForUploads()?.then(() => {
         if (templateToSave.value === snapshot) templateToSave.value = composer.templateSnapshot()
       })
     },

@@ -9,7 +9,7 @@ const PREFIX = 'vedovud.mail.unfinishedUpload:'
 const log = getLogger('MailWorkspace')
 
 /** Notes an upload. Call the returned function once the file is in the draft, or no longer wanted. */
-export const noteUnfinishedUpload = (userId: string, subject: string): (() => void) => {
+export const recordUnfinishedUpload = (userId: string, subject: string): (() => void) => {
   const key = `${PREFIX}${crypto.randomUUID()}:${userId}`
   try {
     localStorage.setItem(key, subject)

@@ -9,7 +9,7 @@ import {
   buildDraftPayload,
   contentEqualsBaseline,
   contentIsUnedited,
-  contentOfSnapshot,
+  toDraftContent,
 } from './draft-content.ts'
 import type { DraftSession, OpenDraft, UnsavedDraft } from './draft-session.ts'
 
@@ -31,7 +31,7 @@ export const readUnsavedDraft = ({ findAccount }: Context, open: OpenDraft | nul
   session.senderAccountEmail = account.email
   session.sharedOwnerEmail = account.isShared ? account.sharedOwnerEmail : undefined
 
-  const content = contentOfSnapshot(snapshot)
+  const content = toDraftContent(snapshot)
   const isForced = session.forceSaveOnce
   session.forceSaveOnce = false
   const isUnchanged = () => {
@@ -54,19 +54,19 @@ export const readOrphanedDraft = (
   const snapshot = composer.snapshot()
   // No shared accounts: others can read them.
   const ownAccounts = store.accounts.filter(({ isShared }) => !isShared)
-  const heir = findAccount(lost.successor?.senderAccountId)
+  const successorAccount = findAccount(lost.successor?.senderAccountId)
   const account =
-    heir ??
+    successorAccount ??
     ownAccounts.find(({ email }) => sameEmail(email, lost.sharedOwnerEmail)) ??
     ownAccounts.find(({ id }) => id === store.activeAccountId) ??
     ownAccounts.find(({ isDefault }) => isDefault) ??
     ownAccounts[0]
   if (!snapshot.accountId || findAccount(snapshot.accountId) || !account) return null
-  const written = contentOfSnapshot(snapshot)
+  const written = toDraftContent(snapshot)
   // Files of a message in the removed account can no longer be read.
   const attachments = written.attachments?.filter(({ storageUrl }) => storageUrl)
   const content = { ...written, fromAddress: undefined, attachments }
-  const session = (heir && lost.successor) || createOrphanSession(lost, account)
+  const session = (successorAccount && lost.successor) || createOrphanSession(lost, account)
   const isUnchanged = () => {
     if (isSaveRunning(session)) return false
     if (session.emailId) return contentEqualsBaseline(content, session.baseline)

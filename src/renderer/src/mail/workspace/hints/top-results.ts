@@ -63,9 +63,9 @@ export const wordMatchesField = ({ raw, tokens, cjk, prefix }: QueryWord, field:
 /** Counts the words that match the sender. Null when a word matches neither sender nor subject. */
 const scoreEmail = ({ from, subject }: EmailRow, words: readonly QueryWord[]): number | null => {
   const [sender, title] = [toField(from ?? ''), toField(subject)]
-  const ofSender = words.filter(word => wordMatchesField(word, sender))
-  const isMatch = words.every(word => ofSender.includes(word) || wordMatchesField(word, title))
-  return isMatch ? ofSender.length : null
+  const senderWords = words.filter(word => wordMatchesField(word, sender))
+  const isMatch = words.every(word => senderWords.includes(word) || wordMatchesField(word, title))
+  return isMatch ? senderWords.length : null
 }
 
 const toField = (text: string): Field => ({ text: text.toLowerCase(), tokens: indexedWords(text) })

@@ -140,7 +140,7 @@ const listActions = (inputs: PaletteInputs): readonly PaletteRow[] => {
       run: canMarkAllRead ? callbacks.markAllReadInCurrentFolder : undefined,
     },
   ]
-  const ofSelection: readonly Action[] = [
+  const selectionActions: readonly Action[] = [
     {
       id: 'reply',
       label: t('cmdk.actionReply'),
@@ -170,7 +170,7 @@ const listActions = (inputs: PaletteInputs): readonly PaletteRow[] => {
       run: callbacks.toggleRead,
     },
   ]
-  return [...always, ...(hasSelection ? ofSelection : [])].flatMap(
+  return [...always, ...(hasSelection ? selectionActions : [])].flatMap(
     ({ id, label, iconName, commandId, run }) =>
       run
         ? {

@@ -146,7 +146,7 @@ export const createAfterSend = (context: Context) => {
       const { session } = state
       const composer = composerRef.value
       const subject = composer?.snapshot().subject ?? ''
-      const departure = await composer?.untilSendEnds()
+      const departure = await composer?.waitForSendEnd()
       if (!isSameUser()) return Boolean(departure)
       if (departure) report(departure)
       else if (state.session !== session) {

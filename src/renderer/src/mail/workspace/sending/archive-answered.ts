@@ -57,11 +57,11 @@ export const createArchiveAnswered = (context: WorkspaceContext) => {
         accountId,
         folderToLeave: findFolderToLeave(found, origin.threadId ?? ''),
       }
-      const ofRunningSend = state.pendingArchiveAfterSend
+      const previousAnswered = state.pendingArchiveAfterSend
       state.pendingArchiveAfterSend = answered
       await composerRef.value.send()
       // After a failure the next send may be an ordinary one. After a second key press the first send still archives.
-      if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = ofRunningSend
+      if (state.pendingArchiveAfterSend === answered) state.pendingArchiveAfterSend = previousAnswered
     },
 
     async archiveAnswered(answered: AnsweredMail | null): Promise<void> {

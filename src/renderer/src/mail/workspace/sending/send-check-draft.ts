@@ -10,7 +10,7 @@ import {
 } from '#renderer/compose/saved-draft-reference.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { createAutosave } from '../drafts/autosave.ts'
-import { contentEqualsBaseline, contentOfSnapshot } from '../drafts/draft-content.ts'
+import { contentEqualsBaseline, toDraftContent } from '../drafts/draft-content.ts'
 import type { DraftContent } from '../drafts/draft-session.ts'
 import type { WorkspaceContext } from '../workspace-context.ts'
 
@@ -39,7 +39,7 @@ export const createSendCheckDraft = (context: WorkspaceContext<typeof createAuto
       }
       const readUnchanged = (expected: DraftContent, failure: string): DraftContent => {
         const snapshot = readSnapshot()
-        const content = snapshot && contentOfSnapshot(snapshot)
+        const content = snapshot && toDraftContent(snapshot)
         if (!content || !contentEqualsBaseline(content, expected)) throw new Error(failure)
         return content
       }

@@ -129,7 +129,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
      * Call it for mail that the user has moved or deleted. If a reply to it is still held back, the message is not
      * archived after that.
      */
-    keepFiledAnswered(filedIds: readonly string[]): void {
+    cancelArchiveAfterSend(filedIds: readonly string[]): void {
       const { pending } = tracker
       if (pending?.answered && filedIds.includes(pending.answered.emailId))
         tracker.pending = { ...pending, answered: null }

@@ -91,7 +91,7 @@ export const listLoad = (store: Store) => {
     if (!askedIds.isSubsetOf(accountIds)) void actions.reloadListFromCache()
     if (accountIds.isSubsetOf(askedIds)) return
     const sync = syncAllAccounts(store, view.folderKey, isCurrent)
-    if (state.emails.length === 0) void awaitFill(store, [sync], isCurrent)
+    if (state.emails.length === 0) void reloadAfterSyncs(store, [sync], isCurrent)
   })
 
   return {
@@ -177,7 +177,7 @@ const loadAllAccounts = async (store: Store, folderKey: FolderKey, load: Load): 
     const logFailure = (error: unknown) => log.debug(`[EmailStore] fill failed reason:${messageOf(error)}`)
     syncs.push(mail.kickoffAggregateSync(request).catch(logFailure))
   }
-  if (syncs.length > 0 && !cached?.emails.length) void awaitFill(store, syncs, isCurrent)
+  if (syncs.length > 0 && !cached?.emails.length) void reloadAfterSyncs(store, syncs, isCurrent)
   if (hasCacheOnlyFilter(filters) && mayHaveUncachedRows(cached, filters)) fillFromOlderPages(store)
 }
 
@@ -202,7 +202,7 @@ const showCachedJointPage = async (store: Store, folderKey: FolderKey, load: Loa
 }
 
 /** Reloads the list after each of these syncs. It counts as loading until all of them have ended. */
-export const awaitFill = async (
+export const reloadAfterSyncs = async (
   store: EmailContext<typeof listWindow>,
   syncs: readonly Promise<unknown>[],
   isCurrent: () => boolean,

@@ -10,7 +10,7 @@ import type { EmailContext } from '../context.ts'
 import type { folderStats } from '../counts/folder-stats.ts'
 import type { scheduled } from '../scheduled.ts'
 import type { snoozed } from '../snoozed.ts'
-import { awaitFill } from './list-load.ts'
+import { reloadAfterSyncs } from './list-load.ts'
 import type { listWindow } from './list-window.ts'
 import { readListView } from './view-selector.ts'
 
@@ -72,7 +72,7 @@ export const listRefresh = (
           notifyRefreshFailed(aggregate)
         }
       }
-      await (isUnknown ? awaitFill(store, [sync()], isSameView) : sync())
+      await (isUnknown ? reloadAfterSyncs(store, [sync()], isSameView) : sync())
       if (aggregate ? snapshot.isSameUser() : isSameView()) void actions.refreshFolderStats()
     },
   }

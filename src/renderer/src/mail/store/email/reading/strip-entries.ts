@@ -39,14 +39,14 @@ export const recoverThreadEntry = (
   entries: Entries,
   wanted: ThreadAttachmentEntry,
 ): ThreadAttachmentEntry | null => {
-  const ofMessage = entries.filter(({ messageId }) => messageId === wanted.messageId)
+  const messageEntries = entries.filter(({ messageId }) => messageId === wanted.messageId)
   const key = threadEntryDedupeKey(wanted.attachment)
-  const same = ofMessage.find(({ attachment }) => threadEntryDedupeKey(attachment) === key)
+  const same = messageEntries.find(({ attachment }) => threadEntryDedupeKey(attachment) === key)
   if (same && hasProviderId(same.attachment)) return same
 
   const { filename, size } = wanted.attachment
   const contentId = wanted.attachment.contentId?.trim()
-  const [only, another] = ofMessage.filter(
+  const [only, another] = messageEntries.filter(
     ({ attachment }) =>
       attachment.filename === filename &&
       attachment.size === size &&

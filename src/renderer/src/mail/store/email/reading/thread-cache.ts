@@ -11,12 +11,8 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
   const renderedThreadIds = (): ReadonlySet<string> =>
     new Set([...internal.openThreadIds, state.selectedThreadId].filter(id => id !== null))
 
-  const withCachedThread = (
-    cache: ThreadCache,
-    threadId: string,
-    members: readonly EmailRow[],
-  ): ThreadCache => {
-    const updated = withoutThread(cache, threadId).set(threadId, members)
+  const addThread = (cache: ThreadCache, threadId: string, members: readonly EmailRow[]): ThreadCache => {
+    const updated = removeThread(cache, threadId).set(threadId, members)
     const rendered = renderedThreadIds()
     for (const [oldest, itsMembers] of updated) {
       if (updated.size <= MAX_CACHED_THREADS) break
@@ -37,14 +33,14 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
 
     cacheThreadMembers(threadId: string, members: readonly EmailRow[]): void {
       const headers = members.map(stripBodyForCache)
-      state.threadMessagesCache = withCachedThread(state.threadMessagesCache, threadId, headers)
+      state.threadMessagesCache = addThread(state.threadMessagesCache, threadId, headers)
     },
     cacheExpandedThread(threadId: string, members: readonly EmailRow[]): void {
-      state.expandedThreadMembers = withCachedThread(state.expandedThreadMembers, threadId, members)
+      state.expandedThreadMembers = addThread(state.expandedThreadMembers, threadId, members)
     },
     forgetThread(threadId: string): void {
-      state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
-      state.threadMessagesCache = withoutThread(state.threadMessagesCache, threadId)
+      state.expandedThreadMembers = removeThread(state.expandedThreadMembers, threadId)
+      state.threadMessagesCache = removeThread(state.threadMessagesCache, threadId)
     },
     invalidateAllThreads(): void {
       generations.threadCache++
@@ -65,7 +61,7 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
   }
 }
 
-export const withoutThread = (cache: ThreadCache, threadId: string) =>
+export const removeThread = (cache: ThreadCache, threadId: string) =>
   new Map([...cache].filter(([cachedId]) => cachedId !== threadId))
 
 /** Drops the bodies. The attachments stay: the list tells by them whether a row carries files. */

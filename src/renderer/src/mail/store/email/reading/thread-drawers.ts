@@ -2,7 +2,7 @@
 
 import type { EmailContext } from '../context.ts'
 import type { threadCache } from './thread-cache.ts'
-import { withoutThread } from './thread-cache.ts'
+import { removeThread } from './thread-cache.ts'
 import type { threadMembers } from './thread-members.ts'
 
 export const threadDrawers = ({
@@ -34,7 +34,7 @@ export const threadDrawers = ({
         actions.forgetThread(threadId)
         return
       }
-      state.expandedThreadMembers = withoutThread(state.expandedThreadMembers, threadId)
+      state.expandedThreadMembers = removeThread(state.expandedThreadMembers, threadId)
       void actions.loadLocalThreadMembers(threadId, member.accountId)
     },
 
