@@ -3,7 +3,7 @@ import type { MailStore } from './mail-store/mail-store.ts'
 import type { OpQueueStorage } from './op-queue/op-queue-storage.ts'
 import type { SegmentStore } from './segments/segment-store.ts'
 
-/** The stores by their names, for the types of the callers in the main process. */
+/** The stores by name, as types for their callers in the main process. */
 export type DbStores = Readonly<{
   sqlite: MailStore
   opqueue: OpQueueStorage

@@ -1,5 +1,5 @@
-// Answers the main process's requests one at a time, in the order in which they came. So no store ever sees another
-// operation half done, and a read that was sent after a write sees it.
+// Answers the main process's requests one at a time, in the order in which they came. So no store ever sees
+// another operation half done, and a read that was sent after a write sees it.
 
 import { type MessagePort, parentPort } from 'node:worker_threads'
 import { shortHash } from '#shared/telemetry/values.ts'
@@ -29,7 +29,7 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
     try {
       port.postMessage(event)
     } catch {
-      // A line that holds something that cannot be copied is lost; the operation that wrote it is not.
+      // A log line with a value that cannot be copied is lost, but the operation that wrote it goes on.
     }
   }
 
@@ -83,7 +83,7 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
   const handleCall = ({ store, method, args }: CallRequest): unknown => {
     const target = slots.get(store) as Record<string, unknown> | undefined
     if (!target) throw new Error(`db-worker: store not initialized store:${store}`)
-    // What every object can do is no operation of a store.
+    // Methods that every object inherits are not operations of a store.
     const operation = method in Object.prototype ? undefined : target[method]
     if (typeof operation !== 'function') {
       throw new Error(`db-worker: unknown method store:${store} method:${method}`)

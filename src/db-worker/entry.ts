@@ -1,3 +1,5 @@
+// The entry of the database thread: it serves four stores on one file.
+
 import { createCalendarCacheStorage } from './calendar/event-cache.ts'
 import { serveThread } from './dispatch.ts'
 import { createMailStore, type MailStore } from './mail-store/mail-store.ts'

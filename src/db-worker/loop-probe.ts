@@ -6,8 +6,8 @@ const CHECK_IN_INTERVAL_MS = 1_000
 const WORKER_LOOP_LOG_INTERVAL_MS = 600_000
 
 /**
- * Tells every ten minutes how long this thread's loop was held up, and checks in, so that the report of a hang also says
- * what the database did. Does not keep the thread alive.
+ * Logs every ten minutes how long this thread's loop was blocked. Also checks in every second, so that the
+ * report of a hang can say what the database did. Does not keep the thread alive.
  */
 export const startWorkerLoopProbe = (log: () => Log): void => {
   threadCheckIns.tick()

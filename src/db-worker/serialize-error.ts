@@ -1,6 +1,6 @@
 import type { SerializedError } from '#shared/types/db-worker-messages.ts'
 
-/** The engine tells every failure by number; callers tell a key conflict from a full disk by name. */
+/** Names of SQLite's error codes. Callers distinguish a key conflict from a full disk by name. */
 const SQLITE_ERROR_NAMES: Readonly<Record<number, string>> = {
   1: 'SQLITE_ERROR',
   3: 'SQLITE_PERM',
@@ -29,7 +29,10 @@ const SQLITE_ERROR_NAMES: Readonly<Record<number, string>> = {
   2067: 'SQLITE_CONSTRAINT_UNIQUE',
 }
 
-/** A detailed code that is not listed goes by its kind, which is its lowest byte. */
+/**
+ * Returns the name of a code. A detailed code that is not listed gets the name of its kind, which is its
+ * lowest byte.
+ */
 const sqliteErrorName = (code: number): string | undefined =>
   SQLITE_ERROR_NAMES[code] ?? SQLITE_ERROR_NAMES[code & 0xff]
 

@@ -8,21 +8,26 @@ export type FileStore = Readonly<{
   open(userId: string): void | Promise<void>
   close(): void | Promise<void>
   deleteDatabase(): void | Promise<void>
-  /** Hears of each operation that has failed. True once, when the file has to be opened anew. */
+  /**
+   * Called with the error of each failed operation. Returns true once, when the file has to be opened anew.
+   */
   noticeDamage?(error: unknown): boolean
 }>
 
 export type StoreSurroundings = Readonly<{
-  /** The application's user data folder. */
+  /** The application's folder for user data. */
   baseDir: string
   log: Log
-  /** Outside production a mistake of a caller fails where it is otherwise only logged. */
+  /** Outside production, a mistake of a caller throws instead of only being logged. */
   isProduction?: boolean
-  /** To be called after messages have been written and committed. */
+  /** Must be called after messages have been written and committed. */
   emailsWritten: () => void
 }>
 
-/** The first line opens the file; the others are built behind it, in this order. */
+/**
+ * The stores of the thread: `file` opens the user's file, and the others are then built on it, in this
+ * order.
+ */
 export type StoreTable<File extends FileStore = FileStore> = Readonly<{
   file: Readonly<{ name: string; build: (surroundings: StoreSurroundings) => File }>
   onConnection: readonly Readonly<{

@@ -5,7 +5,7 @@ import type { Log } from '#shared/types/log.ts'
 
 let opened: Readonly<{ logsDir: string; file: LogFile }> | undefined
 
-/** What this thread prints by itself goes to the application's log. Only the main thread rotates the file. */
+/** Writes this thread's console output to the application's log. Only the main thread rotates the file. */
 export const writeConsoleToLog = (logsDir: string): void => {
   if (opened?.logsDir === logsDir) return
   void opened?.file.close()

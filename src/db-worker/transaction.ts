@@ -9,7 +9,7 @@ const NESTED = {
 
 type Reader = Readonly<{ connection: DatabaseSync; run(sql: string): unknown }>
 
-/** For several reads: they all see one state of the file, and it is locked for them only once. */
+/** Runs several reads that all see one state of the file, and locks it for them only once. */
 export const inReadTransaction = <Result>({ connection, run }: Reader, work: () => Result): Result => {
   if (connection.isTransaction) return work()
   run('BEGIN')
@@ -21,8 +21,8 @@ export const inReadTransaction = <Result>({ connection, run }: Reader, work: () 
 }
 
 /**
- * All of the work is written, or nothing. Inside another transaction a failure undoes only the inner work, and the
- * caller may go on. The work must not wait for anything: whatever it does after a pause is outside.
+ * Writes all of the work or nothing. Inside another transaction a failure undoes only the inner work, and
+ * the caller may go on. The work must be synchronous: whatever it does after a pause is outside.
  */
 export const inTransaction = <Result>(connection: DatabaseSync, work: () => Result): Result => {
   const { begin, commit, undo } = connection.isTransaction ? NESTED : OUTERMOST
@@ -32,7 +32,7 @@ export const inTransaction = <Result>(connection: DatabaseSync, work: () => Resu
     connection.exec(commit)
     return result
   } catch (error) {
-    // A full disk and the like have already ended the whole transaction.
+    // A full disk and similar failures have already ended the whole transaction.
     if (connection.isTransaction) connection.exec(undo)
     throw error
   }

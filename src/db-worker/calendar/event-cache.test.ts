@@ -6,7 +6,7 @@ import { openStore } from '#tests/support/open-mail-store.ts'
 import { type CalendarWriteLimits, createCalendarCacheStorage } from './event-cache.ts'
 
 const HOUR_MS = 60 * 60 * 1000
-/** From Sunday, the 5th of May, to the next. */
+/** From Sunday, 5 May, to the next Sunday. */
 const WEEK = { start: '2024-05-04T22:00:00.000Z', end: '2024-05-11T22:00:00.000Z', timezone: 'Europe/Berlin' }
 const NEXT_WEEK = { ...WEEK, start: WEEK.end, end: '2024-05-18T22:00:00.000Z' }
 
@@ -22,7 +22,7 @@ const openCache = (events: readonly CalendarEvent[] = []) => {
   return { ...opened, cache, time, ids: () => opened.values('SELECT id FROM calendar_events ORDER BY id') }
 }
 
-test('a window shows every event that touches it, in whatever form their times are', () => {
+test('a period shows every event that touches it, in whatever form its times are written', () => {
   const { cache, insert } = openCache([
     at('first moment', '2024-05-04T22:00:00Z'),
     at('before', '2024-05-04T21:59:59Z'),
@@ -46,7 +46,7 @@ test('a window shows every event that touches it, in whatever form their times a
   const week = ['season', 'a month', 'first moment', 'floating', 'last day', 'night', 'offset']
   expect(idsIn(WEEK)).toEqual(week)
   expect(idsIn(NEXT_WEEK)).toEqual(['season', 'night', 'a month', 'next day', 'after'])
-  // Only an answer for the time at which it begins can say that a timed event is gone.
+  // Only the answer for the period in which a timed event begins can tell that it is gone.
   cache.upsertAndDiff(NEXT_WEEK, [])
   expect(idsIn(WEEK)).toEqual(week.filter(id => id !== 'a month'))
 })
@@ -64,7 +64,7 @@ test.each<[string, CalendarWriteLimits, readonly string[]]>([
     { purgeCalendarIds: ['team'], purgeCalendarScopes: [{ accountId: 'gmail-a', calendarId: 'team' }] },
     ['alias', 'new', 'next week', 'other account', 'untagged'],
   ],
-])('an answer %s deletes only what it would have held', (_, limits, left) => {
+])('an answer %s deletes only events that it would have contained', (_, limits, left) => {
   const { calendarId, ...untagged } = exampleEvent({ id: 'untagged' })
   const { cache, ids } = openCache([
     exampleEvent({ id: 'mine' }),
@@ -78,7 +78,7 @@ test.each<[string, CalendarWriteLimits, readonly string[]]>([
   expect(counts).toEqual({ upserted: 1, deleted: 6 - left.length })
 })
 
-test('a late answer of a background fetch changes nothing that is newer here', () => {
+test('a late answer of a background fetch does not replace newer events', () => {
   const { cache, ids, time } = openCache(
     ['deleted', 'dropped', 'moved', 'renamed'].map(id => exampleEvent({ id })),
   )
@@ -96,12 +96,12 @@ test('a late answer of a background fetch changes nothing that is newer here', (
   expect(ids()).toEqual(['created', 'moved', 'renamed'])
   expect([cache.loadByWindow(WEEK)[0], ...cache.loadByWindow(NEXT_WEEK)]).toEqual([renamed, moved])
 
-  // The provider still has it: a fetch that began after the deletion knows better.
+  // The provider still has the event: a fetch that began after the deletion is newer.
   cache.upsertAndDiff(WEEK, stale, { deleteOlderThanMs: time.now + 1 })
   expect(ids()).toContain('deleted')
 })
 
-test('what was written while the clock was hours ahead gives way to the next background fetch', () => {
+test('events written while the clock was hours ahead are replaced by the next background fetch', () => {
   const { cache, time } = openCache(['dropped', 'renamed'].map(id => exampleEvent({ id })))
   time.now -= 3 * HOUR_MS
   const renamed = exampleEvent({ id: 'renamed', title: 'New name' })
@@ -109,7 +109,7 @@ test('what was written while the clock was hours ahead gives way to the next bac
   expect(cache.loadByWindow(WEEK)).toEqual([renamed])
 })
 
-test('a write that fails leaves the window as it was', () => {
+test('a failed write leaves the period as it was', () => {
   const { cache, ids, store, logLines } = openCache([exampleEvent({ id: 'kept' })])
   store.connection.exec(`
     CREATE TEMP TRIGGER refuse BEFORE INSERT ON calendar_events WHEN NEW.id = 'bad'
@@ -120,7 +120,7 @@ test('a write that fails leaves the window as it was', () => {
   expect(logLines.at(-1)).toContain('upsertAndDiff failed start:2024-05-04T22:00:00.000Z')
 })
 
-test('a search narrows by every word, takes none for a pattern, and knows the span that is saved', () => {
+test('a search applies every word literally, and reports the saved period', () => {
   const { cache, mail, store } = openCache()
   const search = (...terms: readonly string[]) => cache.search('2024-05-01', '2024-06-01', terms)
   expect(search()).toEqual({ candidates: [], savedRange: null })
@@ -145,7 +145,7 @@ test('a search narrows by every word, takes none for a pattern, and knows the sp
   expect(cache.loadByWindow(WEEK)).toEqual([])
 })
 
-test('pruning keeps what belongs to the band', () => {
+test('pruning keeps the events of the given period', () => {
   const { cache, ids } = openCache([
     allDay('runs into it', '2024-04-20', '2024-05-08'),
     at('began before', '2024-05-04T21:00:00Z'),

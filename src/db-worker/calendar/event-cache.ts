@@ -1,4 +1,5 @@
-// Every calendar event that this device has read. So a week shows at once, and a search needs no network.
+// The cache of calendar events: all that this device has read. It shows a week at once and searches without
+// a network.
 
 import { calendarSearchText } from '#shared/calendar/event-search.ts'
 import { calendarTimeInstant, calendarTimeMs, inFetchWindow } from '#shared/calendar/event-time.ts'
@@ -22,11 +23,14 @@ import {
   payloadOf,
 } from './event-copies.ts'
 
-/** What an answer may overwrite and delete. */
+/** Limits what an answer may overwrite and delete. */
 export type CalendarWriteLimits = Readonly<{
-  /** When a background fetch began: what was written or deleted here since then is newer than its answer. */
+  /** When a background fetch began. Events written or deleted here since then are newer than its answer. */
   deleteOlderThanMs?: number
-  /** The calendars that were asked for. Absent, every event that the answer lacks is deleted; with an empty list none. */
+  /**
+   * The calendars that were asked for. When absent, every event that the answer lacks is deleted; with an
+   * empty list none.
+   */
   purgeCalendarIds?: readonly string[]
   purgeCalendarScopes?: readonly CalendarScope[]
 }>
@@ -38,11 +42,14 @@ type CachedRow = TimesRow &
 
 const TAG = '[CalendarCacheStorage]'
 const HOUR_MS = 60 * 60 * 1000
-/** Stored times are texts of any zone, so their order is off by up to a day. */
+/** Widens the search in stored times. They are texts of any zone, so their order is off by up to a day. */
 const CANDIDATE_PAD_MS = 48 * HOUR_MS
 const TOMBSTONE_LIFETIME_MS = HOUR_MS / 2
 
-/** The second half finds the long all-day events that begin before the window and still run. */
+/**
+ * Selects events around a period. The second half finds long all-day events that begin before it and still
+ * run.
+ */
 const CANDIDATES = `
   SELECT * FROM calendar_events WHERE start_time BETWEEN :earliest AND :latest
   UNION ALL
@@ -66,7 +73,7 @@ const WRITE = `
   VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`
 const PAYLOAD = 'SELECT payload FROM calendar_events WHERE platform = ? AND id = ?'
 const DELETE = 'DELETE FROM calendar_events WHERE platform = ? AND id = ?'
-/** Of the series that the event belongs to, or with which it began. */
+/** Selects the series to which an event belongs, or which began with it. */
 const OCCURRENCES = `
   WITH events AS (
     SELECT id, start_time,
@@ -89,21 +96,24 @@ const DELETE_UNLISTED = `
     SELECT event FROM copies GROUP BY event HAVING min(coalesce(
       account IN (SELECT account FROM listed) AND calendar NOT IN ('primary', 'outlook_primary')
         AND (account, calendar) NOT IN (SELECT account, calendar FROM listed), 0)))`
-/** The calendar of an IMAP mailbox comes with the mailbox, without a subscription. */
+/** Keeps the calendar of an IMAP account, which comes with the account and has no subscription. */
 const DELETE_UNSUBSCRIBED = `
   DELETE FROM calendar_events WHERE platform IN ('caldav', 'ics') AND id NOT GLOB 'imap-caldav:*'
     AND calendar_id NOT IN (SELECT value FROM json_each(?))`
-/** A time that lies ahead was noted before the system's clock was set back, and says nothing. */
+/** Ignores rows written in the future: the system's clock was set back after them. */
 const WRITTEN_SINCE = `
   SELECT count(*) AS count FROM calendar_events
   WHERE platform = ? AND id = ? AND updated_at BETWEEN ? AND ?`
 
-/** Works on the file that the mail store has open. Each opening builds a new one. */
+/** Works on the file that the mail store has open, so each opening builds a new one. */
 export const createCalendarCacheStorage = (store: StoreContext) => {
-  /** By event: when the user deleted it here. An answer that is older still has it. */
+  /** Maps events to when the user deleted them here. An answer that is older still has them. */
   const tombstones = new Map<string, number>()
 
-  /** Nothing is lost with a cache that fails: the calendar asks the server anyway. */
+  /**
+   * Runs an operation and returns `otherwise` when it fails. A failing cache loses nothing: the calendar
+   * asks the server anyway.
+   */
   const attempt = <Result>(name: string, subject: string, otherwise: Result, run: () => Result): Result => {
     if (!store.isOpen) return otherwise
     try {
@@ -126,7 +136,10 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
     return candidates.filter(isRowIn(window))
   }
 
-  /** Timed events that a window shows, but that belong to the one in which they begin. */
+  /**
+   * Finds timed events that began before a period and still run in it. They belong to the period in which
+   * they begin.
+   */
   const rowsRunningAt = (time: string, timezone: string): readonly CachedRow[] => {
     const now = Date.parse(calendarTimeInstant(time, timezone))
     const running = store.all<CachedRow>(RUNNING, {
@@ -170,19 +183,25 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       title,
       payloadOf(copies),
       now,
-      // A colleague's copy may hide the title that the user's own one has.
+      // Joins the texts of all copies: a colleague's copy may hide the title that the user's own one has.
       [...new Set(copies.map(calendarSearchText))].join('\n'),
     )
   }
 
   return {
-    /** By start, but first those that have begun before, with all copies. Empty also when the read fails. */
+    /**
+     * Returns all copies of the events in a period: first those that began earlier and still run, then the
+     * others by their start. Empty also when the read fails.
+     */
     loadByWindow: (window: CalendarWindow): readonly CalendarEvent[] =>
       attempt('loadByWindow', spanOf(window), [], () =>
         [...rowsRunningAt(window.start, window.timezone), ...rowsIn(window)].flatMap(copiesOf),
       ),
 
-    /** What may match, for the caller to filter. Fails when it cannot look, which is not the same as nothing found. */
+    /**
+     * Returns events that may match, for the caller to filter. Throws when it cannot search, which is not
+     * the same as finding nothing.
+     */
     search(
       lowerIso: string,
       upperIso: string,
@@ -198,7 +217,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       return { candidates, savedRange: start && end ? { start, end } : null }
     },
 
-    /** Makes the window what the server has just answered for it, within the limits. */
+    /** Updates a period to what the server has just answered for it, within the limits. */
     upsertAndDiff(
       window: CalendarWindow,
       fresh: readonly CalendarEvent[],
@@ -237,13 +256,13 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
       })
     },
 
-    /** Answers whether the event was cached. */
+    /** Returns whether the event was cached. */
     deleteOne(platform: string, id: string): boolean {
       warnWhenClosed('deleteOne')
       return attempt('deleteOne', `platform:${platform} id:${id}`, false, () => deleteRow(platform, id))
     },
 
-    /** The event with the others of its series: all of them, or those that follow it. */
+    /** Deletes an event and others of its series: all of them, or those that follow it. */
     deleteSeries: (platform: string, id: string, scope: 'following' | 'all'): void =>
       attempt('deleteSeries', `platform:${platform} id:${id}`, undefined, () => {
         const others = store.all<{ id: string }>(OCCURRENCES, { platform, id, scope })
@@ -252,21 +271,24 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         })
       }),
 
-    /** Of accounts whose calendars are all listed here: the events of any other calendar go. */
+    /**
+     * Deletes the events of unlisted calendars. Concerns only accounts that have a calendar in the list,
+     * which must be complete for them.
+     */
     keepListed: (calendars: readonly CalendarScope[]): void =>
       attempt('keepListed', `calendars:${calendars.length}`, undefined, () => {
         const removed = store.run(DELETE_UNLISTED, { calendars: JSON.stringify(calendars) })
         if (removed > 0) store.log.info(`${TAG} keep_listed`, { removed })
       }),
 
-    /** Given the calendars of all subscriptions, the events of those that have ended go. */
+    /** Deletes the events of subscriptions that have ended. Takes the calendars of all present ones. */
     keepSubscribed: (calendarIds: readonly string[]): void =>
       attempt('keepSubscribed', `calendars:${calendarIds.length}`, undefined, () => {
         const removed = store.run(DELETE_UNSUBSCRIBED, JSON.stringify(calendarIds))
         if (removed > 0) store.log.info(`${TAG} keep_subscribed`, { removed })
       }),
 
-    /** The user's answer to an invitation. The server takes it without sending the event back. */
+    /** Stores the user's answer to an invitation, which the server accepts without sending the event back. */
     setResponse: (
       { platform, eventId: id, response, accountEmail }: RespondEventParams,
       scope: 'single' | 'all',
@@ -294,7 +316,7 @@ export const createCalendarCacheStorage = (store: StoreContext) => {
         store.log.info(`${TAG} cleared_all`)
       }),
 
-    /** Keeps the table from growing as time moves on. Answers how many events have gone. */
+    /** Deletes the events outside a period, to keep the table from growing with time. Returns how many. */
     pruneOutside: (band: CalendarWindow): number =>
       attempt('pruneOutside', spanOf(band), 0, () => {
         const isInBand = isRowIn(band)
@@ -323,7 +345,10 @@ const isRowIn = (window: CalendarWindow): ((row: TimesRow) => boolean) => {
   return row => isIn({ startTime: row.start_time, endTime: row.end_time, allDay: row.all_day === 1 })
 }
 
-/** Whether a copy may go that the answer lacks. An answer says nothing about calendars that it was not asked for. */
+/**
+ * Returns a function that tells whether a copy may be deleted when the answer lacks it. An answer says
+ * nothing about calendars that it was not asked for.
+ */
 const mayDelete = (
   { deleteOlderThanMs = Infinity, purgeCalendarIds, purgeCalendarScopes }: CalendarWriteLimits,
   now: number,
@@ -332,7 +357,7 @@ const mayDelete = (
   const scopes =
     purgeCalendarScopes &&
     new Set(purgeCalendarScopes.map(({ accountId, calendarId }) => scopeKey(accountId, calendarId)))
-  /** Without a copy for a row that does not read. */
+  /** Called without a copy for a row that cannot be read. */
   return (row: CachedRow, copy: CalendarEvent | undefined): boolean => {
     const calendarId = copy ? copy.calendarId : row.calendar_id
     if (deleteOlderThanMs <= row.updated_at && row.updated_at <= now) return false

@@ -1,4 +1,5 @@
-// A meeting has one id, and so one row in the cache, in all mailboxes of the user. The row holds the copy of each.
+// Copies of a meeting. It has the same id in all accounts of the user, and so one row in the cache, which
+// holds the copy of each.
 
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -14,7 +15,7 @@ export const keyOf = (platform: string, id: string): string => `${platform}:${id
 export const payloadOf = ([event, ...otherCopies]: Copies): string =>
   JSON.stringify(otherCopies.length > 0 ? { ...event, otherCopies } : event)
 
-/** None for a row that does not read. */
+/** Returns an empty list for a row that cannot be read. */
 export const copiesOf = ({ payload }: PayloadRow): readonly CalendarEvent[] => {
   const stored = storedValue(payload)
   if (!isEvent(stored)) return []
@@ -35,7 +36,10 @@ export const groupCopies = (events: readonly CalendarEvent[]): ReadonlyMap<strin
   return groups
 }
 
-/** Of a mailbox that was not asked. At another time than the others it would be out of date. */
+/**
+ * Recognises a copy of an account that was not asked. One at another time than the fresh copies is out of
+ * date.
+ */
 export const isOtherCopyOf = (copies: Copies) => {
   const accountIds = new Set(copies.map(({ accountId }) => accountId))
   const timesOf = ({ startTime, endTime }: CalendarEvent): string =>

@@ -7,7 +7,7 @@ const NOWHERE = { ts: Number.NaN, id: 'm' }
 const PAIRS = [{ accountId: 'a', folderId: 'INBOX' }]
 const NO_CYCLE = { snoozedAt: null, snoozedUntil: null }
 
-/** Message "m" of account "a" lies in the inbox, in conversation "t", and is unread. */
+/** Message "m" of account "a" is in the inbox, unread, and belongs to conversation "t". */
 const CALLS: readonly (readonly [call: (store: SqliteStorageProxy) => Promise<unknown>, answer: unknown])[] =
   [
     [store => store.getEmails([...MANY, 'm', '']), [expect.objectContaining({ id: 'm' })]],
@@ -70,7 +70,7 @@ const CALLS: readonly (readonly [call: (store: SqliteStorageProxy) => Promise<un
     [store => store.deleteEmail(''), 0],
   ]
 
-test('whatever the thread is asked, it gives an answer of the stated form', async () => {
+test('the thread answers any malformed call with a value of the declared type', async () => {
   const { store, withFile } = startDatabaseThread()
   await store.open('ada')
   await store.setEmails([

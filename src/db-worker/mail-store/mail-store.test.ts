@@ -29,7 +29,7 @@ beforeEach(() => {
   afterUse(() => storage.close())
 })
 
-test('operations of several files work on whichever file is open', () => {
+test('the operations of all files work on the file that is open', () => {
   const { countContacts, countCalls } = joinOperations({ contacts, timers })(storage.context)
   expect(countContacts).toThrow('No database is open')
   storage.open('ada')
@@ -43,7 +43,7 @@ test('operations of several files work on whichever file is open', () => {
   expect([countContacts(), countCalls()]).toEqual([0, 1])
 })
 
-test('what was to run later does not run on a closed file', async () => {
+test('delayed work does not run on a closed file', async () => {
   const { later } = joinOperations({ timers })(storage.context)
   const ran: string[] = []
   storage.open('ada')
@@ -54,7 +54,7 @@ test('what was to run later does not run on a closed file', async () => {
   expect(ran).toEqual(['eve'])
 })
 
-test('somebody who reads the file for long holds up neither its checkpoint nor its closing', () => {
+test('a long read by somebody else blocks neither the checkpoint nor closing', () => {
   const start = performance.now()
   storage.open('ada')
   const path = storage.handle?.location() ?? ''
@@ -69,7 +69,7 @@ test('somebody who reads the file for long holds up neither its checkpoint nor i
   expect(storage.context.count('SELECT count(*) AS count FROM contacts')).toBe(1)
 })
 
-test('the types of the proxy follow from the files, and a name can be given once', () => {
+test('the types of the proxy follow from the files, and each name exists once', () => {
   const join = () => joinOperations({ contacts, timers })(storage.context)
   expectTypeOf<RemoteStore<ReturnType<typeof join>>['countContacts']>().toEqualTypeOf<() => Promise<number>>()
   // @ts-expect-error Two files have an operation of the same name.

@@ -1,4 +1,4 @@
-// Owns a user's mail database: which file is open, and when it closes. What the store can do with it lies in files by
+// The mail store: owns a user's mail database, and knows which file is open. Its operations are in files by
 // subject, which `operations.ts` lists.
 
 import { mkdirSync } from 'node:fs'
@@ -27,11 +27,11 @@ export class SQLiteStorage implements FileStore {
   readonly #surroundings: StoreSurroundings
   readonly context: StoreContext
   #file: OpenFile | undefined
-  /** Both outlive the connection: the same file can be opened again, or deleted. */
+  /** User and path outlive the connection: the same file can be opened again, or deleted. */
   #userId: string | undefined
   #path: string | undefined
   #folderResolver: FolderResolver | undefined
-  /** Nothing until an operation has failed on it. */
+  /** Undefined until an operation has failed with an error that suggests damage. */
   #isDamaged: boolean | undefined
 
   constructor(surroundings: StoreSurroundings, time: StoreTime = SYSTEM_TIME) {
@@ -99,7 +99,7 @@ export class SQLiteStorage implements FileStore {
     this.#userId = undefined
     if (path === undefined) return
     try {
-      // The copy goes first: the next opening would take rows out of it.
+      // Deletes the damaged copy first, since the next opening would take rows out of it.
       removeDatabase(damagedCopyOf(path))
       removeDatabase(path)
     } catch (error) {

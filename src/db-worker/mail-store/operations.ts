@@ -1,5 +1,5 @@
-// The mail store's operations, which the main process calls by name. A file exports one function that makes its
-// operations from the store's context, and has its place in the list at the end, in alphabetical order.
+// Lists the mail store's operations, which the main process calls by name. Each file exports one function
+// that makes its operations from the store's context, and has its place in this alphabetical list.
 
 import { joinOperations } from '#shared/join-operations.ts'
 import { overlayRows } from './core/overlay-rows.ts'

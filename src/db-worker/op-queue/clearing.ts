@@ -1,4 +1,4 @@
-// What leaves the queue without having been sent, or after it has had its effect.
+// Removes changes from the queue that will not be sent, or that have had their effect.
 
 import type { OpType } from '#shared/types/op-kinds.ts'
 import { ACCOUNT_DISCONNECTED, type MailNews, NEVER_TRIED } from '#shared/types/op-queue.ts'
@@ -13,7 +13,7 @@ import { takeBackLostStar } from './starred-place.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
 
-/** The user can still try these again, or drop them. */
+/** The most failed changes to keep. The user can try these again, or drop them. */
 export const DEAD_ROW_HARD_CAP = 200
 
 const selectEarlierMoves = (isOfSameMail: string) => `
@@ -22,11 +22,17 @@ const selectEarlierMoves = (isOfSameMail: string) => `
   WHERE later.id = :id AND earlier.rowid < later.rowid AND +earlier.status = 'confirmed'
     AND earlier.source_folder IS NOT NULL`
 
-/** It has taken the mail out of the folder to which this returns, or its undo keeps it in the folder that it leaves now. */
+/**
+ * Condition: the earlier change has taken the mail out of the folder to which this one returns it, or its
+ * undo keeps the mail in the folder that it leaves now.
+ */
 const IS_IN_THE_WAY = `(earlier.source_folder = :target OR CASE WHEN json_valid(earlier.payload_json)
   THEN json_extract(earlier.payload_json, '$.apply.restoreFolderId') = later.source_folder END)`
 
-/** Gmail moves a conversation with all its messages, wherever they lie. An archive only takes them out of the inbox. */
+/**
+ * Condition: the later change affects all messages of the conversation. Gmail moves them wherever they are,
+ * but an archive only takes them out of the inbox.
+ */
 const TAKES_ALL_ALONG = `(later.account_id GLOB 'gmail-*' AND later.op_type <> 'thread-archive')`
 
 const SUPERSEDED_MOVES_SQL = `
@@ -39,7 +45,10 @@ const SUPERSEDED_MOVES_SQL = `
       SELECT id FROM emails WHERE thread_id = later.thread_id)`)})
   RETURNING id`
 
-/** An undo of several steps keeps the mail in its folder by the first of them, until the last has been made. */
+/**
+ * Condition: a change of the same mail is still waiting. In an undo of several steps, the first one keeps
+ * the mail in its folder until the last has been made.
+ */
 const HAS_WAITING_CHANGE = listWaysToShareMail('live')
   .map(
     isOfSameMail => `EXISTS (SELECT 1 FROM op_queue earlier
@@ -48,7 +57,10 @@ const HAS_WAITING_CHANGE = listWaysToShareMail('live')
   )
   .join(' OR ')
 
-/** Its end also takes a message in the trash out of the outbox, and until then the user may undo it. */
+/**
+ * Condition: the change moves a message that could not be sent. Removing it would also take the message out
+ * of the outbox, and until then the user may undo it.
+ */
 const IS_MOVE_OF_UNSENT = `(live.op_type IN ('delete-soft', 'move') AND EXISTS (SELECT 1 FROM op_queue failed
   WHERE failed.account_id = live.account_id AND failed.email_id = live.email_id
     AND failed.op_type = 'send' AND failed.status = 'dead'))`
@@ -67,7 +79,7 @@ export const clearing = (store: StoreContext) => {
     inTransaction(
       store.connection,
       () =>
-        // What the user has written must not vanish with the account.
+        // Keeps unsent messages as failed: what the user has written must not vanish with the account.
         store.run(
           `UPDATE op_queue SET status = 'dead', last_error = ?
           WHERE account_id = ? AND status = 'queued' AND op_type = 'send'`,
@@ -88,10 +100,13 @@ export const clearing = (store: StoreContext) => {
   return {
     quarantineQueuedForAccount,
 
-    /** What is on its way, and what has failed, still has an outcome to show. */
+    /**
+     * Clears the queue of an account that is disconnected. Changes that are on their way, or have failed,
+     * still have an outcome to show.
+     */
     quarantineAccountForDisconnect: (accountId: string): number =>
       inTransaction(store.connection, () => {
-        // Their drafts go with the mailbox too.
+        // Marks failed sends too, since their drafts are deleted with the account.
         store.run(
           `UPDATE op_queue SET last_error = ? WHERE account_id = ? AND status = 'dead' AND op_type = 'send'`,
           ACCOUNT_DISCONNECTED,
@@ -103,7 +118,7 @@ export const clearing = (store: StoreContext) => {
         )
       }),
 
-    /** Whatever its status. Answers whether it was there. */
+    /** Removes a change of any status. Returns whether it existed. */
     remove: (opId: string): boolean =>
       inCountedTransaction(store, () => {
         takeBackLostStar(store, opId)
@@ -111,8 +126,9 @@ export const clearing = (store: StoreContext) => {
       }),
 
     /**
-     * For a change that the server has accepted too late for the cache to hear of it. What it has overruled goes too: it
-     * would lie over the mail again, and be written into the cache once more.
+     * Removes a change that the server has accepted too late for the cache to hear of it. Earlier changes
+     * that it has overruled are removed too: they would cover the mail again, and be written into the cache
+     * once more.
      */
     removeAccepted: (opId: string): void =>
       inTransaction(store.connection, () => {
@@ -121,9 +137,10 @@ export const clearing = (store: StoreContext) => {
       }),
 
     /**
-     * The confirmed moves of its messages, or of its conversation, that came before this one. Also those that have taken
-     * the conversation of a single message, or a message of the conversation, out of the folder to which it returns: a
-     * sync may have brought it back there already. Answers their ids.
+     * Removes the confirmed moves of the same messages, or of their conversation, that came before this one.
+     * Also removes those that have taken the conversation of a single message, or a message of the
+     * conversation, out of the folder to which it returns: a synchronisation may have brought it back there
+     * already. Returns their ids.
      */
     removeSupersededMoves: (
       opId: string,
@@ -135,8 +152,8 @@ export const clearing = (store: StoreContext) => {
         .map(row => row.id),
 
     /**
-     * The confirmed changes of mail of which its server has told since. With a folder, only moves out of another one.
-     * Answers their ids.
+     * Lists confirmed changes of mail whose server has reported a newer state since. With a folder, only
+     * moves out of another one. Returns their ids.
      */
     listOutdated: (accountId: string, askedAt: number, news: readonly MailNews[]): readonly string[] =>
       store
@@ -152,9 +169,9 @@ export const clearing = (store: StoreContext) => {
       ),
 
     /**
-     * Changes on their way stay: their answer is still to come. When it is the server that has deleted the message, keep
-     * the sends. The queue holds the whole text, and the user is waiting for it to leave. The same goes for a save, until
-     * it has been made or given up.
+     * Removes all changes of a message. Those on their way stay, since their answer is still to come. When
+     * the server has deleted the message, pass the sends as `keptTypes`: the queue has the whole text, and
+     * the user is waiting for it to leave. The same holds for a save until it has succeeded or failed.
      */
     removeAllForEmail(emailId: string, accountId?: string, keptTypes: readonly OpType[] = []): number {
       const isOver = `op_type = 'draft-upsert' AND status <> 'queued'`
@@ -167,8 +184,9 @@ export const clearing = (store: StoreContext) => {
     },
 
     /**
-     * What was tried again has another day. What nobody has asked for, such as the read mark of a message that was opened,
-     * can still be made later: among the failed changes, each would have to be tried again by hand.
+     * Marks changes as failed that nobody could send within a day. One that the user has retried has another
+     * day. Changes that the user did not ask for, such as the read mark of an opened message, keep waiting:
+     * among the failed ones, each would have to be retried by hand.
      */
     expireStaleQueued: (nowMs = store.now(), ttlMs = ONE_DAY_MS): number =>
       inCountedTransaction(store, () => {
@@ -184,7 +202,10 @@ export const clearing = (store: StoreContext) => {
         return expired.length
       }),
 
-    /** A message stays: after a day without a network, its row can hold the only copy of the text. */
+    /**
+     * Removes the oldest failed changes above the limit. Sends stay: after a day without a network, the
+     * queue can have the only copy of the text.
+     */
     evictExcessDead(cap = DEAD_ROW_HARD_CAP): number {
       const count = store.run(
         `DELETE FROM op_queue WHERE rowid IN (

@@ -6,7 +6,7 @@ import { openOpQueue } from '#tests/support/queue/open-op-queue.ts'
 
 const RETIRED = '{"apply":{},"sourceFolder":"INBOX","retired":true}'
 
-test('after a crash everything is sent once more but messages, of which the user decides', () => {
+test('after a crash everything is sent once more except messages, which the user decides about', () => {
   const opened = openOpQueue()
   const { queue } = opened
   const add = (id: string, opType: OpType, more: Parameters<typeof queuedChange>[2] = {}) =>
@@ -21,7 +21,7 @@ test('after a crash everything is sent once more but messages, of which the user
   add('reversed', 'archive', { payload_json: RETIRED })
   add('reverse', 'not-spam', { status: 'dead', payload_json: '{"apply":{},"undoOf":"reversed"}' })
   add('removed again', 'archive', { payload_json: RETIRED })
-  // Gmail's archive takes nothing out of the label in which the user has seen the mail.
+  // Gmail's archive does not remove the label in which the user has seen the mail.
   const fromLabel = RETIRED.replace('INBOX', 'Label_1')
   add('removed from a label', 'archive', { payload_json: fromLabel, account_id: 'gmail-a' })
   const columns = 'id, status, attempt_count, next_retry_at, source_folder, last_error'
@@ -56,7 +56,7 @@ test('after a crash everything is sent once more but messages, of which the user
   expect(queue.recoverRunning()).toEqual({ total: 0, byOpType: {}, interruptedSends: [] })
 })
 
-test('of the confirmed changes to a message only the last of each kind goes on covering it after a crash', () => {
+test('after a crash only the last confirmed change of each kind covers a message', () => {
   const opened = openOpQueue()
   opened.insert('emails', { id: 'm', account_id: 'a', thread_id: 't' })
   const add = (id: string, opType: OpType, more: Parameters<typeof queuedChange>[2]) =>

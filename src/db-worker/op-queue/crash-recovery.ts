@@ -1,5 +1,5 @@
-// Settles what was on its way when the process, or the database's thread, died. Most changes can be sent once more without
-// harm. A message cannot: it may have been delivered, and the user decides.
+// Settles changes that were on their way when the process, or the database thread, died. Most can be sent
+// once more without harm. A message cannot: it may have been delivered, so the user decides.
 
 import type { OpType } from '#shared/types/op-kinds.ts'
 import type { QueuedOp } from '#shared/types/op-queue.ts'
@@ -16,17 +16,20 @@ export type InterruptedSendMode = 'quarantine' | 'skip'
 export type Recovery = Readonly<{
   total: number
   byOpType: Readonly<Partial<Record<OpType, number>>>
-  /** Now among the failed ones. */
+  /** Sends that are now among the failed changes. */
   interruptedSends: readonly QueuedOp[]
 }>
 
-/** The later intent of the user that took the removal back is in the queue. */
+/** Deletes removals that the user has undone. The change that reverses them is in the queue. */
 const DROP_REVERSED_SQL = `
   DELETE FROM op_queue AS live
   WHERE live.status = 'running' AND ${IS_RETIRED_SQL}
     AND live.id IN (SELECT ${payloadValue('undoOf')} FROM op_queue live)`
 
-/** Its reverse has given way to something that the user did later. On Gmail an archive leaves the inbox alone. */
+/**
+ * Restores removals whose reverse was replaced by a later action of the user. On Gmail an archive leaves
+ * only the inbox.
+ */
 const RENEW_RETIRED_SQL = `
   UPDATE op_queue AS live
   SET payload_json = json_remove(payload_json, '$.retired'),
@@ -40,12 +43,16 @@ const QUEUE_AGAIN_SQL = `
     last_error = ifnull(nullif(last_error, ''), 'recovered-from-crash')
   WHERE status = 'running' AND op_type <> 'send'`
 
-/** The process may have died before the last one was written into the cache, which would have ended the others. */
+/**
+ * Keeps only the last of several confirmed changes. The process may have died before it was written into the
+ * cache, which would have removed the others.
+ */
 const LET_LAST_CONFIRMED_STAND_SQL = deleteOverruled(`later.status = 'confirmed'`)
 
 /**
- * No answer from before can still arrive from an IMAP server, so a move need not cover its mail any longer: the first sweep
- * takes away what the process had no time to write. Until then only what had come by the confirmation counts as moved.
+ * Ends the time for which confirmed moves cover IMAP mail. No earlier answer can still arrive from an IMAP
+ * server, so the first sweep may write what the process had no time for. Until then only mail that had come
+ * by the confirmation counts as moved.
  */
 const END_IMAP_COVERS_SQL = `
   UPDATE op_queue AS live

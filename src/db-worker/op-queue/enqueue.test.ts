@@ -125,7 +125,7 @@ test.each(FOLDS)('%s', (_, act, expected) => {
   expect(waiting()).toEqual(expected)
 })
 
-test('a folded change keeps what is known of earlier attempts, and wants only the new', () => {
+test('a merged change keeps its earlier attempts, but has only the new data', () => {
   const first = opened.queue.enqueue(
     change(
       'draft-upsert',
@@ -159,12 +159,12 @@ test('a folded change keeps what is known of earlier attempts, and wants only th
   })
 })
 
-test('a removal that counts as done with a to-do still does when another one takes its place', () => {
+test('a removal that completes a to-do still does so when another one replaces it', () => {
   later(change('archive', {}, { sourceFolder: 'INBOX', todoId: 'invoice' }), spam)
   expect(opened.lines(`op_type, payload_json ->> 'todoId'`)).toEqual(['mark-spam invoice'])
 })
 
-test('both steps of an undo are kept, even if the clock has been set back since the removal', () => {
+test('keeps both steps of an undo, even if the clock was set back since the removal', () => {
   const removedAt = opened.clock.now + 60_000
   opened.queue.undoRemovals([
     {
@@ -180,7 +180,7 @@ test('both steps of an undo are kept, even if the clock has been set back since 
 })
 
 test.each([false, true])(
-  'a click outweighs one made before the clock went back, restart: %s',
+  'a click outweighs one made before the clock was set back, restart: %s',
   isRestarted => {
     const { clock, queue } = opened
     if (!isRestarted) queue.pickNext('a')
@@ -194,14 +194,14 @@ test.each([false, true])(
   },
 )
 
-test('what the server holds already cancels the waiting change', () => {
+test('a change to what the server has already cancels the waiting one', () => {
   later(read)
   const unread = change('mark-read', { isRead: false }, { serverCurrent: { isRead: false } })
   expect(opened.queue.enqueue(unread)).toEqual({ opId: '', mergedCount: 1, cancelOut: true })
   expect(waiting()).toEqual([])
 })
 
-test('a kind of change that does not exist writes nothing and replaces nothing', () => {
+test('an unknown kind of change writes and replaces nothing', () => {
   later(read)
   for (const opType of ['paint', 'constructor']) {
     expect(() => opened.queue.enqueue({ ...read, opType } as unknown as EnqueueInput)).toThrow(opType)
@@ -213,7 +213,7 @@ test('a kind of change that does not exist writes nothing and replaces nothing',
   expect(waiting()).toEqual(['mark-read queued - 0 -'])
 })
 
-test('Gmail mail lies among the starred before its server has heard of the star', () => {
+test('starred Gmail mail shows among the starred before the server has heard of it', () => {
   const accountId = 'gmail-ada@mail.test'
   const date = new Date().toISOString()
   opened.mail.setEmails(

@@ -1,5 +1,5 @@
-// Takes in what the user does. A change that repeats or overrides one that still waits takes its place, but not its
-// attempts and its waiting time: clicking again neither hurries a busy server nor begins anew.
+// Adds the user's changes to the queue. A change that repeats or overrides a waiting one replaces it, but
+// keeps its attempts and its waiting time: clicking again neither hurries a busy server nor starts anew.
 
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
@@ -57,7 +57,7 @@ export const enqueue = (
 export const enqueueing = (store: StoreContext) => ({
   enqueue: (input: EnqueueInput): EnqueueResult => enqueue(store, input),
 
-  /** All of them, or none. Answers in their order. */
+  /** Queues all changes or none. Returns the results in their order. */
   enqueueAll: (inputs: readonly EnqueueInput[]): readonly EnqueueResult[] =>
     inCountedTransaction(store, () => inputs.map(input => enqueue(store, input))),
 })
@@ -71,17 +71,23 @@ const bindReplacedOps = ({ accountId, emailId, opType }: EnqueueInput) => ({
   types: JSON.stringify(listReplacedTypes(accountId, opType)),
 })
 
-/** Gmail's archive only leaves the inbox: mail that is still to get a label, or to leave trash or spam, must do so as well. */
+/**
+ * Returns the kinds of waiting changes that a new one replaces. Gmail's archive only leaves the inbox, so
+ * mail that is still to get a label, or to leave trash or spam, must do so as well.
+ */
 const listReplacedTypes = (accountId: string, opType: OpType): readonly OpType[] =>
   opType === 'archive' && providerKindFromAccountId(accountId) === 'gmail'
     ? MERGE_GROUPS.archive.filter(type => type !== 'not-spam' && type !== 'move')
     : MERGE_GROUPS[opType]
 
-/** An undo must not swallow what the user has done with the message since, nor its own earlier steps. */
+/**
+ * Whether to keep earlier changes beside this one. An undo must not replace what the user has done with the
+ * message since, nor its own earlier steps.
+ */
 const mustNotMerge = (store: StoreContext, input: EnqueueInput, now: number): boolean => {
   if (MERGE_GROUPS[input.opType].length === 0) return true
   if (!input.undoOf) return false
-  // The clock may have been set back since the removal.
+  // Takes the earlier time, since the clock may have been set back after the removal.
   const since = Math.min(input.undoOf.createdAt, now)
   const later = store.get(`SELECT 1 FROM op_queue WHERE ${IS_REPLACED} AND created_at >= :since LIMIT 1`, {
     ...bindReplacedOps(input),
@@ -90,7 +96,7 @@ const mustNotMerge = (store: StoreContext, input: EnqueueInput, now: number): bo
   return later !== undefined
 }
 
-/** Oldest first. */
+/** Returns the oldest first. */
 const deleteReplacedOps = (store: StoreContext, input: EnqueueInput): readonly FoldedRow[] => {
   const rows = store.all<FoldedRow>(
     `DELETE FROM op_queue WHERE ${IS_REPLACED}
@@ -101,8 +107,9 @@ const deleteReplacedOps = (store: StoreContext, input: EnqueueInput): readonly F
 }
 
 /**
- * A waiting undo has hidden the message in the folder to which its removal took it, such as the trash. What replaces it
- * hides only the folder to which the undo has returned the message.
+ * Takes the message out of the folder to which a removal has moved it, such as the trash. A waiting undo has
+ * hidden it there. The change that replaces the undo hides only the folder to which the message has
+ * returned.
  */
 const leaveRemovalFolders = (
   store: StoreContext,
@@ -119,7 +126,7 @@ const leaveRemovalFolders = (
       accountId,
       folderId,
     )
-    // Removed once more, it is where it belongs.
+    // When the message is removed once more, it belongs in that folder.
     const isSameRemoval = opType === (kind?.is_trash === 1 ? 'delete-soft' : 'archive')
     if (!isSameRemoval)
       countedWrite(store, [emailId], () => removeFromFolder(store, accountId, folderId, [emailId]))
@@ -150,13 +157,16 @@ const insertOp = (
     now,
     waits.length > 0 ? Math.max(...waits) : null,
     folderLeftBy(input),
-    // On the change of one message it would hide the whole conversation.
+    // Only for changes of a conversation: on that of a single message it would hide the whole conversation.
     input.emailId === null ? (input.threadId ?? null) : null,
   )
   return id
 }
 
-/** Without a network, answers may wait on the server that the user has not seen. */
+/**
+ * Returns the date of the newest known message. Without a network, replies may wait on the server that the
+ * user has not seen.
+ */
 const findNewestKnown = (
   store: StoreContext,
   { emailId, threadId }: EnqueueInput,
@@ -172,15 +182,16 @@ const findNewestKnown = (
 }
 
 /**
- * What is moved to where it lies already stays there. On Gmail an archive only takes the inbox label away, whichever
- * folder the user was looking at. What gets a label in the archive is still archived, and a conversation keeps its labels
- * when it returns to the inbox. Starred mail that is filed stays starred, sent mail stays in Sent, and a draft in Drafts.
+ * Returns the folder that the mail leaves. Mail that is moved to its own folder stays there. On Gmail an
+ * archive only removes the inbox label, whichever folder the user was looking at. Archived mail that gets a
+ * label is still archived, and a conversation keeps its labels when it returns to the inbox. Starred mail
+ * that is filed stays starred, sent mail stays in Sent, and a draft in Drafts.
  */
 const folderLeftBy = (input: EnqueueInput): string | null => {
   const { accountId, opType, apply, sourceFolder } = input
   if (!sourceFolder) return null
   const target = 'targetFolderId' in apply ? apply.targetFolderId : ''
-  // Still a move, which takes the place of earlier ones, but out of no folder.
+  // An empty text is still a move, which replaces earlier ones, but out of no folder.
   if (providerKindFromAccountId(accountId) !== 'gmail')
     return (target || input.impliedTarget) === sourceFolder ? '' : sourceFolder
   const isArchive = OP_KINDS[opType].target === 'archive'
@@ -212,8 +223,9 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
 }
 
 /**
- * An undo shows the message in its folder at once, and on Outlook "not spam" in the inbox, while the server still has it
- * elsewhere. So it is not enough to drop the change that replaces such a one when the user takes that back.
+ * Whether the cache shows the message where the server does not have it yet: an undo shows it in its folder
+ * at once, and on Outlook "not spam" in the inbox. When the user then undoes the change that replaces such a
+ * one, dropping it is not enough.
  */
 const hasBroughtBack = (row: FoldedRow, accountId: string): boolean =>
   storedRecord(row.payload_json).undoOf !== undefined ||

@@ -12,7 +12,7 @@ beforeEach(() => {
 const add = (id: string, opType: OpType, more: Parameters<typeof queuedChange>[2] = {}) =>
   opened.insert('op_queue', queuedChange(opType, {}, { id, ...more }))
 
-test('before the application closes, what was only held back may leave, and every message', () => {
+test('releases held removals and all messages before the application closes', () => {
   const { queue, clock } = opened
   const held = { next_retry_at: clock.now + 1 }
   add('send', 'send', held)
@@ -36,7 +36,7 @@ test('before the application closes, what was only held back may leave, and ever
   ])
 })
 
-test('before an account leaves, only its own changes are released', () => {
+test("releases only an account's own changes before it is removed", () => {
   const { queue, clock } = opened
   for (const account_id of ['a', 'b']) {
     const held = { account_id, next_retry_at: clock.now + 1 }
@@ -47,7 +47,7 @@ test('before an account leaves, only its own changes are released', () => {
   expect(opened.lines('id', 'next_retry_at IS NULL')).toEqual(['send of b', 'archive of b'])
 })
 
-test('a message on its way remembers its draft, and forgets a revision that the server has refused', () => {
+test('a waiting message remembers its draft, and forgets a revision that the server has refused', () => {
   const { queue } = opened
   const composeData = { subject: 'Hello', draftId: 'd1', draftRevision: 'r1' }
   const message = () => JSON.parse(queue.getById('1')?.payloadJson ?? '').apply.composeData
@@ -63,7 +63,7 @@ test('a message on its way remembers its draft, and forgets a revision that the 
   expect(queue.getById('1')?.emailId).toBe('m3')
 })
 
-test('only a message can be given a draft', () => {
+test('only a message can get a draft', () => {
   const { queue } = opened
   add('draft', 'draft-upsert', { payload_json: '{"apply":{"composeData":{}}}' })
   add('empty', 'send')
@@ -78,7 +78,7 @@ test('only a message can be given a draft', () => {
   ])
 })
 
-test('a message can be called back until it is on its way', () => {
+test('a message can be called back until it is being sent', () => {
   const { queue } = opened
   add('1', 'send', { next_retry_at: opened.clock.now + 1 })
   add('2', 'send', { status: 'running' })

@@ -1,5 +1,5 @@
-// Changes that wait although nothing has failed, so that the user can still take them back, and what a message on its
-// way learns about its draft.
+// Releases changes that wait so that the user can still undo them, and updates a waiting send after its
+// draft was saved.
 
 import { waitErrorForProvider } from '#shared/mail/provider-wait.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -13,13 +13,13 @@ import { showDraftOfSend } from './draft-of-send.ts'
 import { readQueueClock } from './queue-clock.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 
-/** What saving the draft of a message brings to light. Null takes a value away. */
+/** What the save of a message's draft has returned. Null removes a value. */
 export type SendRevision = Readonly<{
   emailId?: string | null
   originalMessageId?: string | null
   draftId?: string | null
   draftRevision?: string | null
-  /** With the ids that they have there. */
+  /** Attachments with their ids in the server's draft. */
   attachments?: ComposeEmailData['attachments']
 }>
 
@@ -27,7 +27,7 @@ const REVISION_KEYS = ['emailId', 'originalMessageId', 'draftId', 'draftRevision
 
 type Payload = Readonly<Record<string, unknown>>
 
-/** Undefined when the payload holds no message. */
+/** Returns undefined when the payload holds no message. */
 const withComposeData = (payload: unknown, changes: Payload): Payload | undefined => {
   if (!isRecord(payload) || !isRecord(payload.apply) || !isRecord(payload.apply.composeData)) return undefined
   return {
@@ -46,7 +46,7 @@ export const heldRows = (store: StoreContext) => {
       accountId,
     )
 
-  /** Undefined when there is no such send. */
+  /** Returns undefined when there is no such send. */
   const readSendRow = (opId: string) =>
     store.get<{ payload_json: string }>(
       `SELECT payload_json FROM op_queue WHERE id = ? AND op_type = 'send'`,
@@ -55,12 +55,15 @@ export const heldRows = (store: StoreContext) => {
 
   return {
     /**
-     * Of all accounts unless one is given. Also those that wait for another attempt: a message that the user has sent
-     * leaves before the application closes.
+     * Releases held sends of an account, or of all accounts. Also those that wait for another attempt: a
+     * message that the user has sent leaves before the application closes.
      */
     releaseHeldSends: (accountId: string | null = null): number => release(`op_type = 'send'`, accountId),
 
-    /** Not those that have failed: they would all run into the provider that has just refused them. */
+    /**
+     * Releases held removals. Leaves out those that have failed: they would all run into the provider that
+     * has just refused them.
+     */
     releaseHeldRemovals: (accountId: string | null = null): number =>
       release(`op_type IN (${OP_TYPES.held}) AND attempt_count = 0`, accountId),
 
@@ -72,11 +75,17 @@ export const heldRows = (store: StoreContext) => {
         targetFolderId,
       ),
 
-    /** For IMAP servers, which this device reaches by itself, once they can be reached again. */
+    /**
+     * Releases changes for IMAP servers, which this device contacts directly, once they can be reached
+     * again.
+     */
     releaseAwaitedServers: (accountId: string | null = null): number =>
       release(`last_error = '${waitErrorForProvider('imap')}'`, accountId),
 
-    /** The next attempt goes on with this draft, also after a restart. False when there is no message to change. */
+    /**
+     * Makes the next attempt continue with this draft, also after a restart. Returns false when there is no
+     * message to change.
+     */
     stampSendRevision: (opId: string, patch: SendRevision): boolean =>
       inTransaction(store.connection, () => {
         const given = REVISION_KEYS.filter(key => key in patch)
@@ -87,7 +96,7 @@ export const heldRows = (store: StoreContext) => {
         return true
       }),
 
-    /** Gives a message that never was a draft the one that has been made for it. */
+    /** Assigns the draft that was created for a message which had none. */
     attachOpEmailId: (opId: string, emailId: string): boolean =>
       inTransaction(store.connection, () => {
         const row = readSendRow(opId)
@@ -103,7 +112,7 @@ export const heldRows = (store: StoreContext) => {
         return true
       }),
 
-    /** Null when it is too late. */
+    /** Deletes a send that still waits. Returns null when the message has already left. */
     discardQueuedSend: (opId: string): QueuedOp | null =>
       inTransaction(store.connection, () => {
         const send = store.get<QueuedOp>(

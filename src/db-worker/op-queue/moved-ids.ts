@@ -1,5 +1,5 @@
-// The ids that IMAP messages had before their moves. Whoever has noted one, such as the agent, still names it after the
-// next start.
+// Stores the ids that IMAP messages had before their moves. Whoever has remembered one, such as the agent,
+// still uses it after the next start.
 
 import type { ImapMessageMove } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -21,11 +21,11 @@ export const movedIds = (store: StoreContext) => ({
     })
   },
 
-  /** Oldest first. */
+  /** Returns the oldest first. */
   listMovedIds: (): readonly ImapMessageMove[] =>
     store.all<ImapMessageMove>('SELECT old_id AS oldId, new_id AS newId FROM moved_ids ORDER BY rowid'),
 
-  /** Where the cache has the moved messages now. */
+  /** Returns where the cache has the moved messages now. */
   listMovedPlaces: (): readonly FiledEmail[] =>
     store.all<FiledEmail>(`
       SELECT place.email_id AS emailId, place.account_id AS accountId, place.folder_id AS folderId

@@ -1,5 +1,6 @@
-// Only the newest save of a draft may reach the server. Folding replaces the saves that are "queued", but one that has
-// just failed is still "running", and would be tried again later: over newer text, or after the draft has gone.
+// Ensures that only the newest save of a draft reaches the server. A new save replaces those that are
+// "queued", but one that has just failed is still "running", and would be tried again later: over newer
+// text, or after the draft was deleted.
 
 import type { DraftSaveInput, EnqueueResult, OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -8,7 +9,7 @@ import { showDraftOfSend } from './draft-of-send.ts'
 import { enqueue } from './enqueue.ts'
 import { QUEUED_OP_COLUMNS } from './queued-ops.ts'
 
-/** `saved` is null when the draft has been saved since the send was queued: that text stays. */
+/** `saved` is null when the draft has been saved since the send was queued, and that text stays. */
 type ReplacedSend = Readonly<{ send: QueuedOp; saved: EnqueueResult | null }>
 
 const IS_UNFINISHED_SAVE = `account_id = ? AND email_id = ? AND op_type = 'draft-upsert' AND status <> 'confirmed'`
@@ -35,10 +36,13 @@ export const newestDraftSave = (store: StoreContext) => {
     ) !== undefined
 
   return {
-    /** As `enqueue`, but no earlier save of the draft is left to be tried again. */
+    /** Queues a save, and removes all earlier saves of the draft that could be tried again. */
     enqueueDraftSave,
 
-    /** At every moment one of the two rows holds the text. Null when there is no send of that status. */
+    /**
+     * Replaces a send by a save of its draft, so that one of the two always has the text. Returns null when
+     * there is no send of that status.
+     */
     replaceSendWithSave: (opId: string, status: OpStatus, save: DraftSaveInput): ReplacedSend | null =>
       inTransaction(store.connection, () => {
         const send = store.get<QueuedOp>(
@@ -51,7 +55,7 @@ export const newestDraftSave = (store: StoreContext) => {
         return { send, saved: wasSavedSince(send) ? null : enqueueDraftSave(save) }
       }),
 
-    /** Answers them as they were. */
+    /** Returns the removed saves. */
     removeUnfinishedDraftSaves: (emailId: string, accountId: string): readonly QueuedOp[] =>
       store.all<QueuedOp>(
         `DELETE FROM op_queue WHERE ${IS_UNFINISHED_SAVE} RETURNING ${QUEUED_OP_COLUMNS}`,
@@ -59,7 +63,10 @@ export const newestDraftSave = (store: StoreContext) => {
         emailId,
       ),
 
-    /** Tried again, they would deliver an earlier text of the draft and then remove it. Answers them as they were. */
+    /**
+     * Removes failed sends of a draft: tried again, they would deliver an earlier text and then delete the
+     * draft. Returns them.
+     */
     removeFailedSends: (emailId: string, accountId: string): readonly QueuedOp[] =>
       store.all<QueuedOp>(
         `DELETE FROM op_queue WHERE account_id = ? AND email_id = ? AND op_type = 'send' AND status = 'dead'

@@ -1,5 +1,5 @@
-// Keeps every change of mail that the user makes until the server has it, and for a while longer. Nothing here talks to a
-// server.
+// The queue of changes: keeps every change of mail that the user makes until the server has it, and for a
+// while longer. Nothing here talks to a server.
 
 import { joinOperations } from '#shared/join-operations.ts'
 import { clearing } from './clearing.ts'

@@ -19,7 +19,7 @@ const addMessage = (id: string, thread_id: string, places: Readonly<Record<strin
   }
 }
 
-test('the newest change of each kind decides what a message shows', () => {
+test('a message shows the newest change of each kind', () => {
   add('star', { isStarred: true }, { email_id: 'starred' })
   add('star', { isStarred: false }, { email_id: 'plain', status: 'running' })
   add('mark-read', { isRead: true }, { email_id: 'both', status: 'confirmed' })
@@ -40,7 +40,7 @@ test('the newest change of each kind decides what a message shows', () => {
   expect(opened.queue.computeMetadataOverlay('dead', 'a')).toBeNull()
 })
 
-test('a folder that is being marked as read covers its mail up to the click, but not what the user has marked', () => {
+test('marking a folder as read covers its mail up to the click, except what the user has marked', () => {
   const { queue } = opened
   addMessage('old', 't', { INBOX: 100, WORK: 100 })
   addMessage('new', 't', { INBOX: 101 })
@@ -73,7 +73,7 @@ test('lists the folders that are being marked as read, the latest first', () => 
   ])
 })
 
-test('knows the posts of group mailboxes by where they lie', () => {
+test('recognises posts of group mailboxes by their folder', () => {
   const { queue } = opened
   addMessage('post', 'group talk', { 'group-1': 1, 'group-2': 1, INBOX: 1 })
   addMessage('reply', 'group talk', { INBOX: 1 })

@@ -1,4 +1,4 @@
-// What the waiting changes mean for messages that are being read, and what has to be known about messages before they are
+// Reads what the waiting changes mean for messages, and what has to be known about messages before they are
 // changed.
 
 import { GROUP_FOLDER_PREFIX } from '#shared/mail/folder-ids.ts'
@@ -40,7 +40,10 @@ const GROUP_MEMBER_SQL = `
 const FOLDER_READS_SQL = `
   ${folderReads('live.payload_json', ':account')} ORDER BY live.created_at DESC, live.rowid DESC`
 
-/** Whether the message had left the folder before the click `live`. The cache has it there until the server has moved it. */
+/**
+ * Condition: the message had left the folder before the click `live`. The cache has it there until the
+ * server has moved it.
+ */
 const HAD_LEFT = `EXISTS (
   SELECT 1 FROM op_queue removal
   WHERE removal.account_id = :account AND removal.source_folder = held.folder_id AND removal.rowid < live.rowid
@@ -90,19 +93,25 @@ export const overlayReads = (store: StoreContext) => {
     computeMetadataOverlay: (emailId: string, accountId: string): MetadataOverlay | null =>
       computeMetadataOverlayBatch([emailId], accountId).get(emailId) ?? null,
 
-    /** Those that show as read only because their folder is being marked as read. Elsewhere they would be unread again. */
+    /**
+     * Lists messages that show as read only because their folder is being marked as read. Elsewhere they
+     * would be unread again.
+     */
     listFolderMaskedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] =>
       store
         .all<{ email_id: string }>(MASKED_SQL, { account: accountId, emails: JSON.stringify(emailIds) })
         .map(row => row.email_id),
 
-    /** Those shown in the folder, dated at or before `upTo`, that would stay unread while it is being marked as read. */
+    /**
+     * Lists messages in the folder, dated at or before `upTo`, that would stay unread while it is being
+     * marked as read.
+     */
     listMarkedUnreadIds: (accountId: string, folderId: string, upTo: number): readonly string[] =>
       store
         .all<{ email_id: string }>(MARKED_UNREAD_SQL, { account: accountId, folder: folderId, upTo })
         .map(row => row.email_id),
 
-    /** Posts of group mailboxes, wherever the user has found them. */
+    /** Lists posts of group mailboxes, wherever the user has found them. */
     listGroupOwnedEmailIds: (accountId: string, emailIds: readonly string[]): readonly string[] =>
       store
         .all<{ email_id: string }>(GROUP_OWNED_SQL, JSON.stringify(emailIds), accountId)
@@ -111,7 +120,7 @@ export const overlayReads = (store: StoreContext) => {
     threadHasGroupMember: (accountId: string, threadId: string): boolean =>
       threadId !== '' && store.get(GROUP_MEMBER_SQL, accountId, threadId) !== undefined,
 
-    /** Newest first. */
+    /** Returns the newest first. */
     listActiveFolderReadOps: (accountId: string): readonly ActiveFolderRead[] =>
       store.all<{ payload_json: string }>(FOLDER_READS_SQL, { account: accountId }).flatMap(row => {
         const { folderId, watermarkDateTs, clickedAt } = applyOf(row.payload_json) ?? {}
@@ -121,7 +130,7 @@ export const overlayReads = (store: StoreContext) => {
   }
 }
 
-/** Undefined for a payload that cannot be read. */
+/** Returns undefined for a payload that cannot be read. */
 const applyOf = (payloadJson: string): Readonly<Record<string, unknown>> | undefined => {
   const payload = storedValue(payloadJson)
   if (!isRecord(payload)) return undefined

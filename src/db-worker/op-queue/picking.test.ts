@@ -17,7 +17,7 @@ const add = (opType: OpType, apply: object, more: Parameters<typeof queuedChange
 
 const picked = () => opened.queue.pickReadyWindow('a').map(({ id }) => id)
 
-test('picks the oldest that are ready, and no more than one call to a provider takes', () => {
+test('picks the oldest changes that are ready, as many as one call to a provider may have', () => {
   add('star', {}, { id: 'too early', email_id: 'n', created_at: 1, next_retry_at: opened.clock.now + 1 })
   add('star', {}, { id: 'just ready', email_id: 'o', created_at: 2, next_retry_at: opened.clock.now })
   add('star', {}, { id: 'other account', account_id: 'b', created_at: 1 })
@@ -29,7 +29,7 @@ test('picks the oldest that are ready, and no more than one call to a provider t
   expect(opened.queue.pickNext('c')).toBeNull()
 })
 
-test('a draft is thrown away only after a save that was put off, which would bring it back', () => {
+test('a draft is deleted only after a delayed save, which would bring it back', () => {
   add('draft-upsert', {}, { id: 'save', next_retry_at: opened.clock.now + 1 })
   add('delete-soft', {}, { id: 'deletion' })
   add('star', {}, { id: 'star' })
@@ -38,7 +38,7 @@ test('a draft is thrown away only after a save that was put off, which would bri
   expect(picked()).toEqual(['save', 'deletion', 'star'])
 })
 
-test('a change waits while an earlier one of the same kind and mail is put off', () => {
+test('a change waits while an earlier one of the same kind and mail is delayed', () => {
   opened.insert('emails', { id: 'answer', account_id: 'a', thread_id: 't' })
   opened.insert('emails', { id: 'archived', account_id: 'a', thread_id: 'u' })
   const next_retry_at = opened.clock.now + 1
@@ -58,12 +58,12 @@ test('a change waits while an earlier one of the same kind and mail is put off',
   expect(picked()).toHaveLength(10)
 })
 
-test('a draft is starred and moved once its first save has given it an id that its server knows', () => {
+test('a draft is starred and moved only after its first save, which gives it an id on the server', () => {
   const next_retry_at = opened.clock.now + 1
   const payload_json = JSON.stringify({ apply: {}, provisional: true })
   for (const email_id of ['new', 'saved'])
     for (const type of ['star', 'move'] as const) add(type, {}, { id: `${type} ${email_id}`, email_id })
-  // The user has written on since.
+  // The user has edited the draft again.
   add('draft-upsert', {}, { id: 'first save', email_id: 'new', payload_json, next_retry_at })
   add('draft-upsert', {}, { id: 'later save', email_id: 'saved', next_retry_at })
   expect(picked()).toEqual(['star saved', 'move saved'])
@@ -73,7 +73,7 @@ test('a draft is starred and moved once its first save has given it an id that i
   expect(picked()).toEqual(['star new', 'move new', 'star saved', 'move saved', 'later save'])
 })
 
-test('what is done to the mail of a folder waits ten minutes at most while that is still to be marked as read', () => {
+test('other changes wait at most ten minutes for their folder to be marked as read', () => {
   for (const folder_id of ['INBOX', 'Work']) {
     const id = `in ${folder_id}`
     opened.insert('emails', { id, account_id: 'a' })
@@ -102,7 +102,7 @@ test('what is done to the mail of a folder waits ten minutes at most while that 
   expect(queue.nextDeadlineAt('a')).toBe(clock.now + 5 * minute)
 })
 
-test('the second step of an undo waits until the first is done, whatever becomes of it', () => {
+test('the second step of an undo waits until the first one has ended in any way', () => {
   const undoOf = { opId: 'removal', createdAt: 0 }
   const steps = (accountId: string) => ({
     opId: 'gone',
@@ -138,14 +138,14 @@ test('the second step of an undo waits until the first is done, whatever becomes
   expect(opened.queue.pickReadyWindow('b').map(({ id }) => id)).toEqual(others?.slice(0, 1))
 })
 
-test('the next deadline is that of a wait or of a cover, and may have passed', () => {
+test('the next deadline is the end of a wait or of a cover, and may have passed', () => {
   const deadline = () => opened.queue.nextDeadlineAt('a')
   add('star', {})
   add('star', {}, { status: 'dead', next_retry_at: 1 })
   add('star', {}, { account_id: 'b', next_retry_at: 1 })
   expect(deadline()).toBeNull()
   add('star', {}, { next_retry_at: opened.clock.now + 600_000 })
-  // One whose own wait is over, but not that of the change before it.
+  // Its own wait is over, but not that of the change before it.
   add('star', {}, { next_retry_at: 1 })
   expect(deadline()).toBe(opened.clock.now + 600_000)
   add('star', {}, { status: 'confirmed', confirmed_at: opened.clock.now })
@@ -154,7 +154,7 @@ test('the next deadline is that of a wait or of a cover, and may have passed', (
   expect(deadline()).toBeLessThan(opened.clock.now)
 })
 
-test('a clock that is set back, a little or by hours, makes no wait longer or shorter', () => {
+test('setting the clock back, a little or by hours, makes no wait longer or shorter', () => {
   const { clock, queue } = opened
   const [minute, hour] = [60_000, 3_600_000]
   expect(picked()).toEqual([])
@@ -183,7 +183,7 @@ test('a clock that is set back, a little or by hours, makes no wait longer or sh
   expect(picked()).toEqual(['ten minutes', 'five hours', 'six minutes'])
 })
 
-test('what an earlier process has left waits no longer than such a wait lasts, wherever the clock stands now', () => {
+test('changes of an earlier process wait no longer than usual, whatever the clock says', () => {
   const { clock, queue } = opened
   const later = clock.now + 3_600_000
   add('send', {}, { id: 'held', next_retry_at: later })
@@ -195,7 +195,7 @@ test('what an earlier process has left waits no longer than such a wait lasts, w
   expect(picked()).toEqual(['held', 'failed'])
 })
 
-/** The same row of numbers in each run. */
+/** Returns the same random numbers in each run. */
 const createDice = () => {
   let seed = 1
   return (sides: number): number => {
@@ -204,7 +204,7 @@ const createDice = () => {
   }
 }
 
-test('over any queue, the worker is woken for a confirmed change exactly when that may go', () => {
+test('for any queue, the worker is woken exactly when a confirmed change may be removed', () => {
   const dice = createDice()
   const { connection } = opened.store
   const { now } = opened.clock
@@ -274,7 +274,7 @@ test('over any queue, the worker is woken for a confirmed change exactly when th
   expect(kept).toBeGreaterThan(100)
 })
 
-test('a damaged payload stops nothing: its change is picked, settled and removed like any other', () => {
+test('a change with a damaged payload is picked, settled and removed like any other', () => {
   for (const [index, status] of ['queued', 'running', 'confirmed', 'dead'].entries()) {
     for (const opType of ['mark-read', 'star', 'archive', 'send', 'mark-folder-read'] as const) {
       add(
@@ -301,7 +301,7 @@ test('a damaged payload stops nothing: its change is picked, settled and removed
   for (const { id } of queue.listOutbox()) expect(queue.remove(id)).toBe(true)
 })
 
-test('what a later version has queued waits for it, and holds up nothing', () => {
+test('changes queued by a later version wait for it, and block nothing', () => {
   opened.store.connection.exec('PRAGMA ignore_check_constraints = 1')
   for (const status of ['queued', 'confirmed', 'dead']) {
     opened.insert('op_queue', queuedChange('of a later version', {}, { status }))
@@ -317,7 +317,7 @@ test('what a later version has queued waits for it, and holds up nothing', () =>
 
 test('finds its rows by an index, however much mail and however many changes there are', () => {
   const statements: string[] = []
-  // The first call for a file looks at every wait, and no later one does.
+  // The first call for a file reads all waits, and no later one does.
   opened.queue.pickNext('a')
   const queue = createOpQueueStorage(watchStatements(opened.store, statements))
   const page = Array.from({ length: 50 }, (_, n) => `m${n}`)

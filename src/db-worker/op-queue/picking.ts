@@ -1,4 +1,4 @@
-// What an account's worker does next, and when.
+// Selects the next changes for an account's worker, and tells when more are due.
 
 import type { OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -15,7 +15,7 @@ import { IS_KNOWN_KIND, QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
 
 export type ConfirmedOp = QueuedOp & Readonly<{ confirmedAt: number }>
 
-/** As many as the strictest provider takes in one call. */
+/** As many changes as the strictest provider accepts in one call. */
 const WINDOW_SIZE = 20
 
 const IS_READY = `live.account_id = ?1 AND live.status = 'queued'
@@ -48,21 +48,27 @@ export const picking = (store: StoreContext) => {
   return {
     pickReadyWindow,
 
-    /** However much waits before them. */
+    /** Returns all sends that are ready, however much waits before them. */
     pickReadySends: (accountId: string, now = readQueueClock(store)): readonly QueuedOp[] =>
       selectOps(store, `${IS_READY} AND live.op_type = 'send' ${IN_ORDER_OF_WRITING}`, accountId, now),
 
     pickNext: (accountId: string, now?: number): QueuedOp | null =>
       pickReadyWindow(accountId, 1, now)[0] ?? null,
 
-    /** May lie in the past. Changes that are ready have none. */
+    /**
+     * Returns when the worker has to look again, which may be in the past. Changes that are ready have no
+     * deadline.
+     */
     nextDeadlineAt(accountId: string): number | null {
       const now = readQueueClock(store)
       const due = store.get<{ due: number | null }>(NEXT_DEADLINE_SQL, { account: accountId, now })?.due
       return typeof due === 'number' ? due : null
     },
 
-    /** Those that need not cover the cached mail any longer, in the order in which the server took them. */
+    /**
+     * Returns confirmed changes that need not cover the cached mail any longer, in the order in which the
+     * server accepted them.
+     */
     findExpiredConfirmed(now = readQueueClock(store), accountId?: string): readonly ConfirmedOp[] {
       const select = `SELECT ${QUEUED_OP_COLUMNS}, confirmed_at AS confirmedAt FROM op_queue live WHERE ${IS_KNOWN_KIND} AND`
       return accountId === undefined
@@ -76,7 +82,7 @@ export const picking = (store: StoreContext) => {
 
     getById: (opId: string): QueuedOp | null => selectOps(store, 'live.id = ?', opId)[0] ?? null,
 
-    /** In no particular order. */
+    /** Returns changes in no particular order. */
     getByIds: (ids: readonly string[]): readonly QueuedOp[] =>
       selectOps(store, 'live.id IN (SELECT value FROM json_each(?))', JSON.stringify(ids)),
 
@@ -85,7 +91,7 @@ export const picking = (store: StoreContext) => {
         ? selectOps(store, `true ${IN_ORDER_OF_WRITING}`)
         : selectOps(store, `live.account_id = ? ${IN_ORDER_OF_WRITING}`, accountId),
 
-    /** Those for which anything waits or covers the cached mail. */
+    /** Lists the accounts for which a change is waiting or covers the cached mail. */
     listAccountIds: (): readonly string[] =>
       store
         .all<{ id: string }>(

@@ -1,25 +1,28 @@
-// The queue stores times of the system's clock. When that is set back, they follow it: else a message held for Undo would
-// leave that much later, and a change would count as newer than what the user does next.
+// Adjusts the times in the queue when the system's clock is set back. Otherwise a message held for Undo
+// would leave that much later, and a change would count as newer than what the user does next.
 
 import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 
-/** How far the system's clock was ahead of the running time. Undefined until it is read for the first time. */
+/** How far the system's clock is ahead of the running time. Undefined until it is read for the first time. */
 type Lead = { ms?: number }
 
 const createLead = (): Lead => ({})
 
-/** What is less adds up until it counts. */
+/** The smallest difference that counts. Smaller ones add up. */
 const NOTICED_MS = 200
 
-/** An earlier process cannot tell whether the clock has been set back since, so nothing waits longer than this. */
+/**
+ * The longest waits that are possible. Nobody knows whether the clock was set back since an earlier process
+ * has ended, so no change waits longer.
+ */
 const LONGEST_HELD_MS = 30_000
 const LONGEST_WAIT_MS = 15 * 60_000
 
-/** A draft's own times stay, and tell whether it was edited after its message was sent. */
+/** Changes of drafts keep their times, which tell whether a draft was edited after its message was sent. */
 const IS_CHANGE_OF_MAIL = `op_type NOT IN (${OP_TYPES.ofText})`
 
-/** The time now, once the queue's times have followed the clock. */
+/** Returns the time now, after adjusting the queue's times to the clock. */
 export const readQueueClock = (store: StoreContext): number => {
   const lead = store.memory(createLead)
   const now = store.now()

@@ -3,40 +3,43 @@
 import { OP_TYPES } from '../mail-store/core/op-types-sql.ts'
 import { folderReadMaskExpr, OVERLAY_PENDING_STATUSES, payloadValue } from '../mail-store/core/overlay-sql.ts'
 
-/** Steps of one undo are written in the same millisecond. */
+/** Sorts by row too, since the steps of an undo are written in the same millisecond. */
 export const IN_ORDER_OF_WRITING = 'ORDER BY live.created_at, live.rowid'
 
-/** For so long a confirmed change goes on covering the cached mail, because older answers may still arrive. */
+/** How long a confirmed change goes on covering the cached mail, because older answers may still arrive. */
 export const CONFIRMED_TTL_MS = 5 * 60_000
 
-/** The time at which that ends. A row of an earlier version lacks its beginning and is due at once. */
+/** The time at which that ends. A row of an earlier version has no start and is due at once. */
 export const CONFIRMED_TTL_SQL = `(ifnull(live.confirmed_at, 0) + ${CONFIRMED_TTL_MS})`
 
-/** Whether the change is a read mark of a message whose whole folder is being marked as read. */
+/** Condition: the change is a read mark of a message whose whole folder is being marked as read. */
 export const IS_MARK_IN_READ_FOLDER = `(live.op_type = 'mark-read' AND EXISTS (
   SELECT 1 FROM email_folders held WHERE held.account_id = live.account_id AND held.email_id = live.email_id
     AND ${folderReadMaskExpr('held.account_id', 'held.folder_id', 'held.date_ts')}))`
 
 /**
- * Whether a confirmed change may go. While a whole folder is being marked as read, a message that the user has marked
- * unread keeps its change: without it the folder's would show the message as read.
+ * Condition: a confirmed change may be removed. While a whole folder is being marked as read, a message that
+ * the user has marked unread keeps its change: without it the folder's would show the message as read.
  */
 export const FOLDER_READ_RETENTION_SQL = `NOT (${payloadValue('apply.isRead')} IS NOT 1 AND ${IS_MARK_IN_READ_FOLDER})`
 
-/** Taken back by the user while it was on its way. */
+/** Condition: the user has undone the change while it was on its way. */
 export const IS_RETIRED_SQL = `${payloadValue('retired')} IS NOT NULL`
 
 const WAITING_FIRST_STEPS = `
   SELECT live.rowid AS step, live.account_id, ${payloadValue('undoOf')} AS removal FROM op_queue live
   WHERE live.status IN (${OVERLAY_PENDING_STATUSES}) AND ${payloadValue('undoAfter')} IS NULL`
 
-/** Later steps of an undo wait for the earlier ones, also while those wait for their next attempt. */
+/** Condition: no earlier step of the same undo is waiting, even for its next attempt. */
 export const UNDO_STEP_READY_SQL = `(${payloadValue('undoAfter')} IS NULL OR NOT EXISTS (
   SELECT 1 FROM (${WAITING_FIRST_STEPS}) earlier
   WHERE earlier.account_id = live.account_id AND earlier.step < live.rowid
     AND earlier.removal = ${payloadValue('undoOf')}))`
 
-/** By message or conversation, whichever of the two each change names. `later` is how the statement knows the second one. */
+/**
+ * Lists the conditions under which two changes concern the same mail, by message or by conversation. `later`
+ * is the name of the second change in the statement.
+ */
 export const listWaysToShareMail = (later: string): readonly string[] => [
   `earlier.email_id = ${later}.email_id`,
   `earlier.thread_id = ${later}.thread_id`,
@@ -44,19 +47,25 @@ export const listWaysToShareMail = (later: string): readonly string[] => [
   `earlier.email_id IN (SELECT id FROM emails WHERE thread_id = ${later}.thread_id)`,
 ]
 
-/** A save belongs to the moves: it would bring back a draft that has been thrown away or filed after it. */
+/**
+ * Condition: both changes are of the same kind. A save counts as a move: it would bring back a draft that
+ * was thrown away or filed after it.
+ */
 const ARE_OF_ONE_KIND = `(earlier.op_type IN (${OP_TYPES.leaving}, 'draft-upsert') AND live.op_type IN (${OP_TYPES.leaving})
   OR earlier.op_type = live.op_type AND live.op_type IN (${OP_TYPES.marks}))`
 
 const FOLDER_TO_READ = `iif(json_valid(earlier.payload_json), earlier.payload_json ->> '$.apply.folderId', NULL)`
 
 /**
- * For so long other changes wait for that of their folder. Some servers refuse it for hours, or never answer it in time. A
- * mark as unread waits on, for the folder's change would still overrule it.
+ * How long other changes wait for that of their folder. Some servers refuse it for hours, or never answer in
+ * time. A mark as unread keeps waiting, since the folder's change would still overrule it.
  */
 export const FOLDER_READ_PRECEDENCE_MS = 10 * 60_000
 
-/** What has left its folder, the folder's change would not reach; what the user has marked unread since, it would mark read. */
+/**
+ * Condition: the folder of the mail is not waiting to be marked as read. That change would miss mail that
+ * has left the folder, and mark as read what the user has marked unread since.
+ */
 const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM op_queue earlier
   WHERE earlier.account_id = live.account_id AND earlier.email_id IS NULL AND earlier.op_type = 'mark-folder-read'
     AND earlier.status = 'queued' AND earlier.next_retry_at > ${now} AND earlier.rowid < live.rowid
@@ -66,8 +75,8 @@ const isNotInFolderToRead = (now: string): string => `NOT EXISTS (SELECT 1 FROM 
         AND held.folder_id = ${FOLDER_TO_READ})))`
 
 /**
- * No server knows the id of a draft before its first save, and would refuse the change for good. Whoever writes on gives
- * that save a later place in the queue.
+ * Condition: the change concerns a draft that no server has saved yet. The server would not know its id and
+ * refuse the change for good. Editing the draft again moves its save to a later place in the queue.
  */
 const IS_OF_UNSAVED_DRAFT = `live.op_type IN (${OP_TYPES.leaving}, ${OP_TYPES.marks})
   AND EXISTS (SELECT 1 FROM op_queue save
@@ -76,8 +85,9 @@ const IS_OF_UNSAVED_DRAFT = `live.op_type IN (${OP_TYPES.leaving}, ${OP_TYPES.ma
       AND iif(json_valid(save.payload_json), save.payload_json ->> '$.provisional', NULL))`
 
 /**
- * False while an earlier change of the same mail waits for its next attempt, which would then undo this one. Mostly the
- * later change replaces the earlier one, but not one that is just on its way. Takes the time now.
+ * Condition: no earlier change of the same mail waits for its next attempt, which would then undo this one.
+ * Mostly the later change replaces the earlier one, but not one that is just on its way. `now` is an SQL
+ * expression.
  */
 export const isInTurn = (now: string): string =>
   [
@@ -90,7 +100,7 @@ export const isInTurn = (now: string): string =>
     `NOT (${IS_OF_UNSAVED_DRAFT})`,
   ].join(' AND ')
 
-/** The payload with a mark set. Text that is no JSON stays as it is. */
+/** Returns the payload with a mark set. Text that is no JSON stays as it is. */
 export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>
   `iif(json_valid(payload_json), json_set(payload_json, '$.${mark}', json('true')), payload_json)`
 

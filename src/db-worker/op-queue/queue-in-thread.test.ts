@@ -6,7 +6,7 @@ import { queueUntilKilled } from '#tests/support/queue/queue-until-killed.ts'
 
 const KILLS = 3
 
-test('whatever was queued when the process is killed is there at the next start, and nothing is sent twice', async () => {
+test('everything queued when the process is killed is there at the next start, and nothing is sent twice', async () => {
   const { client, store, folder } = startDatabaseThread()
   const queue = createOpQueueStorageProxy(client)
   for (let kill = 0; kill < KILLS; kill++) {
@@ -17,7 +17,7 @@ test('whatever was queued when the process is killed is there at the next start,
     const found = new Map((await queue.listOutbox()).map(op => [op.id, op]))
     for (const { opId, opType, claimed } of reported) {
       const op = found.get(opId)
-      // The claim may have been written without an answer.
+      // The claim may have been written although no answer came.
       const wasClaimed = claimed || op?.attemptCount === 1
       const expected = wasClaimed && opType === 'send' ? 'dead send_outcome_unknown' : 'queued null'
       expect(`${op?.status} ${op?.lastErrorCode}`).toBe(expected)
@@ -30,7 +30,7 @@ test('whatever was queued when the process is killed is there at the next start,
   }
 })
 
-test('the thread answers for the queue, refuses what it does not know, and keeps a folder that is marked as read', async () => {
+test('the thread runs operations of the queue, refuses unknown ones, and keeps a folder marked as read', async () => {
   const { client, store, withFile } = startDatabaseThread()
   await store.open('ada')
   const queue = createOpQueueStorageProxy(client)

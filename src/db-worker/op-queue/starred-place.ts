@@ -1,4 +1,4 @@
-// Gmail's starred mail lies under a label too, which the cache gives and takes with the user's star.
+// Keeps Gmail's label of starred mail in step with the user's star in the cache.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -10,7 +10,10 @@ import { folderCursors } from '../mail-store/folders/folder-cursors.ts'
 
 const STARRED = 'STARRED'
 
-/** Gmail gives starred mail a label, which only a sync brings. Without a network that can take long. */
+/**
+ * Adds or removes the label at once. Otherwise only a synchronisation would bring it, which can take long
+ * without a network.
+ */
 export const placeAmongStarred = (
   store: StoreContext,
   { accountId, emailId, apply }: Pick<EnqueueInput, 'accountId' | 'emailId'> & Readonly<{ apply: object }>,
@@ -24,7 +27,7 @@ export const placeAmongStarred = (
   })
 }
 
-/** For a change that is tried again, and may be a star that was lost. */
+/** Does so for a change that is tried again, if it is a star. */
 export const placeAmongStarredAgain = (store: StoreContext, opId: string): void => {
   const star = store.get<{ accountId: string; emailId: string | null; payload: string }>(
     `SELECT account_id AS accountId, email_id AS emailId, payload_json AS payload FROM op_queue
@@ -34,7 +37,9 @@ export const placeAmongStarredAgain = (store: StoreContext, opId: string): void 
   if (star) placeAmongStarred(store, { ...star, apply: recordOf(storedRecord(star.payload).apply) })
 }
 
-/** Before a change goes that may have been a star: one that the server never got leaves the mail where it was. */
+/**
+ * Called before a change is removed. If it is a star that the server never got, the label is removed again.
+ */
 export const takeBackLostStar = (store: StoreContext, opId: string): void => {
   const star = store.get<{ account: string; email: string }>(
     `SELECT account_id AS account, email_id AS email FROM op_queue AS lost
@@ -47,7 +52,7 @@ export const takeBackLostStar = (store: StoreContext, opId: string): void => {
   countedWrite(store, [star.email], () => void store.run(TAKE_BACK_STAR_SQL, { ...star, label: STARRED }))
 }
 
-/** What is thrown away shows under no other label. */
+/** Adds the label, except for mail in spam or trash, which has no other label. */
 const PLACE_STARRED_SQL = `
   INSERT INTO email_folders (email_id, account_id, folder_id, date_ts)
   SELECT email_id, account_id, :label, max(date_ts) FROM email_folders
@@ -55,7 +60,7 @@ const PLACE_STARRED_SQL = `
   GROUP BY email_id, account_id HAVING max(folder_id IN ('SPAM', 'TRASH')) = 0
   ON CONFLICT DO NOTHING`
 
-/** The server has never heard of that star, and will not tell that it is gone. */
+/** Removes the label. The server has never heard of that star, and will not report that it is gone. */
 const TAKE_BACK_STAR_SQL = `
   DELETE FROM email_folders WHERE account_id = :account AND email_id = :email AND folder_id = :label
     AND (SELECT is_starred FROM emails WHERE id = :email) = 0`

@@ -21,7 +21,7 @@ const ordersOf = <Item>(items: readonly Item[]): readonly (readonly Item[])[] =>
     ? [items]
     : items.flatMap((item, index) => ordersOf(items.toSpliced(index, 1)).map(rest => [item, ...rest]))
 
-test('between the pick and the claim a change is sent or taken back, never both', () => {
+test('between the pick and the claim a change is either sent or undone, never both', () => {
   const { queue } = opened
   const claim = () => ({ sent: queue.markRunningByIds(['archive', 'send']) })
   const undo = () => ({
@@ -55,7 +55,7 @@ test('between the pick and the claim a change is sent or taken back, never both'
   }
 })
 
-test('a batch goes back to waiting, but for what has been settled or taken back meanwhile', () => {
+test('a batch waits again, except for changes that were settled or undone meanwhile', () => {
   const { queue } = opened
   for (const id of ['1', '2', '3']) add(id, 'star')
   expect(queue.markRunningByIds(['3', 'gone', '1', '2'])).toEqual(['3', '1', '2'])
@@ -71,7 +71,7 @@ test('a batch goes back to waiting, but for what has been settled or taken back 
   ])
 })
 
-test('what was taken back on its way ends with its answer, whatever that is', () => {
+test('a change that was undone on its way ends with its answer, whatever that is', () => {
   const { queue } = opened
   for (const settle of [
     () => queue.markConfirmed('1'),
@@ -84,7 +84,7 @@ test('what was taken back on its way ends with its answer, whatever that is', ()
   }
 })
 
-test('an answer that comes after the change has been settled otherwise changes nothing', () => {
+test('an answer that comes after the change was settled otherwise changes nothing', () => {
   const { queue } = opened
   add('1', 'star')
   add('2', 'send', { status: 'dead', last_error: 'refused' })
@@ -112,7 +112,7 @@ test('a reported message remembers the folder to which the server has moved it',
   ])
 })
 
-test('a dead change starts anew when the user tries again', () => {
+test('a failed change starts anew when the user tries again', () => {
   const { queue } = opened
   add('1', 'send', { status: 'running', attempt_count: 3, next_retry_at: 5 })
   queue.markDead('1', 'Not your address', 'unauthorized_from_identity')
@@ -137,7 +137,7 @@ test.each([
   ['failed while the server had it', 'HTTP 502', 'http_5xx', true],
   ['draft gone', 'gone', null, true],
   ['cut off', 'account_disconnected', null, true],
-])('tried again, a message may have left already or not: %s', (_name, error, code, mayHaveLeft) => {
+])('a message that is tried again is marked as possibly sent: %s', (_name, error, code, mayHaveLeft) => {
   const { queue } = opened
   for (const id of ['1', 'answer lost']) {
     add(id, 'send', { status: 'running' })
@@ -149,7 +149,7 @@ test.each([
   expect(queue.listOutbox().map(isMaybeApplied)).toEqual([mayHaveLeft, true])
 })
 
-test('after a day of waiting a change is dead, and of the dead the newest 200 stay, and every message', () => {
+test('a change fails after waiting a day, and of the failed ones the newest 200 and all messages stay', () => {
   const { queue } = opened
   const limit = opened.clock.now - 24 * 60 * 60_000
   add('fresh', 'star', { created_at: limit })
@@ -176,7 +176,7 @@ test('after a day of waiting a change is dead, and of the dead the newest 200 st
   ])
 })
 
-test('what is tried again after a day has another one, and a read mark of its own accord waits on', () => {
+test('a change that is tried again has another day, and an automatic read mark keeps waiting', () => {
   const { queue, clock } = opened
   add('message', 'send', { created_at: 0 })
   add('opened', 'mark-read', {
@@ -193,7 +193,7 @@ test('what is tried again after a day has another one, and a read mark of its ow
   expect(opened.lines('id, status')).toEqual(['message dead', 'opened queued'])
 })
 
-test('a message that the server has deleted takes its changes with it, but not what the user is sending', () => {
+test('deleting a message on the server removes its changes, but not what the user is sending', () => {
   const { queue } = opened
   const fill = () => {
     add('send', 'send')
@@ -214,7 +214,7 @@ test('a message that the server has deleted takes its changes with it, but not w
   expect(queue.removeQueuedByOpType('_', 'a', 'star')).toBe(1)
 })
 
-test('an account that goes away keeps its unsent messages and the outcomes that are still open', () => {
+test('removing an account keeps its unsent messages and the outcomes that are still open', () => {
   for (const status of ['queued', 'running', 'confirmed', 'dead']) {
     for (const opType of ['send', 'star'] as const) add(`${opType} ${status}`, opType, { status })
   }
@@ -230,7 +230,7 @@ test('an account that goes away keeps its unsent messages and the outcomes that 
   ])
 })
 
-test('takes lists of any length, and ids with any character', () => {
+test('accepts lists of any length, and ids with any character', () => {
   const odd = [`it's`, '"', '%', '_', '\\', '', '../']
   for (const id of odd) add(id, 'star', { email_id: id })
   const ids = [...Array.from({ length: 40_000 }, (_, n) => `gone${n}`), ...odd]

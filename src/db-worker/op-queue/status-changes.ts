@@ -1,5 +1,5 @@
-// The way of a change through the statuses. Between two calls the user may take a change back, or another worker may
-// take it on: whoever has read a status earlier names it here, and learns whether it still held.
+// Moves changes through their statuses. Between two calls the user may undo a change, or another worker may
+// take it: whoever has read a status earlier names it here, and learns whether it still held.
 
 import { type CopyAttempt, NEVER_TRIED, type OpPayload, RETRY_EXHAUSTED } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -20,19 +20,25 @@ const IS_LISTED = 'live.id IN (SELECT value FROM json_each(?))'
 
 const HAS_DESTINATION = `:destination <> '' AND op_type = 'report-phishing' AND json_valid(payload_json)`
 
-/** Whether no server has taken it. An attempt whose answer was lost has set the mark itself. */
+/**
+ * Condition: no server has accepted the message. When an answer was lost, the attempt itself has marked the
+ * send.
+ */
 const IS_KNOWN_UNSENT = `ifnull(last_error, '') IN ('${RETRY_EXHAUSTED}', '${NEVER_TRIED}')
   OR ifnull(last_error_code, '') IN ('unauthorized_from_identity', 'needs_reauth', 'provider_rejected',
     'attachment_unavailable')`
 
 export const statusChanges = (store: StoreContext) => {
-  /** What the user has taken back never comes again: neither another attempt nor a write into the cache. */
+  /**
+   * Deletes changes that the user has undone, so that they are neither tried again nor written into the
+   * cache.
+   */
   const dropRetired = (ids: readonly string[]): void => {
     store.run(`DELETE FROM op_queue AS live WHERE ${IS_LISTED} AND ${IS_RETIRED_SQL}`, JSON.stringify(ids))
   }
 
   const requeue = (ids: readonly string[], condition: string, retry: Retry): number => {
-    // The waits that stand must have followed the clock when one more is written by it.
+    // Adjusts the existing waits to the clock before another one is written by it.
     readQueueClock(store)
     return inTransaction(store.connection, () => {
       dropRetired(ids)
@@ -55,7 +61,7 @@ export const statusChanges = (store: StoreContext) => {
     })
   }
 
-  /** Answers those that still waited, in the given order. */
+  /** Returns those that were still waiting, in the given order. */
   const markRunningByIds = (ids: readonly string[]): readonly string[] => {
     const rows = store.all<{ id: string }>(
       `UPDATE op_queue AS live SET status = 'running' WHERE ${IS_LISTED} AND live.status = 'queued' RETURNING id`,
@@ -69,8 +75,9 @@ export const statusChanges = (store: StoreContext) => {
     markRunningByIds,
 
     /**
-     * That a message leaves is on the disk before it does: after a power failure it would else seem unsent, and be sent
-     * once more. All other changes can be repeated, and no commit waits for the disk.
+     * Marks a change as on its way. For a send this must be on the disk before the message leaves: after a
+     * power failure it would seem unsent, and be sent once more. All other changes can be repeated, and no
+     * commit waits for the disk.
      */
     markRunning(opId: string): boolean {
       const isSend = store.get(`SELECT 1 FROM op_queue WHERE id = ? AND op_type = 'send'`, opId) !== undefined
@@ -82,7 +89,7 @@ export const statusChanges = (store: StoreContext) => {
       }
     },
 
-    /** A reported message may go to a folder that only the server knows. */
+    /** Marks a change as accepted. A reported message may go to a folder that only the server knows. */
     markConfirmed(opId: string, destinationFolderId: string | null = null): void {
       inTransaction(store.connection, () => {
         dropRetired([opId])
@@ -95,7 +102,10 @@ export const statusChanges = (store: StoreContext) => {
       })
     },
 
-    /** An application that ends before the move is done finds the copy by it at the next start. */
+    /**
+     * Records the start of a copy, so that an application that ends before the move is done finds the copy
+     * at the next start.
+     */
     noteCopyAttempt(opId: string, attempt: CopyAttempt): void {
       store.run(
         `UPDATE op_queue SET payload_json = json_set(payload_json, '$.copyAttempt', json(?))
@@ -105,7 +115,7 @@ export const statusChanges = (store: StoreContext) => {
       )
     },
 
-    /** What the change leaves alone, because it has come since the user made it. */
+    /** Records mail that the change leaves alone, because it has come since the user made it. */
     noteUnseenMail(opId: string, unseen: Pick<OpPayload, 'seenUpTo' | 'unseenIds'>): void {
       store.run(
         `UPDATE op_queue SET payload_json = json_patch(payload_json, ?) WHERE id = ? AND json_valid(payload_json)`,
@@ -128,12 +138,12 @@ export const statusChanges = (store: StoreContext) => {
       })
     },
 
-    /** Of a send that has failed for good, when more is known of it. */
+    /** Updates the error of a send that has failed for good, when more is known about it. */
     noteSendError(opId: string, lastError: string): void {
       store.run(`UPDATE op_queue SET last_error = ? WHERE id = ? AND status = 'dead'`, lastError, opId)
     },
 
-    /** Only for the change that the caller itself holds: whatever its status is, it waits again afterwards. */
+    /** Queues a change again, whatever its status is. Only for the change that the caller itself holds. */
     reschedule(
       opId: string,
       nextRetryAt: number | null,
@@ -153,7 +163,10 @@ export const statusChanges = (store: StoreContext) => {
     ): number =>
       requeue(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
 
-    /** The user tries again. The attempts begin anew, so a send that may have left already is marked as such. */
+    /**
+     * Retries a failed change for the user. The attempts start anew, so a send that may have left already is
+     * marked as such.
+     */
     resetDead: (opId: string): boolean =>
       inCountedTransaction(store, () => {
         const changes = store.run(

@@ -55,14 +55,14 @@ const UNDONE: readonly (readonly [string, Values | null, Partial<UndoTarget>, st
     ['settled, with no way back', null, { reverseIfMissing: true, reverses: null }, 'missing', []],
   ]
 
-test.each(UNDONE)('takes back a removal that is %s', (_, row, more, outcome, left) => {
+test.each(UNDONE)('undoes a removal that is %s', (_, row, more, outcome, left) => {
   if (row) remove('1', row)
   const [undone] = opened.queue.undoRemovals([target('1', more)])
   expect(undone).toMatchObject({ opId: '1', outcome, row: row ? { id: '1' } : null })
   expect(opened.lines('op_type, status, source_folder')).toEqual(left)
 })
 
-test('a removal on its way can be taken back once', () => {
+test('a removal on its way can be undone once', () => {
   remove('1', { status: 'running' })
   const targets = [target('1'), target('1'), target('1', { reverseIfMissing: true })]
   const outcomes = opened.queue.undoRemovals(targets).map(({ outcome }) => outcome)
@@ -77,7 +77,7 @@ const everything = () =>
     .values(`SELECT name FROM sqlite_schema WHERE type = 'table'`)
     .map(table => [table, opened.rows(`SELECT * FROM ${table}`)])
 
-test('mail is back in its folder with the undo, and all of it stays as it was when that fails', () => {
+test('an undo puts the mail back in its folder at once, and changes nothing when it fails', () => {
   const ids = ['1', '2', '3']
   for (const id of ids) opened.insert('emails', { id, account_id: 'a', unread: 1 })
   remove('1')
@@ -129,7 +129,7 @@ test.each([
     opened.insert('emails', { id: email_id, account_id: 'a', thread_id: 't' })
     opened.insert('email_folders', { email_id, account_id: 'a', folder_id: 'Label_1', date_ts: 1 })
   }
-  // Gmail also moves what lies in other folders than the one on screen.
+  // Gmail also moves messages in other folders than the one on screen.
   const move = { thread_id: 't', source_folder: 'INBOX', status }
   opened.insert('op_queue', queuedChange('thread-move', { targetFolderId: 'TRASH' }, move))
   expect(opened.queue.takeBackUnsentMoves(places, 'Label_1')).toMatchObject({ returnedIds })

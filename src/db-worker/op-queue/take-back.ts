@@ -1,5 +1,6 @@
-// Takes removals back. Whether one has reached the server is decided in the same transaction that writes its reverse, so
-// that a removal is either cancelled or reversed, and mail that was taken out of a folder shows there again at once.
+// Undoes removals. Whether one has reached the server is decided in the same transaction that writes its
+// reverse, so that a removal is either cancelled or reversed, and the mail shows in its folder again at
+// once.
 
 import {
   isMaybeApplied,
@@ -23,7 +24,7 @@ import { readQueueClock } from './queue-clock.ts'
 import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
 import { QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
 
-/** Puts mail back into a folder of the cache. Runs inside the transaction of the undo and may wait for nothing. */
+/** Puts mail back into a folder of the cache. Synchronous: runs inside the transaction of the undo. */
 export type UndoRestorer = (request: UndoRestoreRequest) => readonly UnreadChange[]
 
 type Installed = { restorer?: UndoRestorer }
@@ -37,13 +38,19 @@ const PLACES = `
     SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
     FROM json_each(:places))`
 
-/** By itself or with its conversation, which at Gmail moves wherever its messages lie. */
+/**
+ * Condition: the message was moved there by itself or with its conversation, which at Gmail moves wherever
+ * its messages are.
+ */
 const IS_MOVED_TO_PLACE = `live.op_type IN (${OP_TYPES.moves})
     AND place.account_id = live.account_id AND place.folder_id = ${payloadValue('apply.targetFolderId')}
     AND (place.email_id = live.email_id
       OR live.thread_id = (SELECT thread_id FROM emails WHERE id = place.email_id))`
 
-/** Where a move has taken the place of an earlier one, the message is not in the folder from which this one takes it. */
+/**
+ * Deletes moves that were never sent. Leaves out one that has replaced an earlier move: the message is not
+ * in the folder from which it takes it.
+ */
 const REMOVE_UNSENT_SQL = `${PLACES}
   DELETE FROM op_queue AS live
   WHERE live.status = 'queued' AND live.attempt_count = 0
@@ -51,7 +58,10 @@ const REMOVE_UNSENT_SQL = `${PLACES}
     AND EXISTS (SELECT 1 FROM place WHERE ${IS_MOVED_TO_PLACE})
   RETURNING ${QUEUED_OP_COLUMNS}`
 
-/** The cache learns of a move only after the server has made it. */
+/**
+ * Selects messages that are in the target folder again. The cache learns of a move only after the server has
+ * made it.
+ */
 const HAVE_RETURNED_SQL = `${PLACES}
   SELECT place.email_id FROM place
   WHERE EXISTS (SELECT 1 FROM email_folders held
@@ -65,19 +75,19 @@ const HAVE_RETURNED_SQL = `${PLACES}
 const createInstalled = (): Installed => ({})
 
 export const takeBack = (store: StoreContext) => ({
-  /** Once for each opened file. */
+  /** Called once for each opened file. */
   setUndoRestorer(restorer: UndoRestorer): void {
     store.memory(createInstalled).restorer = restorer
   },
 
-  /** All of them, or none. */
+  /** Undoes all removals or none. */
   undoRemovals: (targets: readonly UndoTarget[]): readonly UndoOutcome[] =>
     inCountedTransaction(store, () => {
       const now = readQueueClock(store)
       return targets.map(target => takeBackOne(store, target, now))
     }),
 
-  /** Those that wait for the first step of the undo, which has failed for good. Answers them as they were. */
+  /** Removes the later steps of an undo whose first step has failed for good. Returns them. */
   removeLaterUndoSteps: (removalId: string): readonly QueuedOp[] =>
     store.all<QueuedOp>(
       `DELETE FROM op_queue AS live WHERE live.status IN ('queued', 'dead')
@@ -87,8 +97,8 @@ export const takeBack = (store: StoreContext) => ({
     ),
 
   /**
-   * Cancels the moves into these folders that are still on the device: a second move, back, would take Gmail mail out of
-   * its other labels. Answers also the messages that need no way back to the target.
+   * Cancels moves into these folders that are still on the device: a second move, back, would take Gmail
+   * mail out of its other labels. Also returns the messages that are back in the target folder already.
    */
   takeBackUnsentMoves: (places: readonly FiledEmail[], targetFolderId: string): UnsentMoves =>
     inCountedTransaction(store, () => {
@@ -117,7 +127,7 @@ const takeBackOne = (store: StoreContext, target: UndoTarget, now: number): Undo
   }
   if (!reverses) return { opId, outcome: 'not_reversible', row }
 
-  // The worker still waits for the answer of what is running, and settles the row by its mark.
+  // The worker still waits for the answer of a running change, and sees by its mark that it was undone.
   if (row?.status === 'running') retireOp(store, opId)
   else if (row) removeOp(store, opId)
   const reverseOps = reverses
@@ -133,7 +143,7 @@ const removeOp = (store: StoreContext, opId: string): void => {
   store.run('DELETE FROM op_queue WHERE id = ?', opId)
 }
 
-/** It hides nothing any longer. */
+/** Marks a running change as undone, so that it hides nothing any longer. */
 const retireOp = (store: StoreContext, opId: string): void => {
   store.run(
     `UPDATE op_queue SET source_folder = NULL, payload_json = ${payloadMarked('retired')} WHERE id = ?`,

@@ -6,7 +6,7 @@ import { createSegmentStore } from './segment-store.ts'
 const NOW = 1000 * DAY_MS
 const STAMP = '2026-01-01T00:00:00.000Z'
 
-test('a ladder grows down to the oldest mail, keeps its stamps and never shrinks', () => {
+test('creates bands down to the oldest mail, keeps their times and never removes one', () => {
   const segments = createSegmentStore(openStore().store)
   const cover = (oldestMs: number | null) => {
     segments.ensureSegmentsCovering('a', 'INBOX', oldestMs, NOW, null)
@@ -18,7 +18,7 @@ test('a ladder grows down to the oldest mail, keeps its stamps and never shrinks
   expect(cover(NOW)).toHaveLength(4)
 })
 
-test('resetting and deleting spare the others, and only an upsert brings a segment back', () => {
+test('resetting and deleting affect only their own bands, and only an upsert creates one again', () => {
   const segments = createSegmentStore(openStore().store)
   for (const account of ['a', 'b', 'c'])
     for (const folder of ['INBOX', 'SENT']) segments.upsert(account, folder, 0, STAMP)

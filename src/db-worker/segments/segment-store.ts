@@ -1,4 +1,4 @@
-// Remembers when each age band of each folder was last compared with the server.
+// Stores when each age band of each folder was last compared with the server.
 
 import { type ReconcileSegment, segmentIdxForDate } from '#shared/mail/segment-bands.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -14,7 +14,7 @@ const OF_SEGMENT = `${OF_FOLDER} AND segment_idx = ?`
 
 /** Works on the file that the mail store has open. */
 export const createSegmentStore = (store: StoreContext) => ({
-  /** Newest band first. */
+  /** Returns the newest band first. */
   listForFolder: (accountId: string, folderId: string): readonly ReconcileSegment[] =>
     store.all<ReconcileSegment>(`${SELECT} WHERE ${OF_FOLDER} ORDER BY segment_idx`, accountId, folderId),
 
@@ -33,7 +33,7 @@ export const createSegmentStore = (store: StoreContext) => ({
     )
   },
 
-  /** A segment that has been deleted stays away. */
+  /** Updates a band, but does not create one that was deleted. */
   advanceIfExists(accountId: string, folderId: string, segmentIdx: number, lastReconciledAt: string): void {
     store.run(
       `UPDATE reconcile_segments SET last_reconciled_at = ? WHERE ${OF_SEGMENT}`,
@@ -52,12 +52,12 @@ export const createSegmentStore = (store: StoreContext) => ({
     store.run('DELETE FROM reconcile_segments WHERE account_id = ?', accountId)
   },
 
-  /** Makes every segment of the account due. */
+  /** Makes every band of the account due. */
   resetForAccount(accountId: string): void {
     store.run('UPDATE reconcile_segments SET last_reconciled_at = NULL WHERE account_id = ?', accountId)
   },
 
-  /** Extends the ladder down to the band of the oldest cached message. Segments that exist keep their stamps. */
+  /** Creates the bands down to the oldest cached message. Existing ones keep their times. */
   ensureSegmentsCovering(
     accountId: string,
     folderId: string,

@@ -1,6 +1,9 @@
 import { textOf } from '#shared/outside-values.ts'
 
-/** The marks that mail programs of different languages put before the subject of an answer or a forwarded message. */
+/**
+ * Prefixes that mail programs of different languages put before the subject of a reply or a forwarded
+ * message.
+ */
 const MARKS = [
   // English, also in most other languages.
   ...['re', 'fw', 'fwd'],
@@ -18,12 +21,15 @@ const MARKS = [
   ...['השב', 'הועבר', 'رد', 'إعادة توجيه'],
 ]
 
-/** Any number of them, each perhaps with a counter, as in "Re[2]: AW (3):". */
+/** Matches any number of prefixes, each perhaps with a counter, as in "Re[2]: AW (3):". */
 const LEADING_MARKS = new RegExp(
   `^(?:(?:${MARKS.join('|')})\\s?(?:\\[\\d+\\]|\\(\\d+\\))?\\s?[:：]\\s*)+`,
   'iu',
 )
 
-/** What a message and all its answers have in common. Empty for an empty subject. */
+/**
+ * Returns the subject without prefixes, which a message and all its replies share. Empty for an empty
+ * subject.
+ */
 export const baseSubject = (subject: unknown): string =>
   textOf(subject).trim().replace(LEADING_MARKS, '').replace(/\s+/g, ' ').toLowerCase()

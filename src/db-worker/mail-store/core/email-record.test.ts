@@ -13,7 +13,7 @@ import {
   toIsoDate,
 } from './email-record.ts'
 
-test('takes the fields of a record by any of the names that servers give them', () => {
+test('reads the fields of a record under all names that servers use', () => {
   const received = {
     id: 'm1',
     account_id: 'gmail-ann@example.org',
@@ -77,7 +77,7 @@ test.each([
   [['2023-11-14'], null],
 ])('reads the date %j as %j', (value, date) => expect(toIsoDate(value)).toBe(date))
 
-test('keeps what has no column, and lays new values over those that are stored', () => {
+test('keeps fields without a column, and replaces stored values by new ones', () => {
   const email = {
     id: 'm1',
     subject: 'Hi',
@@ -101,7 +101,7 @@ test('keeps what has no column, and lays new values over those that are stored',
   }
 })
 
-test('gives attachments that come without an id the one by which they are known', () => {
+test('attachments without an id get their known one', () => {
   const file = { id: '', filename: 'a.pdf', size: 9 }
   const stored = JSON.stringify({
     attachments: [
@@ -150,7 +150,7 @@ const row: EmailTableRow = {
   extras_json: '{"labels":["A"],"subject":"old","folders":["GONE"],"folderReadMasked":true}',
 }
 
-test('turns a row into a record, and adds only what the read has joined', () => {
+test('converts a row into a record, and adds only columns that the read has joined', () => {
   const plain = rowToEmail(row)
   expect(plain).toMatchObject({
     subject: '',
@@ -180,7 +180,7 @@ test('turns a row into a record, and adds only what the read has joined', () => 
   })
 })
 
-test('tells a key that is taken from every other violation, on either side of the thread', () => {
+test('distinguishes a taken key from all other violations, on both sides of the thread', () => {
   const connection = new DatabaseSync(':memory:')
   connection.exec(`
     CREATE TABLE notes (id TEXT PRIMARY KEY NOT NULL, code INTEGER UNIQUE, parent TEXT REFERENCES notes (id));

@@ -1,16 +1,17 @@
-// The record of a cached message and its row. Fields that have no column of their own lie together in `extras_json`.
+// Converts a cached message between its record and its row. Fields without a column of their own are stored
+// together in `extras_json`.
 
 import { isRecord, listOf } from '#shared/outside-values.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { storedRecord } from './stored-json.ts'
 
-/** A record as it arrives: fields may go by the server's names and hold anything. */
+/** A record as it arrives: its fields can have the server's names and hold anything. */
 export type IncomingEmail = Readonly<Record<string, unknown>>
 
 export type NormalisedEmail = IncomingEmail & Readonly<{ from: string | null; date: string | null }>
 
-/** A row of `emails`, with what the read has joined to it. */
+/** A row of `emails`, with the columns that a read joins to it. */
 export type EmailTableRow = Readonly<{
   id: string
   account_id: string
@@ -36,10 +37,10 @@ export type EmailTableRow = Readonly<{
   draft_state: 'editing' | 'sending' | 'send_failed' | 'discarded' | null
   sending_since: string | null
   extras_json: string
-  /** The account through whose folder the message was read. Two accounts may share one mailbox. */
+  /** The account through whose folder the message was read, since two accounts may share a message. */
   membership_account_id?: string | null
   list_sort_ts?: number | null
-  /** A JSON list: the path of an IMAP folder may hold any separator. */
+  /** A JSON list, since the path of an IMAP folder may contain any separator. */
   folder_ids_json?: string | null
 }>
 
@@ -72,7 +73,10 @@ export const EMAIL_COLUMN_FIELDS: ReadonlySet<string> = new Set([
   'sendingSince',
 ])
 
-/** Bodies have a table of their own. The others are names of the server, hints to the write and long gone fields. */
+/**
+ * Fields that never go into `extras_json`: bodies, which have a table of their own, names of the server,
+ * hints for the write, and fields of earlier versions.
+ */
 export const BODY_AND_INTERNAL_FIELDS: ReadonlySet<string> = new Set([
   'body',
   'htmlBody',
@@ -113,8 +117,8 @@ export const BODY_AND_INTERNAL_FIELDS: ReadonlySet<string> = new Set([
 ])
 
 /**
- * What a read adds, and a hint for one write. A row that is read, changed and written back must not keep them: the hint
- * would hold its unread flag for good.
+ * Fields that a read adds, and a hint for one write. A row that is read, changed and written back must not
+ * keep them: with the hint its unread flag would stay for good.
  */
 const PASSING_FIELDS: ReadonlySet<string> = new Set([
   'folders',
@@ -123,7 +127,7 @@ const PASSING_FIELDS: ReadonlySet<string> = new Set([
   'unreadUntrusted',
 ])
 
-/** An empty field takes the first of these that is not. */
+/** Other names of a field. When the field is empty, the first of them that is not is taken. */
 const OTHER_NAMES = Object.entries({
   accountId: ['account_id'],
   accountEmail: ['account_email'],
@@ -140,7 +144,7 @@ const OTHER_NAMES = Object.entries({
   date: ['receivedAt', 'received_time', 'timestamp'],
 })
 
-/** For flags "no" is a value: only a field that is missing takes the other one. */
+/** Other names of flags. False is a value here, so only a missing flag takes the other one. */
 const OTHER_FLAGS = Object.entries({
   isStarred: 'is_starred',
   isDraft: 'is_draft',
@@ -168,7 +172,7 @@ export const normaliseEmail = (raw: IncomingEmail): NormalisedEmail => {
   })
 }
 
-/** The sender as one header text. Servers send a text, a record or a list. */
+/** Returns the sender as one header text. Servers send a text, a record or a list. */
 export const coerceFromField = (value: unknown): string | null => {
   if (value === null || value === undefined) return null
   if (Array.isArray(value)) return coerceFromField(value[0])
@@ -180,7 +184,7 @@ export const coerceFromField = (value: unknown): string | null => {
   return known === null || known === undefined ? null : String(known)
 }
 
-/** Text that is no date stays as it is. */
+/** Returns ISO text. A text that is no date stays as it is. */
 export const toIsoDate = (value: unknown): string | null => {
   if (!value) return null
   if (typeof value === 'string') return isoTextOf(Date.parse(value.trim())) ?? (value.trim() || null)
@@ -195,7 +199,7 @@ const isoTextOf = (milliseconds: number): string | null => {
 
 const FIELDS_STORED_ELSEWHERE = EMAIL_COLUMN_FIELDS.union(BODY_AND_INTERNAL_FIELDS).union(PASSING_FIELDS)
 
-/** A loop, because it runs for every row of every list: with `Object.entries` it takes three times as long. */
+/** Loops because it runs for every row of every list: `Object.entries` would take three times as long. */
 const extrasOf = (email: IncomingEmail): IncomingEmail => {
   const extras: Record<string, unknown> = {}
   for (const field of Object.keys(email)) {
@@ -207,7 +211,10 @@ const extrasOf = (email: IncomingEmail): IncomingEmail => {
 
 export const buildExtrasJson = (email: IncomingEmail): string => JSON.stringify(extrasOf(email))
 
-/** A record that brings nothing new gives the very text that is stored, which tells the write that it can be skipped. */
+/**
+ * Merges the extras. When a record brings nothing new, the result is exactly the stored text, so that the
+ * write can be skipped.
+ */
 export const mergeExtrasJson = (existingJson: string | null | undefined, newEmail: IncomingEmail): string =>
   JSON.stringify({ ...storedRecord(existingJson), ...extrasOf(newEmail) })
 
@@ -217,8 +224,8 @@ const isSameAttachment = (stored: IncomingEmail, incoming: IncomingEmail): boole
     : stored.filename === incoming.filename && stored.size === incoming.size
 
 /**
- * A message that is fetched again may come without the ids of its attachments, by which the UI and the
- * attachment cache know them.
+ * Keeps the known ids of attachments, by which the UI and the attachment cache find them. A message that is
+ * fetched again may come without them.
  */
 export const preserveEmptyAttachmentIds = (
   incoming: unknown,
@@ -239,7 +246,7 @@ export const preserveEmptyAttachmentIds = (
 }
 
 export const rowToEmail = (row: EmailTableRow, body?: EmailBodyRow | null, folderId = ''): EmailRow => ({
-  // Filtered again: earlier versions also stored what only a read can tell.
+  // Filtered again, since earlier versions also stored fields that only a read can tell.
   ...(extrasOf(storedRecord(row.extras_json)) as Partial<EmailRow>),
   id: row.id,
   accountId: row.membership_account_id ?? row.account_id,
@@ -271,7 +278,9 @@ export const rowToEmail = (row: EmailTableRow, body?: EmailBodyRow | null, folde
   ...(typeof body?.text_body === 'string' && { textBody: body.text_body }),
 })
 
-/** True only when the key is taken. A missing neighbour or value breaks another kind of constraint. */
+/**
+ * Returns true only when the key is taken. A missing neighbour or value violates another kind of constraint.
+ */
 export const isUniqueConstraintError = (error: unknown): boolean => {
   if (typeof error !== 'object' || error === null) return false
   const { code, message } = serializeError(error)

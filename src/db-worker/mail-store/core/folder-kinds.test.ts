@@ -23,7 +23,7 @@ const listed = {
   more: [trash],
 }
 
-test('notes trash and spam among the top folders that the account has now', () => {
+test('stores trash and spam among the top-level folders of the account', () => {
   const { connection, kinds } = openMemory()
   _syncFolderKindsForAccount(connection, 'a', _flattenFolders(listed))
   _syncFolderKindsForAccount(connection, 'b', _flattenFolders([{ id: 'T1' }, trash]))
@@ -35,7 +35,7 @@ test('notes trash and spam among the top folders that the account has now', () =
   connection.close()
 })
 
-test('derives them from the stored lists, whatever one of these holds', () => {
+test('fills the table from stored folder lists, even from malformed ones', () => {
   const { connection, kinds } = openMemory()
   const lines: string[] = []
   const log = { info: (...words: Parameters<LogWriter>) => lines.push(toLogLine(...words)) } as unknown as Log

@@ -1,4 +1,5 @@
-// Which folders are an account's trash and spam, so that reads can leave them out without its folder tree.
+// Stores which folders are an account's trash and spam, so that reads can leave them out without reading its
+// folder tree.
 
 import type { DatabaseSync } from 'node:sqlite'
 import { FOLDER_MATCHERS } from '#shared/mail/folders.ts'
@@ -14,9 +15,12 @@ const liesInNone = (kinds: string): string => `
   NOT EXISTS (SELECT 1 FROM email_folders held JOIN folder_kinds kind USING (account_id, folder_id)
     WHERE held.email_id = emails.id AND held.account_id = emails.account_id AND (${kinds}))`
 
-/** A condition on rows of `emails`. In spam nobody is who they say they are. */
+/** Condition on rows of `emails`: the message is not in spam, where senders pretend to be somebody else. */
 export const LIES_OUTSIDE_SPAM = liesInNone('kind.is_spam = 1')
-/** The same for whoever must not find deleted spam either. */
+/**
+ * Condition on rows of `emails`: the message is neither in spam nor in the trash, which can hold deleted
+ * spam.
+ */
 export const LIES_OUTSIDE_BINS = liesInNone('kind.is_spam = 1 OR kind.is_trash = 1')
 
 const OUTSIDE_BINS_SQL = `SELECT id FROM emails WHERE id = ? AND ${LIES_OUTSIDE_BINS}`
@@ -26,7 +30,10 @@ export const _liesOutsideBins = (store: StoreContext, emailId: string): boolean 
 
 type Statements = Pick<DatabaseSync, 'prepare'>
 
-/** The top level only: a nested folder is the user's own, whatever its name. Older versions stored one bare list. */
+/**
+ * Returns only the top level: a nested folder is the user's own, whatever its name. Older versions stored
+ * one bare list.
+ */
 export const _flattenFolders = (folders: unknown): readonly Folder[] => {
   const lists = isRecord(folders) ? [folders.primary, folders.more] : [folders]
   return lists.flatMap(list =>
@@ -34,7 +41,7 @@ export const _flattenFolders = (folders: unknown): readonly Folder[] => {
   ) as readonly unknown[] as Folder[]
 }
 
-/** Answers how many folders it has written. One that is listed twice counts as what it was called last. */
+/** Returns how many folders it has written. For a folder that is listed twice, the last entry counts. */
 const putFolderKinds = (statements: Statements, accountId: string, folders: readonly Folder[]): number => {
   const put = statements.prepare(`
     INSERT INTO folder_kinds (account_id, folder_id, is_trash, is_spam) VALUES (?, ?, ?, ?)
@@ -46,7 +53,7 @@ const putFolderKinds = (statements: Statements, accountId: string, folders: read
   return known.length
 }
 
-/** Belongs into the transaction that stores the account. */
+/** Must run in the transaction that stores the account. */
 export const _syncFolderKindsForAccount = (
   statements: Statements,
   accountId: string,

@@ -10,22 +10,22 @@ const isThrownAway = ({ target }: OpKind): boolean => target === 'trash' || targ
 /** Kinds of waiting changes that are treated alike, each as a list for SQL. */
 export const OP_TYPES = {
   all: listFor(() => true),
-  /** The read mark and the star. */
+  /** Changes of the read mark and the star. */
   marks: listFor(({ sets }) => sets === 'read' || sets === 'star'),
   ofText: listFor(({ isOfText }) => isOfText === true),
-  /** The payload holds a whole message. */
+  /** Changes whose payload contains a whole message. */
   withMessage: listFor(({ isOfText, isFinal }) => isOfText === true && !isFinal),
   ofThreads: listFor(({ ofMessage }) => ofMessage !== undefined),
-  /** Mail leaves its folder. */
+  /** Changes that take mail out of its folder. */
   leaving: listFor(movesMail),
-  /** Into a folder that the payload names. */
+  /** Changes that move mail into a folder that the payload names. */
   moves: listFor(({ target }) => target === 'chosen'),
   archives: listFor(({ target }) => target === 'archive'),
-  /** Into the trash or to spam. */
+  /** Changes that move mail into the trash or to spam. */
   thrownAway: listFor(isThrownAway),
   filedOrThrownAway: listFor(kind => kind.target === 'chosen' || isThrownAway(kind)),
-  /** Held back at first, so that the user can still take them back. */
+  /** Changes that are held back at first, so that the user can still undo them. */
   held: listFor(({ canUndo, target }) => canUndo === true || target === 'chosen'),
-  /** Nothing is left to show. */
+  /** Changes after which nothing is left to show. */
   final: listFor(({ isFinal }) => isFinal === true),
 }

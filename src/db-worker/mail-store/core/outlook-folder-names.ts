@@ -1,9 +1,9 @@
-// Names that Outlook's servers accept in place of a folder's id, such as "inbox". A stored one would give the folder a
-// second identity.
+// Names that Outlook's servers accept in place of a folder's id, such as "inbox". If one were stored as an
+// id, the folder would have two identities.
 
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 
-/** Those that earlier versions stored as ids. */
+/** The names that earlier versions stored as ids. */
 export const OUTLOOK_WELL_KNOWN_LITERALS: ReadonlySet<string> = new Set([
   'inbox',
   'drafts',
@@ -28,6 +28,6 @@ const GRAPH_WELL_KNOWN_FOLDER_NAMES: ReadonlySet<string> = new Set([
   'syncissues',
 ])
 
-/** Whether only one mailbox can have a folder of this id. */
+/** Whether the id belongs to a single account's folder. */
 export const isMailboxScopedFolderId = (folderId: string): boolean =>
   !isGroupFolderId(folderId) && !GRAPH_WELL_KNOWN_FOLDER_NAMES.has(folderId.toLowerCase())

@@ -1,13 +1,14 @@
-// Lays the waiting changes over messages that have been read: whether each shows as unread, and whether with a star.
+// Applies the waiting changes to messages that were read from the cache: whether each shows as unread, and
+// whether with a star.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { folderReadMaskForEmail, folderReads } from './overlay-sql.ts'
 import type { StoreContext } from './store-context.ts'
 
-/** What the waiting changes say about one message; 1 for yes. */
+/** What the waiting changes say about one message; 1 means yes. */
 export type MetadataOverlay = Readonly<{ unread?: number; is_starred?: number }>
 
-/** The queue, as far as reads need it. */
+/** The part of the queue that reads need. */
 export type OverlayReader = Readonly<{
   computeMetadataOverlay(emailId: string, accountId: string): MetadataOverlay | null | undefined
   /** Messages without a change may be missing. */
@@ -22,7 +23,7 @@ type Installed = { reader?: OverlayReader }
 const createInstalled = (): Installed => ({})
 
 export const overlayRows = (store: StoreContext) => ({
-  /** Once for each opened file, as soon as its queue is built. */
+  /** Called once for each opened file, as soon as its queue is built. */
   setOpQueueOverlay(reader: OverlayReader): void {
     store.memory(createInstalled).reader = reader
   },
@@ -40,7 +41,10 @@ export const mergeOverlayIntoEmail = (
   }
 }
 
-/** A message read by itself shows its own state, whatever happens to its folder. */
+/**
+ * Applies the changes of the message itself. Marking its folder as read does not affect a message that is
+ * read alone.
+ */
 export const _applyOverlaySingle = (store: StoreContext, email: EmailRow): EmailRow =>
   mergeOverlayIntoEmail(
     email,
@@ -53,7 +57,7 @@ const MASKED_IDS_SQL = `
   SELECT e.id FROM json_each(:emails) listed CROSS JOIN emails e ON e.id = listed.value
   WHERE ${folderReadMaskForEmail('e.id', ':account')}`
 
-/** Those that show as read only because a folder of theirs is being marked as read. */
+/** Returns the messages that show as read only because one of their folders is being marked as read. */
 const _folderReadMaskedIds = (
   store: StoreContext,
   accountId: string,
@@ -67,7 +71,7 @@ const _folderReadMaskedIds = (
   return new Set(masked.map(row => row.id))
 }
 
-/** Gives the very same list when nothing waits. */
+/** Returns the very same list when no change is waiting. */
 export const _applyOverlayBatch = (store: StoreContext, emails: readonly EmailRow[]): readonly EmailRow[] => {
   const { reader } = store.memory(createInstalled)
   const overlays = new Map(

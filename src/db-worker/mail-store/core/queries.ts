@@ -1,5 +1,5 @@
-// Runs SQL and names its rows. SQLite cannot tell the compiler what a query returns, so the caller says it once, beside
-// the query, and the row is trusted after that.
+// Runs SQL with typed rows. SQLite cannot tell the compiler what a query returns, so the caller says it
+// once, beside the query, and the row is trusted after that.
 
 import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
 
@@ -9,18 +9,18 @@ type NamedValues = Readonly<Record<string, SQLInputValue>>
 type BoundValues = readonly SQLInputValue[] | readonly [NamedValues, ...SQLInputValue[]]
 
 /**
- * Takes the value `limit`. For a bare parameter there, SQLite plans the statement anew whenever the value is bound: for a
- * page of a list, that takes longer than to read it.
+ * Binds `limit`. With a bare parameter SQLite would plan the statement anew whenever the value is bound,
+ * which takes longer than reading a page of a list.
  */
 export const UP_TO_LIMIT = 'LIMIT :limit + 0'
 
 export type Queries = Readonly<{
   all<Row>(sql: string, ...values: BoundValues): Row[]
-  /** The first row, if there is one. */
+  /** Returns the first row, if there is one. */
   get<Row>(sql: string, ...values: BoundValues): Row | undefined
-  /** The column `count` of the first row. */
+  /** Returns the column `count` of the first row. */
   count(sql: string, ...values: BoundValues): number
-  /** Reads no further than the caller does. */
+  /** Reads rows only as far as the caller does. */
   iterate<Row>(sql: string, ...values: BoundValues): Iterable<Row>
   /** Returns how many rows have changed. */
   run(sql: string, ...values: BoundValues): number
@@ -36,10 +36,10 @@ export const createQueries = (prepare: (sql: string) => StatementSync): Queries 
   run: (sql, ...values) => Number(prepare(sql).run(...asArguments(values)).changes),
 })
 
-/** Keeps no statements: for SQL that runs once, such as a migration. */
+/** Runs SQL without keeping the statements: for SQL that runs once, such as a migration. */
 export const queriesOn = (connection: DatabaseSync): Queries => createQueries(sql => connection.prepare(sql))
 
-/** Inserts a row, or writes these columns into the one that has its key already. */
+/** Inserts a row, or updates these columns in the one that has its key already. */
 export const upsertRow = ({ run }: Pick<Queries, 'run'>, table: string, values: NamedValues): void => {
   const columns = Object.keys(values)
   run(
@@ -49,5 +49,5 @@ export const upsertRow = ({ run }: Pick<Queries, 'run'>, table: string, values: 
   )
 }
 
-/** A statement takes both forms, but as two overloads, and a union fits neither. */
+/** A statement accepts both forms, but as two overloads, which a union does not fit. */
 const asArguments = (values: BoundValues) => values as readonly SQLInputValue[]

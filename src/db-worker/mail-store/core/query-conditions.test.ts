@@ -6,7 +6,7 @@ import { LIST_SEARCH_COND, listSearchMatch } from '../search/full-text-index.ts'
 import { recipientParticipantClause } from './address-matching.ts'
 import { UNIFIED_CATEGORY_COND, unifiedFallbackBinds } from './query-conditions.ts'
 
-test('lists narrow down by category, words and people', () => {
+test('lists filter by category, words and people', () => {
   const { store } = openStore()
   const put = (id: string, email: object) =>
     _putEmail(store, { id, accountId: 'a', subject: `about ${id}`, ...email }, null)

@@ -1,5 +1,5 @@
-// Conditions that several statements share, so that every read hides the same messages. Where a message is `e`, `ef` is
-// its place in a folder.
+// Conditions that several statements share, so that every read hides the same messages. `e` is the message,
+// `ef` its place in a folder.
 
 import {
   bClassFolderOverlay,
@@ -12,17 +12,26 @@ import {
   unreadOverlayExpr,
 } from './overlay-sql.ts'
 
-/** Drafts, and copies of sent mail, that an IMAP account has only on this device. For a statement on `emails` alone. */
+/**
+ * Drafts and copies of sent mail that an IMAP account has only on this device. Only for a statement on
+ * `emails` alone.
+ */
 export const IS_LOCAL_IMAP_ROW = `(account_id GLOB 'imap-*' AND id NOT GLOB 'imap:*')`
 
-/** The account has written the message, or has it in a folder. Two accounts may share it. Takes `account`. */
+/**
+ * The account has written the message, or has it in one of its folders: two accounts may share it. Binds
+ * `account`.
+ */
 export const HELD_BY_ACCOUNT = `(e.account_id = :account
   OR EXISTS (SELECT 1 FROM email_folders held WHERE held.account_id = :account AND held.email_id = e.id))`
 
-/** So long after a save, an answer from before it can still arrive. Later ones know what other devices have written. */
+/**
+ * How long after a save an answer from before it can still arrive. Later answers know what other devices
+ * have written.
+ */
 const LATE_ANSWER_MS = 60_000
 
-/** The user may be writing it. Until the server has it, nothing that comes from there may take its place. */
+/** The user may be writing this draft. Until the server has it, nothing from there may replace it. */
 export const IS_DRAFT_AT_WORK = `(e.draft_state IS NOT NULL
   OR EXISTS (SELECT 1 FROM draft_pending unsaved WHERE unsaved.email_id = e.id)
   OR e.id IN (
@@ -30,14 +39,17 @@ export const IS_DRAFT_AT_WORK = `(e.draft_state IS NOT NULL
       AND live.status IN (${OVERLAY_ACTIVE_STATUSES}) AND live.email_id IS NOT NULL
       AND (live.confirmed_at < unixepoch() * 1000 - ${LATE_ANSWER_MS}) IS NOT TRUE))`
 
-/** A message on its way shows nowhere. One that could not be sent is back among the drafts. */
+/** Hides a message that is being sent. One that could not be sent is back among the drafts. */
 export const SENDING_SUPPRESS = `e.draft_state IS NOT 'sending'`
 
-/** How far a folder is being marked as read, as `watermark`; null when it is not. Takes `account` and `folder`. */
+/**
+ * Selects as `watermark` how far a folder is being marked as read, or null when it is not. Binds `account`
+ * and `folder`.
+ */
 export const FOLDER_READ_WATERMARK_SQL = folderReads(`max(${READ_UP_TO}) AS watermark`, ':account', ':folder')
 
 /**
- * The messages that are stored as unread although their folder is being marked as read. Takes `account`, `folder`,
+ * The message is stored as unread although its folder is being marked as read. Binds `account`, `folder`,
  * `floor` (null for none) and `watermark`.
  */
 export const FOLDER_READ_COVERED_SQL = `ef.account_id = :account AND ef.folder_id = :folder
@@ -54,8 +66,8 @@ const PENDING_UNREAD = unreadOverlayExpr(
 const PENDING_PLACE = bClassFolderOverlay('e.id', 'ef.folder_id', 'ef.account_id', OVERLAY_PENDING_STATUSES)
 
 /**
- * What the changes that the server has not confirmed will make of its unread counts: `folder_id` and the difference `d`,
- * for the folders where there is one. Takes `account`.
+ * Selects how unconfirmed changes will affect the server's unread counts: `folder_id` and the difference
+ * `d`, where there is one. Binds `account`.
  */
 export const PENDING_UNREAD_DELTA_SQL = `
   WITH affected (email_id) AS (
@@ -69,19 +81,19 @@ export const PENDING_UNREAD_DELTA_SQL = `
   GROUP BY ef.folder_id HAVING d <> 0`
 
 /**
- * The messages of a category in the view that joins all providers. A message that the server has not sorted yet counts
- * by its provider's own name for the category. Takes `category` and the values of `unifiedFallbackBinds`.
+ * The message belongs to a category that joins all providers. Until the server has sorted it, its provider's
+ * own name for the category counts. Binds `category` and the values of `unifiedFallbackBinds`.
  */
 export const UNIFIED_CATEGORY_COND = `(e.unified_category = :category
   OR (e.unified_category IS NULL AND e.provider_category IN (:firstFallback, :secondFallback)))`
 
-/** Empty text matches nothing. */
+/** An empty text matches nothing. */
 export const unifiedFallbackBinds = (raws: readonly string[] | null | undefined) => ({
   firstFallback: raws?.[0] ?? '',
   secondFallback: raws?.[1] ?? '',
 })
 
-/** A message that lies in several of the merged folders shows once, at its first place. */
+/** Keeps the first place of a message that is in several of the merged folders. */
 export const _dedupeAggregateRows = <Row extends Readonly<{ id: string }>>(
   rows: readonly Row[],
 ): readonly Row[] => {

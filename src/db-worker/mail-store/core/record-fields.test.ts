@@ -7,7 +7,7 @@ import {
   resolveFoldersForWrite,
 } from './record-fields.ts'
 
-test('without a word about folders a record goes into its own', () => {
+test('a record without a list of folders is stored in its own folder', () => {
   const email = { folderId: 'INBOX' }
   const cases = [undefined, null, [], ['Work']].map(folders => resolveFoldersForWrite(email, folders))
   expect([...cases, resolveFoldersForWrite({}, undefined)]).toEqual([['INBOX'], null, [], ['Work'], null])
@@ -19,7 +19,7 @@ test('without a word about folders a record goes into its own', () => {
   ])
 })
 
-test('knows what the owner of a mailbox has sent, and what belongs to a draft', () => {
+test('recognises mail sent by the owner of an account, and the content fields of a draft', () => {
   const isOwn = (accountId: string, from: string | null) => isOwnImapMessage({ accountId, from })
   expect(isOwn('imap-Ada@post.example', 'Ada <ADA@post.example>')).toBe(true)
   expect(isOwn('imap-ada@post.example', '"ada@post.example" <eve@post.example>')).toBe(false)
@@ -36,6 +36,6 @@ test.each([
   ['Inbox', false],
   ['SYNCISSUES', false],
   ['group-1', false],
-])('the folder id %s can belong to one mailbox only: %s', (folderId, expected) => {
+])('the folder id %s belongs to a single account: %s', (folderId, expected) => {
   expect(isMailboxScopedFolderId(folderId)).toBe(expected)
 })

@@ -1,4 +1,4 @@
-// Small rules about the fields of a record on its way into the database.
+// Checks and defaults for the fields of a record on its way into the database.
 
 import { accountEmailFromAccountId, isImapAccountId } from '#shared/mail/account-ids.ts'
 import { addressSet } from '#shared/mail/addresses.ts'
@@ -6,10 +6,10 @@ import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
 import { isRecord, listOf } from '#shared/outside-values.ts'
 import { type IncomingEmail, toIsoDate } from './email-record.ts'
 
-/** Days after the last write at which a cached message may go. */
+/** Days after the last write until a cached message may be deleted. */
 const RETENTION_CONFIG = { defaultRetentionDays: 90, starredRetentionDays: 180 } as const
 
-/** What a draft consists of for its author. While the composer has unsaved text, nothing else may change these. */
+/** Fields with a draft's content. While the composer has unsaved text, nothing else may change them. */
 export const CONTENT_PATCH_KEYS: ReadonlySet<string> = new Set([
   'subject',
   'body',
@@ -40,7 +40,10 @@ export const CONTENT_PATCH_KEYS: ReadonlySet<string> = new Set([
 export const _patchTouchesContent = (patch: IncomingEmail): boolean =>
   Object.keys(patch).some(key => CONTENT_PATCH_KEYS.has(key))
 
-/** The database takes text, numbers and null. One odd value would undo the whole page that came with it. */
+/**
+ * Converts a value for a column, since the database takes only text, numbers and null. One odd value would
+ * undo the whole page that came with it.
+ */
 export const columnText = (value: unknown): string | null => {
   if (typeof value === 'string') return value
   if (typeof value === 'number' || typeof value === 'boolean') return String(value)
@@ -54,20 +57,20 @@ export const calculateExpiryIso = (email: IncomingEmail, nowMs: number): string 
   return expiry.toISOString()
 }
 
-/** 0 for a text that is no date. */
+/** Returns 0 for a text that is no date. */
 export const parseDateMs = (iso: string | null | undefined): number => Date.parse(iso ?? '') || 0
 
-/** The nearest whole number within the limits; the lower one for anything that is no number. */
+/** Rounds down to a whole number within the limits. Anything that is no number gives the lower one. */
 export const clamp = (value: number, lowest: number, highest: number): number =>
   Math.min(Math.max(Math.floor(value) || lowest, lowest), highest)
 
 type EmailItem = Readonly<{ email: IncomingEmail; folders: readonly string[] }>
 
-/** A list of messages may hold bare records, or records with their folders. */
+/** Recognises a record with its folders: a list of messages may also hold bare records. */
 export const isEmailItem = (value: unknown): value is EmailItem =>
   isRecord(value) && isRecord(value.email) && Array.isArray(value.folders)
 
-/** Null leaves the message in the folders where it is. */
+/** Returns the folders of a message. Null leaves it where it is. */
 export const resolveFoldersForWrite = (
   email: Readonly<{ folderId?: unknown }>,
   folders: readonly string[] | null | undefined,
@@ -84,10 +87,10 @@ export const _normaliseFolderIdList = (...sources: readonly unknown[]): readonly
 export const _normaliseFolderIdSet = (...sources: readonly unknown[]): ReadonlySet<string> =>
   new Set(_normaliseFolderIdList(...sources))
 
-/** Only messages with such an id are known to an IMAP server. */
+/** Starts the ids of messages that an IMAP server knows. */
 export const SERVER_SIDE_IMAP_ID = `${IMAP_MESSAGE_REF_PREFIX}v2:`
 
-/** Whether the user has sent the message from this very mailbox. */
+/** Whether the user has sent the message from this very account. */
 export const isOwnImapMessage = (email: Readonly<{ accountId: string; from?: string | null }>): boolean => {
   if (!isImapAccountId(email.accountId)) return false
   const ownAddress = accountEmailFromAccountId(email.accountId).toLowerCase()

@@ -1,15 +1,15 @@
 import type { DatabaseSync, StatementSync } from 'node:sqlite'
 
-/** At most twice as many are open. */
+/** The cache keeps at most twice as many statements open. */
 const STATEMENTS_PER_GENERATION = 125
 
-/** The types do not know yet that a statement can be closed. */
+/** Closes a statement. The types do not yet know that this is possible. */
 const closeStatement = (statement: StatementSync & Partial<Disposable>): void => statement[Symbol.dispose]?.()
 
 /**
- * Prepares each text once. Those that have been unused for longest are closed when there are too many. Every operation
- * looks up dozens of statements, so a look-up notes nothing: a full generation becomes the earlier one, and whatever is
- * used again returns from there.
+ * Prepares each SQL text once, and closes the statements that have been unused for longest when there are
+ * too many. Every operation looks up dozens of statements, so a look-up records nothing: a full generation
+ * becomes the earlier one, and whatever is used again returns from there.
  */
 export class StatementCache {
   readonly #connection: DatabaseSync
@@ -30,7 +30,10 @@ export class StatementCache {
     return statement
   }
 
-  /** Forgetting alone would keep their memory: the engine sees no need to collect so small objects. */
+  /**
+   * Closes the statements of the earlier generation. Only dropping them would keep their memory, since the
+   * engine sees no need to collect such small objects.
+   */
   #beginGeneration(): void {
     for (const unused of this.#earlier.values()) closeStatement(unused)
     this.#earlier = this.#recent

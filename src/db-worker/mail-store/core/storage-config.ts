@@ -1,5 +1,5 @@
 export const OFFLINE_STORAGE_CONFIG = {
   dbFileName: 'offline-mail.db',
-  /** Reported, not enforced. */
+  /** Only reported, not enforced. */
   maxStorageBytes: 500 * 1024 * 1024,
 } as const

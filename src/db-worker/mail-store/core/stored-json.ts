@@ -1,9 +1,9 @@
 import { recordOf } from '#shared/outside-values.ts'
 
-/** The object in a JSON column. Text that is damaged, or holds something else, counts as an empty one. */
+/** Returns the object in a JSON column. Damaged text, or any other value, counts as an empty object. */
 export const storedRecord = (json: unknown): Readonly<Record<string, unknown>> => recordOf(storedValue(json))
 
-/** Undefined for text that is no JSON. */
+/** Returns undefined for text that is no JSON. */
 export const storedValue = (json: unknown): unknown => {
   if (typeof json !== 'string') return undefined
   try {

@@ -1,5 +1,5 @@
-// What the migrations ask and do with whole tables. Names of tables and columns stand in these statements as text, so
-// only names from the code and from SQLite's own catalogue may come here.
+// Helpers of the migrations for whole tables. Names of tables and columns are part of the SQL text here, so
+// only names from the code and from SQLite's own catalogue may be passed.
 
 import type { DatabaseSync } from 'node:sqlite'
 import { queriesOn } from './queries.ts'
@@ -7,7 +7,7 @@ import { queriesOn } from './queries.ts'
 export const hasTable = (connection: DatabaseSync, name: string): boolean =>
   connection.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`).get(name) !== undefined
 
-/** Empty for a table that does not exist. */
+/** Returns an empty list for a table that does not exist. */
 export const columnsOf = (connection: DatabaseSync, table: string): readonly string[] =>
   queriesOn(connection)
     .all<{ name: string }>('SELECT name FROM pragma_table_info(?)', table)
@@ -16,8 +16,9 @@ export const columnsOf = (connection: DatabaseSync, table: string): readonly str
 type Insertion = Readonly<{ columns: readonly string[]; sql: string }>
 
 /**
- * For rows of earlier versions. Columns stand in different places there, so they are matched by name, and those that
- * must have a value today take their default where there is none. Rows that the table refuses are left out.
+ * Builds the SQL that copies rows of earlier versions. Columns had another order there, so they are matched
+ * by name. A column that must have a value today gets its default where the old row has none. Rows that the
+ * table refuses are left out.
  */
 export const buildInsertion = (
   connection: DatabaseSync,
@@ -45,8 +46,8 @@ export const copyRows = (connection: DatabaseSync, from: string, to: string): nu
 }
 
 /**
- * Keys and constraints of a table can only be changed by making it anew. Its indexes, and a table that is missing, come
- * with the schema text.
+ * Rebuilds a table with a new definition, the only way to change its keys and constraints. Its indexes, and
+ * a table that is missing, come with the schema text.
  */
 export const rebuildTable = (connection: DatabaseSync, table: string, definition: string): void => {
   if (!hasTable(connection, table)) return

@@ -2,8 +2,8 @@ import type { DatabaseSync } from 'node:sqlite'
 import type { StoreContext } from '../core/store-context.ts'
 
 /**
- * Moves the journal into the main file, and waits for no reader: while a diagnostic bundle is made, one is there for
- * minutes. What it holds up stays in the journal, which the bundle then encloses.
+ * Moves the journal into the main file without waiting for readers: while a diagnostic bundle is made, one
+ * is there for minutes. What a reader holds up stays in the journal, which the bundle then includes.
  */
 export const emptyJournal = (connection: DatabaseSync): void => {
   const usual = connection.prepare('PRAGMA busy_timeout').get()
@@ -16,7 +16,7 @@ export const emptyJournal = (connection: DatabaseSync): void => {
 }
 
 export const checkpoint = (store: StoreContext) => ({
-  /** Afterwards a copy of the main file alone is complete, unless somebody reads it at that moment. */
+  /** Makes a copy of the main file alone complete, unless somebody reads the file at that moment. */
   checkpoint(): void {
     emptyJournal(store.connection)
   },

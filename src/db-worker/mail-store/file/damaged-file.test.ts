@@ -32,7 +32,7 @@ beforeEach(async () => {
   thread.withFile('ada', fillWithMail)
 })
 
-/** What no server has, between a thousand messages that one has. */
+/** Mail that no server has, between a thousand messages that one has. */
 const fillWithMail = (file: DatabaseSync): void => {
   const date = '2026-01-01T00:00:00.000Z'
   const message = (id: string, more: object = {}) => {
@@ -71,7 +71,7 @@ const fillWithMail = (file: DatabaseSync): void => {
   file.exec('COMMIT; PRAGMA wal_checkpoint(TRUNCATE)')
 }
 
-/** Messages count with all that belongs to them. */
+/** A message counts only with everything that belongs to it. */
 const WHOLE_MESSAGES = `
   SELECT id FROM emails JOIN email_bodies ON email_bodies.email_id = id JOIN email_folders ON email_folders.email_id = id
   JOIN email_fts ON email_fts.rowid = emails.rowid WHERE email_fts MATCH 'text' ORDER BY emails.rowid`
@@ -84,14 +84,14 @@ const rescued = () => ({
 
 const PAGE_BYTES = 4_096
 
-/** Zeros where the disk has lost a page in the midst of the messages. */
+/** Writes zeros where the disk has lost a page in the middle of the messages. */
 const losePage = (): void => {
   const bytes = readFileSync(path)
   const lostPage = Math.floor(bytes.indexOf('wordm500') / PAGE_BYTES)
   writeFileSync(path, bytes.fill(0, lostPage * PAGE_BYTES, (lostPage + 1) * PAGE_BYTES))
 }
 
-/** The end is missing too. */
+/** Also removes the end of the file. */
 const cutOff = (): void => {
   losePage()
   truncateSync(path, Math.floor(statSync(path).size * 0.97))
@@ -146,7 +146,7 @@ test.each([
       writeFileSync(path, bytes)
     },
   },
-])('$damage: the user goes on with a fresh file', async ({ expected, strike }) => {
+])('$damage: the user continues with a fresh file', async ({ expected, strike }) => {
   strike()
   const old = readFileSync(path)
   await thread.store.open('ada')
@@ -159,7 +159,7 @@ test.each([
   expect(readdirSync(dirname(path))).toEqual([])
 })
 
-test('damage that shows only when mail is read is told once, and mended by the next opening', async () => {
+test('damage that shows only when mail is read is reported once, and repaired at the next opening', async () => {
   losePage()
   const onLost = vi.fn()
   thread.client.onLost(onLost)
@@ -175,7 +175,7 @@ test('damage that shows only when mail is read is told once, and mended by the n
   expect(thread.valuesOf('ada', 'PRAGMA integrity_check')).toEqual(['ok'])
 })
 
-test('a process that is killed while it puts the file aside leaves the rest to the next one', async () => {
+test('a process that is killed while it moves the file aside leaves the rest to the next one', async () => {
   cutOff()
   for (const line of [1, 3, 4]) dieWhileOpening(thread.folder, 'ada', line)
   await thread.store.open('ada')
@@ -183,27 +183,27 @@ test('a process that is killed while it puts the file aside leaves the rest to t
   expect(thread.logLines.filter(line => line.includes('amaged'))).toHaveLength(0)
 })
 
-test('with a removed mailbox the damaged file goes too, which holds its mail', async () => {
+test('removing an account also deletes the damaged file, which has its mail', async () => {
   cutOff()
   await thread.store.open('ada')
   await thread.store.deleteAccount('gmail-a')
   expect(existsSync(copy)).toBe(false)
 })
 
-test('changes that stood only in the log beside the file move with it', async () => {
+test('the journal moves aside together with its file', async () => {
   const log = thread.withFile('ada', file => {
     file.exec(`UPDATE op_queue SET id = 'op3' WHERE id = 'op2'`)
     copyFileSync(path, copy)
     return readFileSync(`${path}-wal`)
   })
-  // Killed after the first of the files had its new name.
+  // Killed after the first of the files was renamed.
   rmSync(path)
   writeFileSync(`${path}-wal`, log)
   await thread.store.open('ada')
   expect(rescued()).toEqual({ ...ALL, operations: ['op1', 'op3'] })
 })
 
-test('a damaged file of an earlier version gives what it has', async () => {
+test('rescues what a damaged file of an earlier version has', async () => {
   rmSync(path)
   const date = '2026-01-01T00:00:00.000Z'
   writeEarlierDatabase(path, 26, {
@@ -216,7 +216,7 @@ test('a damaged file of an earlier version gives what it has', async () => {
   expect(rescued()).toEqual({ ...NOTHING, messages: ['sentcopy'] })
 })
 
-test('a file that cannot be opened is no damaged one', async () => {
+test('a file that cannot be opened does not count as damaged', async () => {
   const elsewhere = join(thread.folder, 'moved.db')
   renameSync(path, elsewhere)
   mkdirSync(path)

@@ -1,4 +1,5 @@
-// A database that SQLite cannot read is put aside under one fixed name, and the user goes on with a fresh one.
+// Moves a database that SQLite cannot read aside, under one fixed name, so that the user can go on with a
+// fresh one.
 
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import type { DatabaseSync } from 'node:sqlite'
@@ -7,10 +8,13 @@ import { sqliteErrorCode } from '../../sqlite-error-code.ts'
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
 
-/** A file of the present version whose tables are not those of that version. */
+/** Thrown for a file of the present version whose tables are not those of that version. */
 export class DamagedDefinitionsError extends Error {}
 
-/** A locked file, a full disk or a missing right is no damage: the same file opens again later. */
+/**
+ * Whether an error means that the file is damaged. A locked file, a full disk or a missing permission is no
+ * damage: the same file can be opened later.
+ */
 export const isDamage = (error: unknown): boolean => {
   if (error instanceof DamagedDefinitionsError) return true
   const code = sqliteErrorCode(error) ?? 0
@@ -18,8 +22,8 @@ export const isDamage = (error: unknown): boolean => {
 }
 
 /**
- * Looks at every page of the tables and their indexes. Leaves out whether the text index fits its mail, which would take
- * minutes.
+ * Checks every page of the tables and their indexes. Does not compare the text index with its mail, which
+ * would take minutes.
  */
 export const hasDamagedPages = (connection: DatabaseSync): boolean => {
   try {
@@ -33,7 +37,7 @@ export const hasDamagedPages = (connection: DatabaseSync): boolean => {
 
 export const damagedCopyOf = (path: string): string => path.replace(/\.db$/, '.damaged.db')
 
-/** What SQLite writes beside a database. */
+/** Endings of the files that SQLite writes beside a database. */
 const COMPANIONS = ['-wal', '-shm'] as const
 
 export const removeDatabase = (path: string): void => {
@@ -47,7 +51,10 @@ export const putAside = (path: string): void => {
   finishPuttingAside(path)
 }
 
-/** Before a fresh file is made: SQLite would delete the companions of the old one, or take them for its own. */
+/**
+ * Moves the companions of the old file too. Must run before a fresh file is created: SQLite would delete
+ * them, or take them for its own.
+ */
 export const finishPuttingAside = (path: string): void => {
   const copy = damagedCopyOf(path)
   if (existsSync(path) || !existsSync(copy)) return

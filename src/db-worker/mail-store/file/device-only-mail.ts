@@ -1,4 +1,4 @@
-// What no server could give back if the file were deleted.
+// Finds mail that exists only on this device and would be lost if the file were deleted.
 
 import { isLocalImapSentCopy } from '#shared/mail/local-imap-rows.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -8,7 +8,7 @@ import { IS_LOCAL_IMAP_ROW } from '../core/query-conditions.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { readFoldersByEmail } from '../folders/folder-membership.ts'
 
-// What a removed account has left is on no screen, and nobody could finish it.
+// Excludes what a removed account has left: it is on no screen, and nobody could finish it.
 const IS_OF_ACCOUNT = 'account_id IN (SELECT id FROM accounts)'
 const REACHABLE_DRAFTS = `draft_pending WHERE ${IS_OF_ACCOUNT} OR email_id IN (SELECT id FROM emails)`
 
@@ -22,7 +22,7 @@ const UNSENT_WORK = [
 
 type UnsentWork = (typeof UNSENT_WORK)[number][0]
 
-/** With their bodies. */
+/** Returns messages with their bodies. */
 const readLocalRows = (store: StoreContext, condition: string, accountId?: string): readonly EmailRow[] =>
   store
     .all<EmailTableRow & EmailBodyRow>(
@@ -33,11 +33,14 @@ const readLocalRows = (store: StoreContext, condition: string, accountId?: strin
     .map(row => rowToEmail(row, row))
 
 export const deviceOnlyMail = (store: StoreContext) => ({
-  /** The first kind that there is, of any account. */
+  /** Returns the first kind of unsent work that exists in any account. */
   findUnsentWork: (): UnsentWork | null =>
     UNSENT_WORK.find(([, rows]) => store.get(`SELECT 1 FROM ${rows} LIMIT 1`))?.[0] ?? null,
 
-  /** Drafts that could not be saved, and what is written or sent over IMAP. */
+  /**
+   * Whether there are drafts that could not be saved, or drafts and sent mail of an IMAP account that only
+   * this device has.
+   */
   hasOwnMail: (accountId: string): boolean =>
     store.get(
       `SELECT 1 FROM draft_pending WHERE account_id = :account
@@ -45,7 +48,7 @@ export const deviceOnlyMail = (store: StoreContext) => ({
       { account: accountId },
     ) !== undefined,
 
-  /** Those that an IMAP account has only here, with their bodies. */
+  /** Lists the drafts that an IMAP account has only here, with their bodies. */
   listLocalDrafts: (accountId: string): readonly EmailRow[] =>
     readLocalRows(
       store,
@@ -53,7 +56,7 @@ export const deviceOnlyMail = (store: StoreContext) => ({
       accountId,
     ),
 
-  /** With their bodies and folders. */
+  /** Lists copies of sent mail that only this device has, with their bodies and folders. */
   listLocalSentCopies: (): readonly EmailRow[] =>
     readLocalRows(store, 'is_draft = 0')
       .filter(isLocalImapSentCopy)

@@ -5,7 +5,7 @@ import { _returnFreeSpace } from './free-space.ts'
 
 const MEGABYTE = 1024 * 1024
 
-test('the space of a removed mailbox goes back to the disk, up to the room for new mail', () => {
+test('the space of a removed account returns to the disk, except for the reserve for new mail', () => {
   const { mail, store, values } = openStore()
   const text = 'x'.repeat(MEGABYTE / 4)
   for (const accountId of ['gone', 'kept'])

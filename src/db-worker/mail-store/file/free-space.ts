@@ -1,18 +1,19 @@
-// SQLite uses the space of deleted mail again, and keeps it until then: after a large mailbox was removed, that can be
-// gigabytes. They go back to the disk piece by piece, because every call of the user waits behind a piece.
+// Returns unused space of the database to the disk. SQLite keeps the space of deleted mail until it can use
+// it again: after a large account was removed, that can be gigabytes. It is returned piece by piece, because
+// every call of the user waits behind a piece.
 
 import { serializeError } from '../../serialize-error.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { emptyJournal } from './checkpoint.ts'
 
-/** Room for the mail of the next days. */
+/** Space that is kept for the mail of the next days. */
 const KEPT_BYTES = 64 * 1024 * 1024
 const PAGES_AT_ONCE = 32
 const PIECE_MS = 10
 const PAUSE_MS = 50
 const CHECK_MS = 10 * 60_000
 
-/** Answers whether there is more. */
+/** Returns a piece of the free space. The result tells whether there is more. */
 export const _returnFreeSpace = ({ connection }: StoreContext, keptBytes = KEPT_BYTES): boolean => {
   const read = (pragma: string) => Number(connection.prepare(`PRAGMA ${pragma}`).get()?.[pragma])
   const keptPages = keptBytes / read('page_size')
@@ -23,19 +24,19 @@ export const _returnFreeSpace = ({ connection }: StoreContext, keptBytes = KEPT_
     connection.exec(`PRAGMA incremental_vacuum(${PAGES_AT_ONCE})`)
     const before = freePages
     freePages = read('freelist_count')
-    // A file of an early version cannot be shortened so.
+    // The file of an early version cannot be shortened in this way.
     if (freePages === before) break
   }
   return false
 }
 
-/** For as long as the file is open. */
+/** Checks for free space regularly while the file is open. */
 export const watchFreeSpace = (store: StoreContext, delayMs = CHECK_MS): void =>
   store.later(delayMs, () => {
     let hasMore = false
     try {
       hasMore = _returnFreeSpace(store)
-      // Until then the file is as long as before.
+      // The file gets shorter only once its journal is written back.
       if (!hasMore && delayMs === PAUSE_MS) emptyJournal(store.connection)
     } catch (error) {
       store.log.warn('[OfflineCache] free space not returned', { reason: serializeError(error).message })

@@ -1,5 +1,5 @@
-// Earlier versions gave the conversations of IMAP mail other ids. Both steps rewrite only ids of the old forms, so a
-// second run finds nothing to do.
+// Gives the IMAP conversations of earlier versions their present ids. Both steps rewrite only ids of the old
+// forms, so a second run finds nothing to do.
 
 import type { DatabaseSync } from 'node:sqlite'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -17,7 +17,10 @@ import { queriesOn } from '../core/queries.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { columnsOf } from '../core/tables.ts'
 
-/** All strings that begin with the prefix. A comparison can use an index where a pattern cannot. */
+/**
+ * Returns the range of all strings that begin with the prefix. A comparison can use an index where a pattern
+ * cannot.
+ */
 const rangeOf = (prefix: string): readonly [from: string, below: string] => [
   prefix,
   `${prefix.slice(0, -1)};`,
@@ -27,7 +30,10 @@ const IN_RANGE = 'thread_id >= ? AND thread_id < ?'
 const isImapAccount = (accountId: unknown): accountId is string =>
   typeof accountId === 'string' && isImapAccountId(accountId)
 
-/** The old ids did not tell the mailbox: two accounts that held the same mail shared a conversation. */
+/**
+ * Adds the account to the ids. The old ones lacked it, so two accounts with the same mail shared a
+ * conversation.
+ */
 export const _migrateImapThreadIdsToV2 = (connection: DatabaseSync, log: Log): void => {
   if (!columnsOf(connection, 'emails').includes('thread_id')) return
   const hasQueue = columnsOf(connection, 'op_queue').includes('thread_id')
@@ -78,7 +84,10 @@ const headersIn = (extrasJson: unknown): Headers => {
   }
 }
 
-/** Messages that had nothing in common but the word that their mailer writes in place of an id shared a conversation. */
+/**
+ * Separates messages that were in one conversation only because their mailers write the same word in place
+ * of an id.
+ */
 export const _splitPlaceholderImapThreads = (connection: DatabaseSync, log: Log): void => {
   const columns = new Set(columnsOf(connection, 'emails'))
   if (!['thread_id', 'message_id', 'extras_json'].every(column => columns.has(column))) return

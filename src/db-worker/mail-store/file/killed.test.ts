@@ -4,13 +4,16 @@ import { readSteps, writeUntilKilled } from '../../fixtures/write-until-killed.t
 
 const KILLS = 4
 
-/** Messages whose folder or search entry is of another step, and drafts that no server has and that lack their text. */
+/**
+ * Selects messages whose folder or search entry belongs to another step, and drafts that no server has and
+ * that lack their text.
+ */
 const MISMATCHES = `
   SELECT e.id FROM emails e JOIN email_folders ef ON ef.email_id = e.id JOIN email_fts ON email_fts.rowid = e.rowid
   WHERE e.id GLOB 'm*' AND (folder_id <> iif(e.subject % 2, 'INBOX', 'Work') OR body <> 'step' || e.subject)
   UNION ALL SELECT id FROM emails WHERE id GLOB 'offline*' AND id NOT IN (SELECT email_id FROM draft_pending)`
 
-test('what was answered before the process is killed is there afterwards', async () => {
+test('everything that was answered before the process is killed is still there afterwards', async () => {
   const { mail, folder, values } = openStore()
   mail.close()
   let step = 0

@@ -1,5 +1,6 @@
-// The way of a file from an earlier version to the present one. Tables and indexes that are merely new need no step:
-// the schema text creates them afterwards. What has shipped never changes here, neither a step nor the order.
+// Brings a file from an earlier version to the present one. Tables and indexes that are merely new need no
+// step: the schema text creates them afterwards. What has shipped never changes here, neither a step nor the
+// order.
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
@@ -11,18 +12,18 @@ import { rebuildTextIndex } from '../search/rebuild-text-index.ts'
 import { _migrateImapThreadIdsToV2, _splitPlaceholderImapThreads } from './imap-thread-migrations.ts'
 import { REMOVED_TABLES } from './schema.ts'
 
-/** Holds the waiting changes while their table is made anew. */
+/** Table that holds the waiting changes while their own table is rebuilt. */
 export const QUEUE_STASH = 'op_queue_pre49'
 
 type Step = Readonly<{
-  /** The first version that needs the step, and the version that brought the change. */
+  /** The first version that needs the step. `to` is the version that introduced the change. */
   from: number
   to: number
-  /** What the log says before the work begins. */
+  /** Logged before the work begins. */
   says?: string
   when?(connection: DatabaseSync): boolean
   run(connection: DatabaseSync, log: Log, versions: string): void
-  /** Leaves so much unused space that the file is worth compacting. */
+  /** Set when the step leaves so much unused space that the file should be compacted. */
   freesSpace?: true
 }>
 
@@ -54,7 +55,10 @@ const drops =
   connection =>
     dropTables(connection, tables)
 
-/** SQLite refuses a column that is there already, and a table that the schema text has yet to create. */
+/**
+ * Continues when SQLite refuses a column that exists already, or a table that the schema text has yet to
+ * create.
+ */
 const tolerateSchemaRefusal = (work: () => void, whenRefused: (reason: string) => void): void => {
   try {
     work()
@@ -94,7 +98,10 @@ const rebuildCursorTables: Step['run'] = connection => {
   rebuildTable(connection, 'account_sync_state', ACCOUNT_SYNC_STATE)
 }
 
-/** They are names that the server also accepts, never ids: the folders are there a second time under their own. */
+/**
+ * Deletes entries under Outlook's names of folders. These were never ids: the folders exist a second time
+ * under their own.
+ */
 const deleteOutlookNames: Step['run'] = (connection, log, versions) => {
   const names = JSON.stringify([...OUTLOOK_WELL_KNOWN_LITERALS])
   const deleteFrom = (table: string) =>
@@ -135,7 +142,7 @@ const clearPlainHtml: Step['run'] = (connection, log, versions) => {
   log.info(`[OfflineCache] ${versions} cleared plain-text html_body`, { rows: changes })
 }
 
-/** The rows come back as soon as the schema text has created the queue anew. */
+/** Renames the queue's table. The rows come back as soon as the schema text has created the new one. */
 const setQueueAside: Step['run'] = connection =>
   connection.exec(`ALTER TABLE op_queue RENAME TO ${QUEUE_STASH}`)
 
@@ -304,7 +311,10 @@ const STEPS: readonly Step[] = [
   },
 ]
 
-/** Has to run inside one transaction, with foreign keys off. Answers whether the file should be compacted. */
+/**
+ * Runs the steps that a stored version needs. Must run inside one transaction, with foreign keys off.
+ * Returns whether the file should be compacted.
+ */
 export const migrate = (connection: DatabaseSync, storedVersion: number, log: Log): boolean => {
   dropTables(connection, REMOVED_TABLES)
   let freedSpace = false

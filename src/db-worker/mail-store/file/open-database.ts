@@ -1,4 +1,4 @@
-// Opens a user's file, whatever version wrote it, and brings it to the present schema.
+// Opens a user's file of any version, and brings it to the present schema.
 
 import { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
@@ -19,7 +19,7 @@ import { probeTableDefinitions } from './table-definitions.ts'
 
 const LOCK_WAIT_MS = 5_000
 const SQLITE_ERROR = 1
-/** `SQLITE_IOERR_SHMOPEN` and `SQLITE_IOERR_SHMSIZE`. */
+/** `SQLITE_IOERR_SHMOPEN` and `SQLITE_IOERR_SHMSIZE`: there is no space for the index of the journal. */
 const JOURNAL_INDEX_FAILURES = [4618, 4874]
 const AUTO_VACUUM_INCREMENTAL = 2
 
@@ -31,7 +31,7 @@ PRAGMA mmap_size = 268435456;
 PRAGMA journal_size_limit = 67108864;
 `
 
-/** The columns that came to `accounts` after its first version. */
+/** Columns that were added to `accounts` after its first version. */
 const LATER_ACCOUNT_COLUMNS = [
   'send_as_json TEXT',
   'has_email_scope INTEGER',
@@ -61,7 +61,8 @@ export const openDatabase = (path: string, log: Log): DatabaseSync => {
 const openFile = (path: string, log: Log): DatabaseSync => {
   const connection = connect(path, log)
   try {
-    // Inside a transaction this pragma does nothing. The migrations drop and rebuild tables on which others hang.
+    // Must be set outside a transaction, where alone it has an effect. The migrations drop and rebuild
+    // tables to which others refer.
     connection.exec('PRAGMA foreign_keys = OFF')
     const hasFreeSpace = inTransaction(connection, () => bringUpToDate(connection, path, log))
     connection.exec('PRAGMA foreign_keys = ON')
@@ -76,7 +77,10 @@ const openFile = (path: string, log: Log): DatabaseSync => {
   }
 }
 
-/** The index of the journal is a file that every first connection makes anew. One that shares nothing needs none. */
+/**
+ * Connects to the file. The first connection creates a file with the index of the journal; where there is no
+ * space for that, an exclusive connection needs none.
+ */
 const connect = (path: string, log: Log): DatabaseSync => {
   try {
     return connectWith(path, 'NORMAL')
@@ -91,7 +95,8 @@ const connectWith = (path: string, lockingMode: 'NORMAL' | 'EXCLUSIVE'): Databas
   const connection = new DatabaseSync(path, { timeout: LOCK_WAIT_MS })
   try {
     connection.exec(`PRAGMA locking_mode = ${lockingMode}`)
-    // Has no effect on a new file once the journal stands, and writes even where it changes nothing.
+    // Must come before the journal, or it has no effect on a new file. Only set when needed, since it writes
+    // even where it changes nothing.
     if (readNumericPragma(connection, 'auto_vacuum') !== AUTO_VACUUM_INCREMENTAL)
       connection.exec('PRAGMA auto_vacuum = INCREMENTAL')
     connection.exec(PRAGMAS)
@@ -102,7 +107,7 @@ const connectWith = (path: string, lockingMode: 'NORMAL' | 'EXCLUSIVE'): Databas
   }
 }
 
-/** Tidying needs free space, and mail can be read without it. */
+/** Logs a failure of work that only tidies: it needs free space, and mail can be read without it. */
 const tidyOrWarn = (what: string, log: Log, tidy: () => void): void => {
   try {
     tidy()
@@ -112,7 +117,7 @@ const tidyOrWarn = (what: string, log: Log, tidy: () => void): void => {
   }
 }
 
-/** Answers whether much of the file is unused afterwards. */
+/** Returns whether much of the file is unused afterwards. */
 const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolean => {
   const storedVersion = readNumericPragma(connection, 'user_version')
   if (storedVersion === SCHEMA_VERSION) {
@@ -127,7 +132,9 @@ const bringUpToDate = (connection: DatabaseSync, path: string, log: Log): boolea
   return hasFreeSpace
 }
 
-/** Writes nothing to a complete file, so that one opens on a full disk. */
+/**
+ * Checks a file of the present version. Writes nothing to a complete one, so that it opens on a full disk.
+ */
 const checkPresentFile = (connection: DatabaseSync, log: Log): void => {
   try {
     completeSchema(connection, log)
@@ -150,14 +157,17 @@ const completeSchema = (connection: DatabaseSync, log: Log): void => {
 const readNumericPragma = (connection: DatabaseSync, pragma: string): number =>
   Number(connection.prepare(`PRAGMA ${pragma}`).get()?.[pragma])
 
-/** An index without recipients stays readable while the new one is filled in the background, row by row. */
+/** Keeps an index without recipients readable while the new one is filled in the background, row by row. */
 const setOldTextIndexAside = (connection: DatabaseSync): void => {
   if (!hasTable(connection, 'email_fts') || columnsOf(connection, 'email_fts').includes('recipients')) return
   connection.exec('ALTER TABLE email_fts RENAME TO email_fts_legacy')
   beginRebuild(connection)
 }
 
-/** It would refuse a kind of change that has come later. Its rows return once the schema text has created the new one. */
+/**
+ * Renames a queue's table that would refuse newer kinds of changes. Its rows return once the schema text has
+ * created the new one.
+ */
 const setOldQueueAside = (connection: DatabaseSync): void => {
   const definition = connection.prepare(`SELECT sql FROM sqlite_schema WHERE name = 'op_queue'`).get()?.sql
   if (typeof definition !== 'string' || hasTable(connection, QUEUE_STASH)) return
@@ -165,7 +175,7 @@ const setOldQueueAside = (connection: DatabaseSync): void => {
   connection.exec(`ALTER TABLE op_queue RENAME TO ${QUEUE_STASH}`)
 }
 
-/** Indexes stay on a renamed table. The schema text would take them for those of the new queue. */
+/** Drops the indexes of the renamed table. The schema text would take them for those of the new queue. */
 const freeIndexNames = (connection: DatabaseSync): void => {
   const indexes = connection
     .prepare(`SELECT name FROM sqlite_schema WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`)
@@ -189,7 +199,7 @@ const addAccountColumns = (connection: DatabaseSync): void => {
   }
 }
 
-/** Keeps the row ids of the messages, on which their entries in the text index hang. */
+/** Compacts the file. Keeps the row ids of the messages, by which the text index finds them. */
 const compact = (connection: DatabaseSync, log: Log): void => {
   const start = performance.now()
   const megabytes = () =>

@@ -2,7 +2,7 @@ import type { DatabaseSync, StatementSync } from 'node:sqlite'
 import { registerLetterFunctions } from '../core/address-matching.ts'
 import { StatementCache } from '../core/statement-cache.ts'
 
-/** A connection with all that hangs on it and ends with it. */
+/** An open database with everything that ends with it: statements, memory and timers. */
 export class OpenFile {
   readonly connection: DatabaseSync
   readonly path: string

@@ -74,13 +74,13 @@ test.each([
   { version: 48, messages: ['m1'], operations: ['op0', 'op1'], stashed: true },
   { version: 53, messages: ['m1'], operations: ['op0', 'op1'] },
 ])(
-  'a file of version $version is brought to the present',
+  'migrates a file of version $version to the present one',
   async ({ version, messages, operations, stashed }) => {
     writeEarlierDatabase(fileOf('old'), version, MAIL)
     if (stashed) withFile('old', file => file.exec('ALTER TABLE op_queue RENAME TO op_queue_pre49'))
     await store.open('new')
     await store.open('old')
-    // Or the text index would go on changing.
+    // Otherwise the text index would go on changing.
     await store.close()
 
     expect(valuesOf('old', 'PRAGMA user_version')).toEqual([53])
@@ -114,7 +114,7 @@ test.each([
   },
 )
 
-test('a process that is killed on the way loses nothing', async () => {
+test('a process that is killed during a migration loses nothing', async () => {
   writeEarlierDatabase(fileOf('old'), 26, MAIL)
   for (const line of [2, 9, 25]) dieWhileOpening(folder, 'old', line)
   await store.open('old')
@@ -123,7 +123,7 @@ test('a process that is killed on the way loses nothing', async () => {
   expect(valuesOf('old', 'SELECT folder_id FROM email_folders')).toEqual(['INBOX'])
 })
 
-test('expired mail goes, unless it is at work or on no server, and hits stay with their messages', async () => {
+test('deletes expired mail, unless the user is working on it or no server has it, and search hits stay with their messages', async () => {
   const message = (id: string, more: object = {}) => ({
     ...MESSAGE,
     id,
@@ -167,7 +167,7 @@ test('expired mail goes, unless it is at work or on no server, and hits stay wit
   expect(
     valuesOf('old', 'SELECT email_id FROM email_folders UNION ALL SELECT email_id FROM email_bodies'),
   ).toEqual([])
-  // Where mail has gone, the server is asked again.
+  // The server is asked again where mail was deleted.
   expect(valuesOf('old', 'SELECT synced_oldest_date_ts FROM folder_cursors ORDER BY folder_id')).toEqual([
     6, 2,
   ])
@@ -176,7 +176,7 @@ test('expired mail goes, unless it is at work or on no server, and hits stay wit
   expect(kept.map(id => valuesOf('old', found, `word${id}`)[0])).toEqual(kept)
 })
 
-test('conversations of IMAP mail get the ids of today', async () => {
+test('IMAP conversations get their present ids', async () => {
   const idOf = (version: string, root: string) =>
     `imap-thread:${version}:${Buffer.from(root).toString('base64url')}`
   const scoped = (root: string) => idOf(`v2:${imapThreadScope('imap-a')}`, root)
@@ -228,7 +228,7 @@ test('conversations of IMAP mail get the ids of today', async () => {
   ])
 })
 
-test('each user has a file of their own, whatever the id', async () => {
+test('each user has a separate file, whatever the id', async () => {
   const write = (user: string) =>
     withFile(user, file => file.exec(`INSERT INTO contacts (email_lower) VALUES ('${user}')`))
   await Promise.all([store.open('ada@post.example'), store.open('../x')])

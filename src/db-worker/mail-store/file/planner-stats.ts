@@ -1,5 +1,6 @@
-// Users' files are never analysed: that would take long, and the plans would change from one day to the next. These
-// figures, taken from an ordinary mailbox, lead every list and thread to its index.
+// Gives SQLite fixed statistics for planning its queries. Users' files are never analysed: that would take
+// long, and the plans would change from one day to the next. These figures of an ordinary mail account lead
+// every list and conversation to its index.
 
 import type { DatabaseSync } from 'node:sqlite'
 import type { Log } from '#shared/types/log.ts'
@@ -10,8 +11,8 @@ import { hasTable } from '../core/tables.ts'
 const BAKED_STAT1_VERSION = 4
 
 /**
- * For each index the rows, then how many share the first key column, the first two, and so on. The queue stands as
- * empty, which it nearly always is: so reads that look for waiting changes begin there.
+ * For each index the number of rows, then how many share the first key column, the first two, and so on. The
+ * queue counts as empty, which it nearly always is, so that reads that look for waiting changes begin there.
  */
 const BAKED_STAT1_ROWS = [
   ['emails', 'idx_emails_thread', '8780 401 2'],
@@ -41,7 +42,7 @@ export const _applyBakedQueryStats = (connection: DatabaseSync, log: Log): void 
       const insert = connection.prepare('INSERT INTO sqlite_stat1 (tbl, idx, stat) VALUES (?, ?, ?)')
       for (const row of BAKED_STAT1_ROWS) insert.run(...row)
     })
-    // Makes the connection read the figures anew.
+    // Makes the connection load the new figures.
     connection.exec('ANALYZE sqlite_schema')
     log.info('[OfflineCache] Baked query stats applied', {
       rows: BAKED_STAT1_ROWS.length,

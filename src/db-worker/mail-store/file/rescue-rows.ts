@@ -1,5 +1,5 @@
-// Servers give back nearly everything that a damaged database held. What only the device had is taken over from the
-// copy, as far as it can be read: waiting changes, drafts in work, and the local mail of IMAP accounts.
+// Rescues from a damaged database what only this device had, as far as it can be read: waiting changes,
+// unsaved drafts, and the local mail of IMAP accounts. Servers give back nearly everything else.
 
 import { existsSync } from 'node:fs'
 import { DatabaseSync, type SQLInputValue, type SQLOutputValue } from 'node:sqlite'
@@ -12,7 +12,10 @@ import { damagedCopyOf, isDamage } from './damaged-file.ts'
 
 type Row = Readonly<Record<string, SQLOutputValue>>
 
-/** Belongs into the transaction that completes the fresh file: so it happens whole and once, whatever ends it. */
+/**
+ * Must run in the transaction that completes the fresh file, so that it happens completely and only once,
+ * even after a crash.
+ */
 export const rescueRows = (connection: DatabaseSync, path: string, log: Log): void => {
   const copy = damagedCopyOf(path)
   if (!existsSync(copy)) return
@@ -46,7 +49,9 @@ export const rescueRows = (connection: DatabaseSync, path: string, log: Log): vo
   }
 }
 
-/** A file that is shorter than its header says, because its end is missing, is only read with the schema writable. */
+/**
+ * Opens the damaged copy. Where the end of the file is missing, SQLite reads it only with a writable schema.
+ */
 const openDamaged = (path: string): DatabaseSync => {
   const damaged = new DatabaseSync(path, { readBigInts: true, defensive: false })
   damaged.exec('PRAGMA writable_schema = ON')
@@ -56,13 +61,16 @@ const openDamaged = (path: string): DatabaseSync => {
 const SQLITE_ERROR = 1
 const SQLITE_IOERR = 10
 
-/** Also a table or column that the old version did not have, and a bad spot of the disk. */
+/**
+ * Whether reading can go on despite an error: damage, a table or column that the old version did not have,
+ * or a bad spot of the disk.
+ */
 const isUnreadable = (error: unknown): boolean => {
   const kind = (sqliteErrorCode(error) ?? 0) & 0xff
   return isDamage(error) || kind === SQLITE_ERROR || kind === SQLITE_IOERR
 }
 
-/** Reads from the front up to the damage, then from the back down to it. */
+/** Reads rows from the front up to the damage, then from the back down to it. */
 const readableRows = (
   damaged: DatabaseSync,
   table: string,

@@ -22,7 +22,7 @@ const put = (id: string, more: object = {}) =>
 
 const ids = () => opened.values('SELECT id FROM emails ORDER BY rowid')
 
-test('expired mail goes with all that hangs on it, a few at a time', () => {
+test('deletes expired mail with everything that belongs to it, some messages at a time', () => {
   for (const id of ['m1', 'm2', 'm3']) put(id)
   put('fresh', { expiresAt: '2026-01-01T00:00:00.001Z' })
   expect(opened.mail.countUnreadInFolder('gmail-a', 'INBOX')).toBe(0)
@@ -38,7 +38,7 @@ test('expired mail goes with all that hangs on it, a few at a time', () => {
   }
 })
 
-test('what the user works on, has put off, or has only here outlives its time', async () => {
+test('keeps expired mail that the user works on or has snoozed, or that only this device has', async () => {
   const { mail, store, insert } = opened
   for (const state of ['editing', 'sending', 'send_failed', 'discarded']) {
     put(state)
@@ -85,7 +85,7 @@ test('what the user works on, has put off, or has only here outlives its time', 
   expect(ids()).toEqual(safe)
 })
 
-test('clearing empties the cache, not what waits for the server', () => {
+test('clearing empties the cache, but not what waits for the server', () => {
   const { mail, values } = opened
   put('m1', { from: 'bob@post.example' })
   mail.setAccount({ id: 'gmail-a', email: 'ada@post.example' })

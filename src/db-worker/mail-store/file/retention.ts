@@ -1,5 +1,5 @@
-// Mail that nobody has written for a while goes. Its server brings it back when the user scrolls to it, so what no server
-// has must stay.
+// Deletes old mail from the cache. Its server brings it back when the user scrolls to it, so mail that no
+// server has must stay.
 
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { serializeError } from '../../serialize-error.ts'
@@ -11,12 +11,18 @@ import { _invalidateBaseCounts } from '../folders/folder-counters.ts'
 
 const DEFAULT_LIMIT = 500
 
-/** An Outlook conversation has the same id only in the same mailbox; elsewhere another user's snooze says nothing. */
+/**
+ * The message's conversation is snoozed. An Outlook conversation counts in any account, since its id exists
+ * only once.
+ */
 const IS_SNOOZED = `EXISTS (
   SELECT 1 FROM thread_snooze s WHERE s.thread_id = emails.thread_id
     AND (s.account_id = emails.account_id OR lower(emails.platform) = 'outlook'))`
 
-/** A message that is dated after its arrival stays: the lists would have to end above it. */
+/**
+ * Selects expired messages. One that is dated after its arrival stays, since the lists would have to end
+ * above it.
+ */
 const EXPIRED_SQL = `
   SELECT id, rowid FROM emails
   WHERE expires_at <= :cutoff AND draft_state IS NULL AND NOT ${IS_LOCAL_IMAP_ROW}
@@ -27,7 +33,10 @@ const EXPIRED_SQL = `
     AND NOT (:keepsSnoozed AND ${IS_SNOOZED})
   LIMIT :limit`
 
-/** A list is complete down to its cursor's floor. Where a row goes, it ends above that, and the server has more. */
+/**
+ * Ends lists above the deleted rows. A list is complete down to its cursor's floor, so the floor rises, and
+ * the server has more.
+ */
 const endAboveExpiredSql = (cursors: string, isListed: string): string => `
   UPDATE ${cursors} AS cursor SET synced_oldest_date_ts = gap.newest + 1, has_more = 1
   FROM (
@@ -53,7 +62,7 @@ const CLEARED_TABLES = [
 ] as const
 
 export const retention = (store: StoreContext) => ({
-  /** A few at a time, because every call of the user waits behind this one. */
+  /** Deletes a limited number at once, because every call of the user waits behind this one. */
   deleteExpiredEmails(
     cutoffIso: string,
     limit = DEFAULT_LIMIT,
@@ -79,7 +88,7 @@ export const retention = (store: StoreContext) => ({
     return { deleted, more: deleted > 0 && deleted === limit }
   },
 
-  /** What the user has not sent yet, the waiting changes and the contacts stay. */
+  /** Clears the cache, except for unsent mail, waiting changes and contacts. */
   clearAll(): void {
     if (!store.isOpen) {
       store.log.warn('[OfflineCache] Database not open, skipping clearAll')

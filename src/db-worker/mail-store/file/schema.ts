@@ -1,17 +1,21 @@
-// The tables of a user's file. The text runs at every open and creates only what is missing: a new table or index
-// needs nothing more. A new column, key or constraint also needs a step in the migrations and a higher version.
+// The tables of a user's file. The text runs at every open and creates only what is missing: a new table or
+// index needs nothing more. A new column, key or constraint also needs a step in the migrations and a higher
+// version.
 
 import { OP_TYPES } from '../core/op-types-sql.ts'
 
 export const SCHEMA_VERSION = 53
 
-/** Tables of long gone versions. */
+/** Tables that earlier versions had. */
 export const REMOVED_TABLES = ['folder_state', 'sync_queue', 'sync_state', 'kv_store'] as const
 
-/** Written only where it differs: the schema text runs at every opening, also on a full disk. */
+/**
+ * Weights of the columns in search results. Written only when they differ: the schema text runs at every
+ * opening, also on a full disk.
+ */
 const RANKING = 'bm25(0, 5, 1, 4, 1, 2)'
 
-/** The row ids are those of `emails`. Nothing but the writers of that table keeps the two in step. */
+/** The text index. Its row ids are those of `emails`; only the writers of that table keep the two in step. */
 export const EMAIL_FTS_DDL = `
 CREATE VIRTUAL TABLE IF NOT EXISTS email_fts USING fts5(
   email_id UNINDEXED, subject, snippet, from_addr, body, recipients,
@@ -21,7 +25,10 @@ INSERT INTO email_fts (email_fts, rank) SELECT 'rank', '${RANKING}'
 WHERE NOT EXISTS (SELECT 1 FROM email_fts_config WHERE k = 'rank' AND v = '${RANKING}');
 `
 
-/** Whether a message holds an invitation. An index serves only the queries that ask for it in the same words. */
+/**
+ * Condition: the message contains an invitation. SQLite uses the index only for queries that contain exactly
+ * this text.
+ */
 export const HAS_INVITATION = `instr(extras_json, '"calendarInvitation":{') > 0`
 
 const MAIL_TABLES = `
@@ -228,7 +235,7 @@ CREATE TABLE IF NOT EXISTS reconcile_segments (
 );
 `
 
-/** The order of the keys decides how fast every list is while changes wait. */
+/** The order of the keys decides how fast every list is while changes are waiting. */
 const QUEUE_TABLES = `
 CREATE TABLE IF NOT EXISTS op_queue (
   id TEXT PRIMARY KEY NOT NULL,

@@ -1,4 +1,4 @@
-// How much the cache holds.
+// Measures how much mail the cache holds.
 
 import { statSync } from 'node:fs'
 import { OFFLINE_STORAGE_CONFIG } from '../core/storage-config.ts'
@@ -9,7 +9,7 @@ export type StorageEstimate = Readonly<{ used: number; quota: number; emailCount
 export type DetailedStorageStats = Readonly<{
   total: number
   withBody: number
-  /** Bytes of the database file. */
+  /** Size of the database file in bytes. */
   estimatedSize: number
   accounts: readonly Readonly<{
     accountId: string
@@ -59,7 +59,7 @@ export const storageStats = (store: StoreContext) => ({
     }
   },
 
-  /** For diagnosis: the folders under which each account's mail is filed. */
+  /** Lists the folders of each account's mail, for diagnosis. */
   debugGetFolderIds(): Readonly<Record<string, readonly string[]>> {
     const places = store.all<{ account_id: string; folder_id: string }>(
       'SELECT DISTINCT account_id, folder_id FROM email_folders',

@@ -1,5 +1,6 @@
-// SQLite notices a damaged table definition only when its text no longer parses. One changed letter in the name of a
-// column or a tokenizer passes, and fails every later statement that needs it.
+// Checks that the tables are defined as expected. SQLite notices a damaged definition only when its text no
+// longer parses: one changed letter in the name of a column or a tokenizer passes, and fails every later
+// statement that needs it.
 
 import { DatabaseSync } from 'node:sqlite'
 import { queriesOn } from '../core/queries.ts'
@@ -10,7 +11,9 @@ const COLUMNS_SQL = `
   FROM sqlite_schema tables, pragma_table_info(tables.name) columns
   WHERE tables.type = 'table' GROUP BY tables.name`
 
-/** Throws SQLite's own error unless the file has every column of the present schema and a text index that answers. */
+/**
+ * Throws SQLite's own error unless the file has every column of the present schema and a working text index.
+ */
 export const probeTableDefinitions = (connection: DatabaseSync): void => {
   for (const { name, columns } of listExpectedTables()) connection.prepare(`SELECT ${columns} FROM ${name}`)
   connection.prepare(`SELECT 1 FROM email_fts WHERE email_fts MATCH 'probe' LIMIT 1`).get()

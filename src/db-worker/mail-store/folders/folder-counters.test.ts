@@ -21,7 +21,7 @@ const wait = (...change: Parameters<typeof queuedChange>) =>
 
 const unread = (folder = 'INBOX', account = 'a') => opened.mail.countUnreadInFolder(account, folder)
 
-test('after thousands of writes, some of them undone, no badge has drifted', () => {
+test('after thousands of writes, some of them undone, all badges are right', () => {
   const ids = Array.from({ length: 60 }, (_, n) => `m${n}`)
   const accounts = ['a', 'b']
   const folders = ['INBOX', 'Work', 'Old']
@@ -78,7 +78,7 @@ test('a badge follows its floor down and up, also over mail that was written in 
   expect([3, 1, 7].map(unreadDownTo)).toEqual([5, 6, 1])
 })
 
-test('a badge that has drifted is mended, and the log tells', () => {
+test('a wrong badge is corrected and logged', () => {
   put('m1', { unread: true })
   expect(unread()).toBe(1)
   opened.store.connection.exec('UPDATE emails SET unread = 0')
@@ -90,7 +90,7 @@ test('a badge that has drifted is mended, and the log tells', () => {
   expect([unread(), opened.mail.calibrateFolderCounters('a', 'INBOX')]).toEqual([0, { drifted: false }])
 })
 
-test('counts as far down as the folder is synced in either view', () => {
+test('counts down to the floor of either view', () => {
   for (const day of [1, 2, 3]) put(`m${day}`, { unread: true, date: dateOf(day) })
   const reach = (table: string, day: number) =>
     opened.insert(table, {
@@ -105,7 +105,7 @@ test('counts as far down as the folder is synced in either view', () => {
   expect(unread()).toBe(2)
 })
 
-test('badges follow the waiting changes, like the lists', () => {
+test('badges apply the waiting changes, as lists do', () => {
   const badges = () => [
     unread(),
     opened.mail.countDraftsInFolder('a', 'INBOX'),
@@ -124,7 +124,7 @@ test('badges follow the waiting changes, like the lists', () => {
   expect(badges()).toEqual([2, 0, 1])
 })
 
-test('while a folder is being marked as read, only later mail and the marks of the user count', () => {
+test('while a folder is being marked as read, only later mail and messages that the user has marked unread count', () => {
   put('m1', { unread: true })
   put('m2', { unread: false })
   put('m3', { unread: true, date: dateOf(5) })

@@ -1,6 +1,6 @@
-// The badges of the folders. They agree with the lists of this device, not with the totals of the server. The count of
-// the cached rows is remembered and kept right by every write; what the waiting changes make of it is computed each time,
-// over the few messages that they touch.
+// Counts unread mail, drafts and starred mail for the badges of folders. The counts agree with the lists of
+// this device, not with the server's totals. The number of cached rows is remembered and updated by every
+// write. The effect of waiting changes is computed each time, over the few messages that they touch.
 
 import { shortHash } from '#shared/telemetry/values.ts'
 import { inTransaction } from '../../transaction.ts'
@@ -17,7 +17,7 @@ import { readSyncFloor } from './folder-cursors.ts'
 
 type CounterKind = 'unread' | 'drafts'
 
-/** A count of cached rows, and how far down it reaches. */
+/** A count of cached rows, and the date down to which it reaches. */
 type CounterBase = { count: number; readonly floor: number | null }
 
 type Membership = Readonly<{ account_id: string; folder_id: string; date_ts: number }>
@@ -26,13 +26,13 @@ type Membership = Readonly<{ account_id: string; folder_id: string; date_ts: num
 export type CounterRowState = Readonly<{
   unread: boolean
   isDraft: boolean
-  /** In the folders of all accounts. */
+  /** Its folders in all accounts. */
   memberships: readonly Membership[]
 }>
 
 type Transition = readonly [before: CounterRowState | null, after: CounterRowState | null]
 
-/** Account, then folder. */
+/** Keyed by account, then folder. */
 type FolderCounts = Map<string, Map<string, CounterBase>>
 
 type Counters = {
@@ -51,7 +51,7 @@ const countersOf = (store: StoreContext): Counters => store.memory(createCounter
 
 type Values = Readonly<{ account: string; folder: string; floor: number | null }>
 
-/** Older rows are leftovers from before a gap in the cache. */
+/** The message is in the folder, above the floor. Older rows are leftovers from before a gap in the cache. */
 const IN_FOLDER = `ef.account_id = :account AND ef.folder_id = :folder
   AND ef.date_ts >= ifnull(:floor, ${Number.MIN_SAFE_INTEGER})`
 
@@ -63,19 +63,19 @@ const folderCountSql = (condition: string): string => `
   SELECT count(*) AS count FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
   WHERE ${IN_FOLDER} AND ${condition}`
 
-/** How many more, or fewer, rows show than are stored. */
+/** Counts how many more or fewer rows show than are stored. */
 const correctionSql = (shows: string, stored: string, opTypes?: string): string => `
   WITH affected (email_id) AS (${overlayAffectedIdsSubquery(opTypes)})
   SELECT coalesce(sum((${shows} AND ${IS_VISIBLE}) - ${stored}), 0) AS count
   FROM affected CROSS JOIN email_folders ef ON ef.email_id = affected.email_id CROSS JOIN emails e ON e.id = ef.email_id
   WHERE ${IN_FOLDER}`
 
-/** Starts from the few messages of a kind, where the folder holds many. */
+/** Counts from the few messages of a kind, since the folder can hold many others. */
 const indexedCountSql = (index: string, condition: string): string => `
   SELECT count(*) AS count FROM emails e INDEXED BY ${index} CROSS JOIN email_folders ef ON ef.email_id = e.id
   WHERE ${condition} AND ${IN_FOLDER}`
 
-/** The lists of drafts and of starred mail leave out what is being sent. */
+/** Counts messages that are being sent, which the lists of drafts and of starred mail leave out. */
 const sendingCountSql = (shows: string): string =>
   indexedCountSql('idx_emails_sending', `e.draft_state = 'sending' AND ${shows} AND ${IS_VISIBLE}`)
 
@@ -91,14 +91,17 @@ const STARRED_CORRECTION_SQL = correctionSql(SHOWS_STAR, 'e.is_starred', `'star'
 const SENDING_DRAFTS_SQL = sendingCountSql('e.is_draft = 1')
 const SENDING_STARRED_SQL = sendingCountSql(SHOWS_STAR)
 
-/** While a whole folder is being marked as read: later mail, and what the user has marked unread since. */
+/**
+ * Counts unread mail while the whole folder is being marked as read: later mail, and mail that the user has
+ * marked unread since.
+ */
 const UNREAD_DESPITE_FOLDER_READ_SQL = folderCountSql(`${SENDING_SUPPRESS} AND ${IS_VISIBLE}
   AND ${unreadOverlayExpr('e.id', 'ef.account_id', 'e.unread AND ef.date_ts > :watermark')}`)
 
 export const _unreadFloor = (store: StoreContext, accountId: string, folderId: string): number | null =>
   readSyncFloor(store, accountId, folderId, 'unread')
 
-/** How far down the whole folder is being marked as read; null when it is not. */
+/** Returns the date up to which the whole folder is being marked as read, or null when it is not. */
 export const _folderReadWatermark = (
   store: StoreContext,
   accountId: string,
@@ -146,7 +149,10 @@ const baseCount = (store: StoreContext, kind: CounterKind, values: Values): numb
   return count
 }
 
-/** Every older page lowers the floor, and must not cost a count of the whole folder. */
+/**
+ * Counts only the rows between the old and the new floor if possible. Every older page lowers the floor, and
+ * must not cost a count of the whole folder.
+ */
 const countAtNewFloor = (store: StoreContext, kind: CounterKind, values: Values): number => {
   const { count = 0, floor: ceiling = null } =
     countersOf(store).bases[kind].get(values.account)?.get(values.folder) ?? {}
@@ -156,7 +162,7 @@ const countAtNewFloor = (store: StoreContext, kind: CounterKind, values: Values)
     : store.count(BASE_SQL[kind], values)
 }
 
-/** The cached rows down to the floor of the unread list, whatever waits. */
+/** Counts the cached unread rows down to the floor of the unread list, without waiting changes. */
 export const countStoredUnread = (store: StoreContext, accountId: string, folderId: string): number =>
   baseCount(store, 'unread', bindCounterValues(store, 'unread', accountId, folderId))
 
@@ -188,7 +194,9 @@ export const folderCounters = (store: StoreContext) => ({
     )
   },
 
-  /** Counts anew. A difference is a fault in some write; it is logged, and mended here. */
+  /**
+   * Counts again and corrects the remembered numbers. A difference is a fault in some write, and is logged.
+   */
   calibrateFolderCounters(accountId: string, folderId: string): Readonly<{ drifted: boolean }> {
     let drifted = false
     for (const kind of ['unread', 'drafts'] as const) {
@@ -211,13 +219,13 @@ export const folderCounters = (store: StoreContext) => ({
   },
 })
 
-/** Whether anything is remembered that a write has to keep right. */
+/** Whether there are remembered counts that a write has to update. */
 export const hasCounters = (store: StoreContext): boolean => {
   const { unread, drafts } = countersOf(store).bases
   return unread.size > 0 || drafts.size > 0
 }
 
-/** Null for a message that is not there. */
+/** Returns null for a message that does not exist. */
 export const _readCounterRowState = (store: StoreContext, emailId: string): CounterRowState | null => {
   const row = store.get<{ unread: number; is_draft: number }>(
     'SELECT unread, is_draft FROM emails WHERE id = ?',
@@ -242,7 +250,10 @@ const addToBases = (store: StoreContext, state: CounterRowState | null, sign: 1 
   }
 }
 
-/** Null before for a new message, null after for one that is gone. Inside a transaction use the deferred form. */
+/**
+ * Updates the remembered counts. `before` is null for a new message, `after` for a deleted one. Inside a
+ * transaction use `deferCounterTransition`.
+ */
 export const _bumpCounterRowTransition = (
   store: StoreContext,
   before: CounterRowState | null,
@@ -261,8 +272,8 @@ export const deferCounterTransition = (
 }
 
 /**
- * A transaction whose deferred transitions count once it is written, and not at all when it fails. Inside another one
- * they wait for the end of that.
+ * Runs a transaction whose deferred count changes apply only once it is committed. Inside another one they
+ * wait for the end of that.
  */
 export const inCountedTransaction = <Result>(store: StoreContext, work: () => Result): Result => {
   const counters = countersOf(store)
@@ -285,8 +296,8 @@ export const inCountedTransaction = <Result>(store: StoreContext, work: () => Re
 }
 
 /**
- * A counted transaction for whatever may change these messages or where they lie. It looks at them before and after; an id
- * may come or go meanwhile.
+ * Runs a counted transaction that may change these messages or their folders. It compares them before and
+ * after; a message may appear or disappear meanwhile.
  */
 export const countedWrite = <Result>(
   store: StoreContext,
@@ -301,7 +312,7 @@ export const countedWrite = <Result>(
     return result
   })
 
-/** The next read counts anew. Without a folder for the whole account, without an account for all. */
+/** Forgets counts, so that the next read counts again: those of a folder, of an account, or all of them. */
 export const _invalidateBaseCounts = (store: StoreContext, accountId?: string, folderId?: string): void => {
   for (const counts of Object.values(countersOf(store).bases)) {
     if (accountId === undefined) counts.clear()

@@ -1,5 +1,5 @@
-// How far down each folder's cache is complete, and whether the server has more. The lists of unread and of starred mail
-// have cursors of their own: a page of theirs has gaps for every other list.
+// Stores how far down the cache of each folder is complete, and whether the server has more. The lists of
+// unread and of starred mail have cursors of their own: one of their pages has gaps for every other list.
 
 import { lastFolderLeft } from '../core/overlay-sql.ts'
 import { upsertRow } from '../core/queries.ts'
@@ -7,7 +7,7 @@ import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 
 export type ViewCursor = Readonly<{
-  /** Epoch milliseconds. Null shows all that is cached. */
+  /** Epoch milliseconds. Null shows everything that is cached. */
   syncedOldestDateTs: number | null
   hasMore: boolean
   /** ISO text. */
@@ -44,7 +44,10 @@ const createCursorTable = (store: StoreContext, table: Table) => {
   const row = (accountId: string, folderId: string) =>
     store.get<CursorRow>(`SELECT * FROM ${table} WHERE ${OF_FOLDER}`, accountId, folderId)
 
-  /** Fields that are absent stay as they are. The list of a view is taken to go on until a page says otherwise. */
+  /**
+   * Stores a cursor. Absent fields stay as they are. The unread and starred lists count as incomplete until
+   * a page says otherwise.
+   */
   const save = (accountId: string, folderId: string, cursor: Partial<FolderCursor>): void => {
     const stored = row(accountId, folderId)
     const { hasMore, lastFetchedAt, syncedOldestDateTs, initialSyncDone } = cursor
@@ -67,7 +70,7 @@ const createCursorTable = (store: StoreContext, table: Table) => {
   return {
     row,
     save,
-    /** Only ever moves towards older mail. Answers whether it has moved. */
+    /** Moves the floor, but only towards older mail. Returns whether it has moved. */
     pullDown(accountId: string, folderId: string, candidateTs: unknown): boolean {
       if (typeof candidateTs !== 'number' || !Number.isFinite(candidateTs)) return false
       const floor = row(accountId, folderId)?.synced_oldest_date_ts ?? null
@@ -104,8 +107,8 @@ export const folderCursors = (store: StoreContext) => {
     saveFolderCursor: all.save,
     pullDownSyncedOldestDate: all.pullDown,
     /**
-     * For a message or conversation that the user has moved there. Where the server has no older mail than the cache, the
-     * list reaches down to it.
+     * Lowers the floor to a message or conversation that the user has moved into the folder, if the server
+     * has no older mail than the cache.
      */
     coverMovedMail(
       accountId: string,
@@ -119,12 +122,13 @@ export const folderCursors = (store: StoreContext) => {
         thread: 'threadId' in moved ? moved.threadId : null,
       })
     },
-    /** The same for all that changes of the last minutes have put there. */
+    /** Lowers the floor in the same way to all mail that recent changes have moved into the folder. */
     coverMailJustMovedIn: (accountId: string, folderId: string): void =>
       void store.run(COVER_JUST_MOVED_SQL, { account: accountId, folder: folderId }),
     /**
-     * For the drafts of a folder, once a page of it was written. One that was saved here has an earlier time than its
-     * server's copy, by which the list would end above it. Answers whether it did.
+     * Lowers the floor to the drafts of a folder, after a page of it was written. A draft that was saved
+     * here has an earlier time than its server's copy, by which the list would end above it. Returns whether
+     * the floor has moved.
      */
     coverDrafts: (accountId: string, folderId: string): boolean =>
       store.run(COVER_DRAFTS_SQL, { account: accountId, folder: folderId }) > 0,
@@ -181,7 +185,7 @@ const COVER_DRAFTS_SQL = `
   WHERE cursor.account_id = :account AND cursor.folder_id = :folder
     AND cursor.has_more = 0 AND cursor.synced_oldest_date_ts > drafts.oldest`
 
-/** A view shows rows down to where either list reaches. */
+/** The unread and starred lists reach down to their own floor or the folder's, whichever is lower. */
 const viewFloorSql = (table: Table): string =>
   `SELECT min(floor) AS floor FROM (${FLOOR_SQL} UNION ALL ${FLOOR_SQL.replace('folder_cursors', table)})`
 
@@ -191,7 +195,10 @@ const FLOORS = {
   flagged: viewFloorSql('flagged_folder_cursors'),
 } as const
 
-/** How far down a list of the folder is complete, in epoch milliseconds. Null shows all that is cached. */
+/**
+ * Returns how far down a list of the folder is complete, in epoch milliseconds. Null shows everything that
+ * is cached.
+ */
 export const readSyncFloor = (
   store: StoreContext,
   accountId: string,

@@ -1,4 +1,5 @@
-// Which folders hold a message. Two accounts may share one mailbox: each has rows of its own and touches no others.
+// Stores which folders hold a message. Two accounts may share messages: each has rows of its own and touches
+// no others.
 
 import { updateGmailStarLabel } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
@@ -10,7 +11,9 @@ import { _learnPeopleOf } from '../records/contacts.ts'
 import { countedWrite } from './folder-counters.ts'
 
 export const folderMembership = (store: StoreContext) => ({
-  /** When the newest message of the folder was sent, in epoch milliseconds. Null for an empty folder. */
+  /**
+   * Returns the date of the newest message in the folder, in epoch milliseconds. Null for an empty folder.
+   */
   getFolderMaxDateTs(accountId: string, folderId: string): number | null {
     const newest = store.get<{ date_ts: number | null }>(
       'SELECT max(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?',
@@ -20,24 +23,27 @@ export const folderMembership = (store: StoreContext) => ({
     return newest ?? null
   },
 
-  /** The folders of this account. Messages that lie in none of them are missing. */
+  /** Returns the messages' folders in this account. Messages in no folder are missing. */
   getFoldersForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
     readFoldersByEmail(store, accountId, emailIds),
 
-  /** The name by which the queue of changes asks for the same. */
+  /** Same as `getFoldersForEmails`, by the name that the queue of changes uses. */
   listFolderIdsForEmails: (accountId: string, emailIds: readonly string[]): FoldersById =>
     readFoldersByEmail(store, accountId, emailIds),
 
   /**
-   * Those that lie neither in their folder nor in the target, or have last been taken out of their folder. One that is not
-   * cached may be anywhere, and is not among them.
+   * Lists messages that are neither in their folder nor in the target, or were last taken out of their
+   * folder. Leaves out messages that are not cached, which may be anywhere.
    */
   listEmailsTakenElsewhere: (places: readonly FiledEmail[], targetFolderId: string): readonly string[] =>
     store
       .all<{ email_id: string }>(TAKEN_ELSEWHERE, { places: JSON.stringify(places), target: targetFolderId })
       .map(row => row.email_id),
 
-  /** Those that a change of the last minutes has put there. The server's list of the folder may still lack them. */
+  /**
+   * Lists messages that a recent change has moved into the folder. The server's list of the folder may still
+   * lack them.
+   */
   listEmailsJustMovedIn: (
     accountId: string,
     folderId: string,
@@ -47,7 +53,7 @@ export const folderMembership = (store: StoreContext) => ({
       .all<{ id: string }>(MOVED_IN, { account: accountId, folder: folderId, ids: JSON.stringify(emailIds) })
       .map(row => row.id),
 
-  /** Of all accounts. */
+  /** Returns the folders of all accounts. */
   getFoldersForEmail: (emailId: string): readonly string[] =>
     store
       .all<{ folder_id: string }>(
@@ -64,8 +70,17 @@ export const folderMembership = (store: StoreContext) => ({
       folderId || null,
     ) !== undefined,
 
-  isLastFolderOfEmail: (emailId: string, accountId: string, folderId: string): boolean =>
-    _isLastFolder(store, emailId, accountId, folderId),
+  /**
+   * Whether the message is in this folder only, counting all accounts. Never while an undo returns it there.
+   */
+  isLastFolderOfEmail(emailId: string, accountId: string, folderId: string): boolean {
+    const [place, ...others] = store.all<{ account_id: string; folder_id: string }>(
+      'SELECT account_id, folder_id FROM email_folders WHERE email_id = ? LIMIT 2',
+      emailId || null,
+    )
+    if (place?.account_id !== accountId || place.folder_id !== folderId || others.length > 0) return false
+    return !_restorePinnedFolders(store, emailId, accountId).includes(folderId)
+  },
 
   setEmailFolders: (emailId: string, accountId: string, folders: readonly string[]): void =>
     replaceEmailFolders(store, emailId, accountId, folders),
@@ -92,7 +107,10 @@ type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId: strin
 const FOLDERS_OF_PLACE =
   'SELECT 1 FROM email_folders ef WHERE ef.account_id = place.account_id AND ef.email_id = place.email_id'
 
-/** Nobody files mail into Gmail's Sent: what lies there has only not got its label yet. */
+/**
+ * Mail in Gmail's Sent does not count as taken elsewhere: nobody files mail there, it has only not got its
+ * label yet.
+ */
 const TAKEN_ELSEWHERE = `
   WITH place AS (
     SELECT value ->> 'emailId' AS email_id, value ->> 'accountId' AS account_id, value ->> 'folderId' AS folder_id
@@ -106,7 +124,7 @@ const MOVED_IN = `
   SELECT asked.value AS id FROM json_each(:ids) asked
   WHERE ${lastFolderLeft('asked.value', ':account')} <> :folder`
 
-/** Takes the message out of all other folders of this account. */
+/** Replaces all folders that the message has in this account. */
 export const replaceEmailFolders = (
   store: StoreContext,
   emailId: string,
@@ -127,7 +145,10 @@ export const replaceEmailFolders = (
 
 type Place = Readonly<{ emailId: string; dateTs: number }>
 
-/** Beside its other folders, or at another time in this one. A message that has gone meanwhile stays away. */
+/**
+ * Adds messages to a folder, or changes their time in it. Their other folders stay. Ignores a message that
+ * was deleted meanwhile.
+ */
 export const placeInFolder = (
   store: StoreContext,
   accountId: string,
@@ -162,7 +183,10 @@ export const readFoldersByEmail = (
   return folders
 }
 
-/** Each message is read under its own account: two accounts may share it and have it in different folders. */
+/**
+ * Adds the folders to each message. They are read under its own account: two accounts may share it and have
+ * it in different folders.
+ */
 export const _attachFoldersForRows = (
   store: StoreContext,
   emails: readonly EmailRow[],
@@ -183,7 +207,7 @@ export const _attachFoldersForRows = (
   })
 }
 
-/** Makes the folders exactly these. Runs inside the caller's transaction. */
+/** Replaces the folders. Must run inside the caller's transaction. */
 export const _writeFolderMembership = (
   store: StoreContext,
   emailId: string,
@@ -203,7 +227,8 @@ export const _writeFolderMembership = (
     )
   }
   const dateTs = parseDateMs(dateIso)
-  // One by one: to insert several rows at once, SQLite copies each page that it touches, which takes four times as long.
+  // Inserts one row at a time: for several at once SQLite copies each page that it touches, which takes four
+  // times as long.
   for (const folderId of wanted) {
     store.run(
       `INSERT INTO email_folders (email_id, account_id, folder_id, date_ts) VALUES (?, ?, ?, ?)
@@ -214,7 +239,7 @@ export const _writeFolderMembership = (
       dateTs,
     )
   }
-  // Nobody is learned from spam, also when it has been deleted. This message is none.
+  // People in spam are not added to the contacts, so those of this message are added now that it has left.
   if (mayLeaveBin && _liesOutsideBins(store, emailId)) _learnPeopleOf(store, emailId)
 }
 
@@ -227,7 +252,7 @@ const foldersHolding = (store: StoreContext, accountId: string, emailId: string)
     )
     .map(row => row.folder_id)
 
-/** True as well when the write would leave the folders alone. */
+/** Also returns true when the write would not change the folders. */
 export const _folderMembershipMatches = (
   store: StoreContext,
   emailId: string,
@@ -240,20 +265,21 @@ export const _folderMembershipMatches = (
   return present.length === wanted.size && present.every(folderId => wanted.has(folderId))
 }
 
-/** The folders into which an undo is putting the message back. */
+/** Returns the folders into which an undo is putting the message back. */
 export const _restorePinnedFolders = (
   store: StoreContext,
   emailId: string,
   accountId: string,
 ): readonly string[] => {
-  // Every write of a message asks. Mostly nothing waits, and to learn only that takes an eighth of the time.
+  // This runs at every write of a message. Mostly nothing is waiting, and this check takes an eighth of the
+  // time.
   if (!store.get('SELECT 1 FROM op_queue WHERE account_id = ?', accountId)) return []
   return store
     .all<{ folder_id: string }>(RESTORE_PIN_SQL, { email: emailId, account: accountId })
     .map(row => row.folder_id)
 }
 
-/** A server that has not yet heard of the undo must not take the message out again. */
+/** Adds the folders of an undo: a server that has not yet heard of it must not take the message out again. */
 export const _withRestorePins = (
   store: StoreContext,
   emailId: string,

@@ -20,7 +20,7 @@ const shownAsUnread = () => [
   opened.mail.getThreadCounts('a', ['t']).get('t')?.unreadCount,
 ]
 
-test('while a folder is marked as read its old mail reads as read everywhere, and new mail counts', () => {
+test('while a folder is being marked as read, its old mail shows as read everywhere, and new mail counts', () => {
   for (const n of [1, 2, 3]) put(`m${n}`, n)
   put('kept', 3)
   const apply = {
@@ -49,7 +49,7 @@ test('while a folder is marked as read its old mail reads as read everywhere, an
   expect(opened.mail.calibrateFolderCounters('a', 'Label').drifted).toBe(false)
 })
 
-test('tells what the waiting changes will make of the unread counts of the server', () => {
+test('computes how waiting changes will affect the unread counts of the server', () => {
   for (const n of [1, 2, 3]) put(`m${n}`, n)
   expect(opened.mail.pendingUnreadDeltaByFolder('a')).toEqual([])
   opened.queue.enqueue(change('mark-read', { isRead: true }, { emailId: 'm1' }))
@@ -62,7 +62,7 @@ test('tells what the waiting changes will make of the unread counts of the serve
   expect(opened.mail.pendingUnreadDeltaByFolder('a')).toEqual([])
 })
 
-test('counts what is stored as unread, with the conversation and in the folders of all accounts', () => {
+test('counts the stored unread mail of a conversation in the folders of all accounts', () => {
   for (const n of [1, 2]) put(`m${n}`, n)
   put('m3', 0, { threadId: null, unread: false, date: 'some day' })
   opened.mail.setEmailFolders('m2', 'b', ['Twin'])

@@ -1,5 +1,5 @@
-// Follows a folder that is being marked as read until the server has done so, and tells what waiting changes mean for
-// the unread counts of the server.
+// Tracks folders that are being marked as read until the server has done so, and computes how waiting
+// changes will affect the server's unread counts.
 
 import type { UnreadChange } from '#shared/types/op-queue.ts'
 import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
@@ -11,7 +11,7 @@ import {
 import type { StoreContext } from '../core/store-context.ts'
 import { _folderReadWatermark, _invalidateBaseCounts, _unreadFloor } from './folder-counters.ts'
 
-/** Some messages, and perhaps a whole conversation. */
+/** Some messages, and optionally a whole conversation. */
 export type RawUnreadTarget = Readonly<{
   accountId: string
   emailIds: readonly string[]
@@ -19,18 +19,20 @@ export type RawUnreadTarget = Readonly<{
 }>
 
 type RawUnread<Row> = Readonly<{
-  /** With the members of the conversation. */
+  /** Includes the members of the conversation. */
   emailIds: readonly string[]
   rows: readonly Row[]
 }>
 
 export const folderRead = (store: StoreContext) => ({
-  /** How many messages the server has not yet reported as read. */
+  /** Counts the messages that the server has not yet reported as read. */
   countFolderReadResidual: (accountId: string, folderId: string): number =>
     selectUnreadBelowWatermark<{ count: number }>(store, accountId, folderId, 'count(*) AS count')[0]
       ?.count ?? 0,
 
-  /** Once the server's own count says that they are read. Answers how many there were. */
+  /**
+   * Marks the messages read in the cache, once the server's own count says so. Returns how many there were.
+   */
   applyFolderReadToCache(accountId: string, folderId: string): number {
     const emailIds = selectUnreadBelowWatermark<{ id: string }>(store, accountId, folderId, 'e.id').map(
       ({ id }) => id,
@@ -48,7 +50,7 @@ export const folderRead = (store: StoreContext) => ({
     return emailIds.length
   },
 
-  /** By how much the waiting changes will move the server's count of each folder. */
+  /** Returns by how much the waiting changes will change the server's count of each folder. */
   pendingUnreadDeltaByFolder(accountId: string): readonly Readonly<{ folderId: string; delta: number }>[] {
     const isWaiting = store.get(
       `SELECT 1 FROM op_queue WHERE account_id = ? AND status IN (${OVERLAY_PENDING_STATUSES}) LIMIT 1`,
@@ -60,7 +62,7 @@ export const folderRead = (store: StoreContext) => ({
       .map(({ folder_id, d }) => ({ folderId: folder_id, delta: d }))
   },
 
-  /** How many of the messages each folder has stored as unread, in the folders of all accounts. */
+  /** Returns how many of the messages each folder has stored as unread, in the folders of all accounts. */
   rawUnreadMembership: (
     target: RawUnreadTarget,
   ): RawUnread<Readonly<{ accountId: string; folderId: string; unread: number }>> =>
@@ -74,13 +76,13 @@ export const folderRead = (store: StoreContext) => ({
     )
   },
 
-  /** A message without a date stands at 0, which says nothing about its age. */
+  /** Returns the oldest message of each folder. Ignores messages without a date, which are stored at 0. */
   listFoldersWithOldestEmail: () =>
     store.all<{ accountId: string; folderId: string; oldestMs: number }>(`
         SELECT account_id AS accountId, folder_id AS folderId, min(date_ts) AS oldestMs FROM email_folders
         WHERE date_ts <> 0 GROUP BY account_id, folder_id`),
 
-  /** The end itself is left out. */
+  /** Lists the messages of a folder in a period. Its end is exclusive. */
   getFolderEmailIdsBetween: (
     accountId: string,
     folderId: string,
@@ -112,7 +114,7 @@ const selectUnreadBelowWatermark = <Row>(
   )
 }
 
-/** With the conversation's messages that the account has. */
+/** Adds the conversation's messages that the account has. */
 const expandToThreadMembers = (
   store: StoreContext,
   { accountId, emailIds, threadId }: RawUnreadTarget,
@@ -133,7 +135,7 @@ const expandToThreadMembers = (
 const PLACES_SQL = `
   FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id WHERE ef.email_id IN (SELECT value FROM json_each(?))`
 
-/** This and the next may run inside the transaction of an undo, and so wait for nothing. */
+/** Synchronous, as is `_rawUnreadByEmailSync`: both may run inside the transaction of an undo. */
 export const _rawUnreadMembershipSync = (
   store: StoreContext,
   target: RawUnreadTarget,

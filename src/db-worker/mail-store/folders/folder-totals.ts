@@ -1,5 +1,5 @@
-// How many messages a folder's list has. To ask the queue about every one of them would take long, so the cached rows are
-// counted, and only the few that may show otherwise are looked at one by one.
+// Counts the messages of a folder's list. Asking the queue about each of them would take long, so the cached
+// rows are counted, and only the few with waiting changes are examined one by one.
 
 import { overlayAffectedIdsSubquery } from '../core/overlay-sql.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -17,7 +17,7 @@ import {
 } from '../lists/list-statements.ts'
 import { _folderReadWatermark, _unreadFloor, countStoredUnread } from './folder-counters.ts'
 
-/** Down to the floor, if there is one. */
+/** Counts down to the floor, if there is one. */
 export const _countFolderTotal = (
   store: StoreContext,
   folder: ListedFolder,
@@ -54,7 +54,7 @@ const countStored = (
   )
 }
 
-/** By how much the list is longer, or shorter, than what is stored. */
+/** Returns how many more or fewer messages the list shows than are stored. */
 const countPendingCorrection = (
   store: StoreContext,
   place: readonly Condition[],
@@ -63,7 +63,7 @@ const countPendingCorrection = (
 ): number => {
   const shown = listConditions(view)
   const where = storedWhereOf(stored)
-  // Where flags do not matter, all that waits takes messages out of the list.
+  // Without a filter by flags, a waiting change can only take messages out of the list.
   const mayShow = view.filterUnread === true || view.filterFlagged === true
   const shows = mayShow ? `((${whereOf(shown)}) IS TRUE)` : '0'
   return store.count(
@@ -75,7 +75,10 @@ const countPendingCorrection = (
   )
 }
 
-/** Those with a waiting change, those on their way, and those that the list keeps. */
+/**
+ * Selects the messages that may show differently than they are stored: those with a waiting change, those
+ * being sent, and those that the list keeps.
+ */
 const affectedIdsSql = (
   view: ListView,
   { stickyEmails, stickyThreads }: ReturnType<typeof valuesOf>,

@@ -9,7 +9,7 @@ beforeEach(() => {
   ;({ mail, values } = openStore())
 })
 
-test('a folder remembers how far it is synced, and a save changes only what it names', () => {
+test('a folder stores how far it is synced, and a save changes only the given fields', () => {
   expect(mail.getFolderCursor('a', 'INBOX')).toBeNull()
   expect(mail.pullDownSyncedOldestDate('a', 'INBOX', 100)).toBe(true)
   expect(mail.getFolderCursor('a', 'INBOX')).toEqual({
@@ -35,7 +35,7 @@ test('a folder remembers how far it is synced, and a save changes only what it n
   ])
 })
 
-test('the lists of unread and starred mail have positions of their own', () => {
+test('the lists of unread and starred mail have cursors of their own', () => {
   mail.saveUnreadFolderCursor('a', 'INBOX', { lastFetchedAt: 'now' })
   mail.pullDownFlaggedSyncedOldestDate('a', 'INBOX', 50)
   mail.pullDownFlaggedSyncedOldestDate('a', 'INBOX', 60)
@@ -57,7 +57,7 @@ test('the lists of unread and starred mail have positions of their own', () => {
   ]).toEqual([null, true])
 })
 
-test('the state of the synchronisation comes back, with fields that only it knows', () => {
+test('the state of the synchronisation is restored, with fields that only it knows', () => {
   const state = {
     accountId: 'a',
     historyId: '12',
@@ -78,7 +78,7 @@ test('the state of the synchronisation comes back, with fields that only it know
   expect(values('SELECT contacts_backfilled_at IS NULL FROM global_sync_state')).toEqual([0])
 })
 
-test('the position in the stream of news survives', () => {
+test("the position in the server's feed of changes is restored", () => {
   mail.saveLongPollCursor('mail', 'one')
   mail.saveLongPollCursor('mail', 'two')
   mail.close()
@@ -88,7 +88,7 @@ test('the position in the stream of news survives', () => {
   expect(mail.getLongPollCursor('mail')).toBeNull()
 })
 
-test('what the thread answers reaches the main process whole', async () => {
+test('the answers of the thread reach the main process unchanged', async () => {
   const { store } = startDatabaseThread()
   await store.open('ada')
   await store.setAccounts([{ id: 'a', sendAs: [], senderName: null }])

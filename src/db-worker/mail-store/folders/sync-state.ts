@@ -1,4 +1,5 @@
-// Where the synchronisation stands: for the whole store, for each account, and in the server's stream of news.
+// Stores the progress of the synchronisation: for the whole store, for each account, and in the server's
+// feed of changes.
 
 import { configureSnoozeGate, warmSnoozeGate } from '#shared/mail/snooze.ts'
 import type { Log } from '#shared/types/log.ts'
@@ -31,7 +32,7 @@ type GlobalSyncRow = Readonly<{
   stats_storage_used: number
 }>
 
-/** The synchronisation may add fields of its own, which are kept as they are. */
+/** State of one account. The synchronisation may add fields of its own, which are kept as they are. */
 export type AccountSyncState = Readonly<
   {
     accountId: string
@@ -158,13 +159,13 @@ export const syncState = (store: StoreContext) => ({
     store.run('DELETE FROM long_poll_cursors WHERE scope = ?', scope)
   },
 
-  /** The main process knows it from the server and tells it after every opening. */
+  /** Called by the main process after every opening, once the server has told whether the user has snooze. */
   async setSnoozeEnabled(isEnabled: boolean): Promise<void> {
     configureSnoozeGate(async () => isEnabled, store.log)
     await warmSnoozeGate()
   },
 })
 
-/** Another user's answer may be another one. Until it is there, snoozed mail stays protected. */
+/** Forgets the answer of the former user. Until the next one arrives, snoozed mail stays protected. */
 export const forgetSnoozeAnswer = (log: Log): void =>
   configureSnoozeGate(() => Promise.reject(new Error('The main process has not told yet')), log)

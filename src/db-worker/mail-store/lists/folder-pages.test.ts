@@ -73,7 +73,7 @@ const randomChange = (random: SeededRandom, messages: readonly Message[]): Chang
   }
 }
 
-/** What each folder shows, as plainly as it can be said. */
+/** The messages that a folder shows, computed in the simplest way. */
 const expectedIds = (
   messages: readonly Message[],
   changes: readonly Change[],
@@ -175,7 +175,7 @@ const openRandomMailbox = (seed: number) => {
   return { random, mail, messages, changes }
 }
 
-test.each([1, 2, 3])('every view lists, page by page, what its total promises (%i)', seed => {
+test.each([1, 2, 3])('the pages of every view contain as many messages as its total says (%i)', seed => {
   const { random, mail, messages, changes } = openRandomMailbox(seed)
   for (const [account, folder] of ACCOUNTS.flatMap(name => FOLDERS.map(place => [name, place] as const))) {
     const floor = random.pick([null, 5])
@@ -202,7 +202,7 @@ const put = (mail: ReturnType<typeof openMailbox>['mail'], id: string, day: numb
     ['INBOX'],
   )
 
-test('of new messages, only those still unread in the folder are worth a notification', () => {
+test('only new messages that are still unread in the folder raise a notification', () => {
   const { mail, insert, store } = openMailbox()
   for (const day of [1, 2, 3, 4, 5, 6, 7, 8]) put(mail, `m${day}`, day)
   put(mail, 'read', 9, { unread: false })
@@ -216,7 +216,7 @@ test('of new messages, only those still unread in the folder are worth a notific
   expect(mail.getUnreadFolderAnchorIds('b', 'INBOX', asked, since)).toEqual([])
 })
 
-test('a page comes sorted out of the index, and says in which folders each message lies', () => {
+test('a page comes sorted from the index, with the folders of each message', () => {
   const { mail, store } = openMailbox()
   put(mail, 'm1', 1)
   put(mail, 'm2', 2)
@@ -237,7 +237,7 @@ test('a page comes sorted out of the index, and says in which folders each messa
   expect(plan.filter(detail => detail.includes('TEMP B-TREE'))).toEqual([])
 })
 
-test('whatever is asked for, a page comes back', () => {
+test('returns a page for any arguments', () => {
   const { mail, logLines } = openMailbox()
   put(mail, 'm1', 1, { subject: 'a or b near' })
   const terms = ['"', '*', 'a OR', 'NEAR(', '-', 'subject:', "'", '\0', 'a AND NOT', '^b', '{']
@@ -270,7 +270,7 @@ test('whatever is asked for, a page comes back', () => {
   expect([mail.countEmails(), mail.countEmails({ accountId: 'b' })]).toEqual([1, 0])
 })
 
-test('messages are found by what is stored about them, in whatever folder', () => {
+test('finds messages by their stored fields, in any folder', () => {
   const { mail, insert } = openMailbox()
   put(mail, 'm1', 1)
   put(mail, 'm2', 2, { unread: false, textBody: 'Oil' })

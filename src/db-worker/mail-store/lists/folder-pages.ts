@@ -1,4 +1,5 @@
-// Reads of one folder's list, and of single messages. Every read already shows the changes that still wait in the queue.
+// Reads a folder's list, and single messages. Every read already applies the changes that still wait in the
+// queue.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailBodyRow, type EmailTableRow, rowToEmail } from '../core/email-record.ts'
@@ -36,7 +37,7 @@ export type PageOptions = ListView &
 
 export type FolderPage = Readonly<{
   emails: readonly EmailRow[]
-  /** Of all pages. */
+  /** Number of messages on all pages. */
   total: number
   hasMore: boolean
 }>
@@ -53,17 +54,17 @@ export type EmailQuery = Readonly<{
 
 const DEFAULT_LIMIT = 50
 
-/** Where `ef` is the place in the folder by which a list has come to the message. */
+/** Columns of a listed message. `ef` is its place in the folder of the list. */
 export const LISTED_COLUMNS = 'e.*, ef.account_id AS membership_account_id, ef.date_ts AS list_sort_ts'
 
-/** Joined in this order, the rows come sorted out of the index of the folder. */
+/** Joined in this order, the rows come already sorted from the folder's index. */
 export const LISTED_MESSAGES = 'email_folders ef CROSS JOIN emails e ON e.id = ef.email_id'
 
-/** By `email_id` and not by the message's own id: only the first belongs to the index. */
+/** Sorts by `email_id` instead of the message's own id, since only the first is in the index. */
 export const LIST_ORDER = 'ORDER BY ef.date_ts DESC, ef.email_id'
 
 export const folderPages = (store: StoreContext) => ({
-  /** With the body, if there is one. */
+  /** Returns the message with its body, if that is cached. */
   getEmail(emailId: string): EmailRow | null {
     const row = store.get<EmailTableRow & EmailBodyRow>(
       'SELECT e.*, html_body, text_body FROM emails e LEFT JOIN email_bodies ON email_id = e.id WHERE e.id = ?',
@@ -72,18 +73,18 @@ export const folderPages = (store: StoreContext) => ({
     return row ? _applyOverlaySingle(store, rowToEmail(row, row)) : null
   },
 
-  /** Without their bodies. Those that are not cached are missing. */
+  /** Returns messages without their bodies. Those that are not cached are missing. */
   getEmails: (emailIds: readonly string[]): readonly EmailRow[] =>
     _applyOverlayBatch(
       store,
       storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
     ),
 
-  /** The same without the changes that still wait: what the server was last known to have. */
+  /** Returns messages without the waiting changes: what the server was last known to have. */
   getStoredEmails: (emailIds: readonly string[]): readonly EmailRow[] =>
     storedEmailRows(store, emailIds).map(row => rowToEmail(row)),
 
-  /** Without their bodies. Copies the whole table: no read for a list. */
+  /** Returns all messages without their bodies. Copies the whole table, so it is not meant for lists. */
   getAllEmails: (): readonly EmailRow[] =>
     _applyOverlayBatch(
       store,
@@ -116,7 +117,10 @@ export const folderPages = (store: StoreContext) => ({
     }
   },
 
-  /** Of a folder as the plain list has it; without a folder all cached messages of the account, or of all accounts. */
+  /**
+   * Counts the messages of a folder as its plain list has them. Without a folder, counts all cached messages
+   * of the account, or of all accounts.
+   */
   countEmails({ accountId, folderId }: Partial<ListedFolder> = {}): number {
     if (accountId && folderId) {
       const folder = { accountId, folderId }
@@ -127,7 +131,10 @@ export const folderPages = (store: StoreContext) => ({
       : store.count('SELECT count(*) AS count FROM emails')
   },
 
-  /** Newest first, in whatever folder. Picks by the stored state: a message may come back with a newer one. */
+  /**
+   * Returns messages of any folder, newest first. Selects by the stored state: a returned message can have a
+   * newer one.
+   */
   queryEmails({
     accountId,
     unread,
@@ -159,7 +166,7 @@ export const folderPages = (store: StoreContext) => ({
     )
   },
 
-  /** Those of the messages that are still unread in the folder and no drafts, newest first. */
+  /** Returns those of the messages that are still unread in the folder and no drafts, newest first. */
   getUnreadFolderAnchorIds(
     accountId: string,
     folderId: string,
@@ -183,7 +190,10 @@ export const folderPages = (store: StoreContext) => ({
   },
 })
 
-/** How far down the cache of the folder is complete for a view. A search goes through everything that is cached. */
+/**
+ * Returns how far down the cache of the folder is complete for a view. A search covers everything that is
+ * cached.
+ */
 export const readListFloor = (
   store: StoreContext,
   { accountId, folderId }: ListedFolder,

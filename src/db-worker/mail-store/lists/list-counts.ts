@@ -1,5 +1,6 @@
-// Counts for the scrollbar of a list. Counting a large folder costs more than reading a window of it, so the counts of the
-// last list are kept until the next write, and a new one covers only the stretch from the nearest that is known.
+// Counts for the scrollbar of a list. Counting a large folder costs more than reading a window of it, so the
+// counts of the last list are kept until the next write, and a new count covers only the part down to the
+// nearest known one.
 
 import type { FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { SENDING_SUPPRESS } from '../core/query-conditions.ts'
@@ -16,20 +17,26 @@ import {
   whereOf,
 } from './list-statements.ts'
 
-/** Times are epoch milliseconds. */
+/** Counts the rows of a list. Times are epoch milliseconds. */
 type ListCounter = Readonly<{
   countNewerThan(ts: number): number
   countAbove(cursor: WindowCursor): number
   countAll(): number
 }>
 
-/** `key` names the list and the state of the file; `newerByTime` tells how many rows are newer than a time. */
+/**
+ * Remembered counts. `key` identifies the list and the state of the file; `newerByTime` tells how many rows
+ * are newer than a time.
+ */
 type KnownCounts = { key: string; readonly newerByTime: Map<number, number> }
 
 const END_OF_TIME = Number.MAX_SAFE_INTEGER
 const MAX_KNOWN_COUNTS = 256
 
-/** The first number follows the writes of this connection, the second those of any other. */
+/**
+ * Changes with every write. The first number follows the writes of this connection, the second those of any
+ * other.
+ */
 const readRevision = (store: StoreContext): unknown => [
   store.get('SELECT total_changes() AS changes'),
   store.get('PRAGMA data_version'),
@@ -37,7 +44,10 @@ const readRevision = (store: StoreContext): unknown => [
 
 const createKnownCounts = (): KnownCounts => ({ key: '', newerByTime: new Map() })
 
-/** Counts what is stored, whatever waits for the servers. Good for one call: it does not notice a write. */
+/**
+ * Counts what is stored, without waiting changes. Use it for one call only, since it does not notice a
+ * write.
+ */
 export const createListCounter = (
   store: StoreContext,
   pairs: readonly FolderPair[],
@@ -59,7 +69,10 @@ export const createListCounter = (
       )
       .reduce((total, count) => total + count, 0)
 
-  /** Negative when `from` is the later time. A plain range, which the index counts without testing each row. */
+  /**
+   * Counts the rows between two times; negative when `from` is the later one. The index counts a plain range
+   * without testing each row.
+   */
   const countBetween = (from: number, to: number): number => {
     if (from === to) return 0
     if (from > to) return -countBetween(to, from)
@@ -98,7 +111,7 @@ const recallCounts = (store: StoreContext, list: unknown): Map<number, number> =
   return known.newerByTime
 }
 
-/** Without the messages on their way, but with whatever else waits for the servers. */
+/** Leaves out messages that are being sent, but ignores all other waiting changes. */
 const countStored = (
   store: StoreContext,
   place: readonly Condition[],

@@ -1,5 +1,6 @@
-// What a folder's list shows. The list, its total and whatever else reads the folder put their statements together from
-// the same conditions, so that they cannot drift apart. In all of them a message is `e`, its place in the folder `ef`.
+// SQL conditions for what a folder's list shows. The list, its total and all other reads of a folder are
+// built from the same conditions, so that they always agree. `e` is the message, `ef` its place in the
+// folder.
 
 import type { SQLInputValue } from 'node:sqlite'
 import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
@@ -18,10 +19,10 @@ import { LIST_SEARCH_COND, listSearchMatch } from '../search/full-text-index.ts'
 
 export type Values = Readonly<Record<string, SQLInputValue>>
 
-/** A part of a WHERE clause with the values that it names. */
+/** A part of a WHERE clause with the values that it binds. */
 export type Condition = Readonly<{
   sql: string
-  /** How the cached rows alone answer it, where waiting changes make a difference. */
+  /** The condition for cached rows without waiting changes, where that differs. */
   stored?: string
   values?: Values
 }>
@@ -33,10 +34,10 @@ export type CategoryView = Omit<FolderPair, keyof ListedFolder>
 export type ListView = Readonly<{
   filterUnread?: boolean
   filterFlagged?: boolean
-  /** Only messages with attachments, or only those without. */
+  /** True for messages with attachments, false for those without. */
   filterAttachments?: boolean | null
   searchTerm?: string | null
-  /** What no longer matches because the user has just read or unstarred it stays until the list begins anew. */
+  /** Messages that stay until the list is read anew, although the user has just read or unstarred them. */
   stickyEmailIds?: readonly string[] | null
   stickyThreadIds?: readonly string[] | null
 }>
@@ -53,7 +54,7 @@ export const storedWhereOf = (conditions: readonly Condition[]): string =>
 export const valuesOf = (conditions: readonly Condition[]): Values =>
   Object.assign({}, ...conditions.map(({ values }) => values))
 
-/** Older rows than the floor are leftovers from before a gap in the cache. */
+/** Selects a folder's rows down to the floor. Older rows are leftovers from before a gap in the cache. */
 export const placeConditions = (
   { accountId, folderId }: ListedFolder,
   floor: number | null,
@@ -89,7 +90,10 @@ const SHOWS_UNREAD = `${unreadOverlayExpr('e.id', 'ef.account_id', 'e.unread', {
   dateTs: 'ef.date_ts',
 })} = 1`
 
-/** All that a list of starred mail can hold. They are few, and the places of all others need not be looked at closely. */
+/**
+ * Selects everything that a list of starred mail can contain. These are few, which saves a closer look at
+ * all other messages.
+ */
 const mayBeStarred = (hasStickyEmails: boolean, hasStickyThreads: boolean): string => {
   const sources = [
     'SELECT id FROM emails INDEXED BY idx_emails_starred WHERE is_starred = 1',
@@ -104,7 +108,7 @@ const mayBeStarred = (hasStickyEmails: boolean, hasStickyThreads: boolean): stri
 
 const anyOf = (texts: readonly string[]): string => `(${texts.join(' OR ')})`
 
-/** Nothing here belongs to one folder, so the folders of a merged list can share the conditions. */
+/** Conditions that belong to no folder, so that the folders of a merged list can share them. */
 export const viewConditions = (view: ListView): readonly Condition[] => {
   const { filterUnread, filterFlagged, filterAttachments } = view
   const stickyEmails = listOf(view.stickyEmailIds)
@@ -136,7 +140,7 @@ export const viewConditions = (view: ListView): readonly Condition[] => {
   ]
 }
 
-/** Whether the view has no other filter. */
+/** Whether the view shows unread mail and has no other filter. */
 export const isOnlyUnread = (view: ListView & CategoryView): boolean =>
   view.filterUnread === true &&
   view.filterFlagged !== true &&
@@ -144,7 +148,7 @@ export const isOnlyUnread = (view: ListView & CategoryView): boolean =>
   !view.categoryRaw &&
   listSearchMatch(view.searchTerm) === null
 
-/** Which messages of a folder a view of it shows. */
+/** Conditions for the messages of a folder that a view of it shows. */
 export const listConditions = (view: ListView & CategoryView): readonly Condition[] => [
   ...categoryConditions(view),
   ...viewConditions(view),

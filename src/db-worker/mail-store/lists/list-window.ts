@@ -1,5 +1,5 @@
-// All that the message list shows of one window, in a single call: each further call would cost the main process a good
-// part of what the rows themselves cost.
+// Reads everything that the message list shows of one window in a single call. Each further call would cost
+// the main process a good part of what the rows themselves cost.
 
 import { cursorOf } from '#shared/mail/list-cursor.ts'
 import type { EmailRow, FolderPair, ListWindowResult, WindowCursor } from '#shared/types/email.ts'
@@ -14,23 +14,23 @@ type WindowView = MergedView &
   Pick<ListWindowRequest, 'op' | 'upper' | 'lower' | 'anchor' | 'targetIndex' | 'selectedIds'> &
   Readonly<{
     limit: number
-    /** By account. */
+    /** Keyed by account. */
     threadViews: ReadonlyMap<string, ThreadView>
   }>
 
-/** "synced": as far down as the cache of the list's only folder is complete. Spares the caller the call that asks. */
+/** "synced" stands for the floor of the list's only folder, which saves the caller another call. */
 export type WindowOptions = Omit<WindowView, 'floorDate'> & Readonly<{ floorDate: number | null | 'synced' }>
 
 export type ListWindow = Range &
   Required<Pick<ListWindowResult, 'geometry' | 'selectedIds'>> &
   Readonly<{
-    /** False after "up", whose rows always have others below them that the list knows. */
+    /** False after "up": the list already knows the rows below those. */
     hasRowsBelow: boolean
-    /** By account, then by conversation. */
+    /** Keyed by account, then by conversation. */
     threadCounts: ReadonlyMap<string, ReadonlyMap<string, ThreadCounts>>
   }>
 
-/** Keeps a revealed row off the very top of the window. */
+/** Rows above a revealed one, so that it is not at the very top of the window. */
 const JUMP_PREROLL_ROWS = 10
 
 export const listWindow = (store: StoreContext) => {
@@ -56,7 +56,7 @@ export const listWindow = (store: StoreContext) => {
     limit: number,
   ): Range => getAggregateEmailsRange(pairs, { ...options, limit, upper: null, lower, cut: 'top' })
 
-  /** Null when the options name no place to read from. */
+  /** Returns null when the options name no place to read from. */
   const readSpan = (pairs: readonly FolderPair[], options: WindowView): Range | null => {
     const { op, upper, lower, anchor, targetIndex = 0, limit } = options
     if (op === 'up') return lower ? readAbove(pairs, options, lower, limit) : null
@@ -68,7 +68,7 @@ export const listWindow = (store: StoreContext) => {
     }
     const target = locateAggregateCursor(pairs, targetIndex, options)
     if (target) return readBetween(pairs, options, target)
-    // Waiting changes hide all that is left from there on, so the list ends above it.
+    // Waiting changes hide everything from the target on, so the list ends above it.
     return { rows: readAbove(pairs, options, null, limit).rows, truncated: false }
   }
 
@@ -81,7 +81,7 @@ export const listWindow = (store: StoreContext) => {
     getAggregateEmailsRange(pairs, { ...options, limit: 1, upper: upper ?? null, lower: null }).rows.length >
       0
 
-  /** Also below the floor: what the user has selected was shown. */
+  /** Searches also below the floor, since the user has selected these messages while they were shown. */
   const findListed = (
     pairs: readonly FolderPair[],
     options: WindowView,
@@ -92,7 +92,7 @@ export const listWindow = (store: StoreContext) => {
       : getAggregateEmailsRange(pairs, {
           ...options,
           onlyIds,
-          // Once for each account to which a message belongs.
+          // A message counts once for each account that has it.
           limit: onlyIds.length * pairs.length,
           upper: null,
           lower: null,
@@ -116,7 +116,7 @@ export const listWindow = (store: StoreContext) => {
     if (!span) return null
     const { rows, truncated } = span
     const top = cursorOf(rows[0])
-    // Before the total, which then goes on from this count, so that no row is counted twice.
+    // Must run before the total, which continues from this count, so that no row is counted twice.
     const aboveTop = top ? countAggregateRange(pairs, { ...options, above: top }) : 0
     const byAccount = Map.groupBy(rows, ({ accountId }) => accountId)
     return {
@@ -136,7 +136,7 @@ export const listWindow = (store: StoreContext) => {
   }
 
   return {
-    /** The folders are those of one list, as everywhere. Null when the options name no place to read from. */
+    /** Reads a window over the folders of one list. Null when the options name no place to read from. */
     readListWindow: (pairs: readonly FolderPair[], options: WindowOptions): ListWindow | null =>
       inReadTransaction(store, () => readWindow(pairs, options)),
   }

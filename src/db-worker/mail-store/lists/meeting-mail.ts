@@ -5,7 +5,10 @@ import type { StoreContext } from '../core/store-context.ts'
 import { HAS_INVITATION } from '../file/schema.ts'
 
 export const meetingMail = (store: StoreContext) => ({
-  /** The mail whose invitation names the meeting, without bodies. Not from spam, where a forged sender would be. */
+  /**
+   * Lists the mail whose invitation names the meeting, without bodies. Leaves out spam, which can have a
+   * forged sender.
+   */
   listMeetingMail: (accountId: string, uid: string): readonly EmailRow[] =>
     store
       .all<EmailTableRow>(

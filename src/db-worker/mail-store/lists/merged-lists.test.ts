@@ -24,7 +24,7 @@ const openMailbox = (seed: number) => {
   const { mail, queue, insert } = opened
   mail.setOpQueueOverlay(queue)
   for (let n = 0; n < 150; n++) {
-    // Some of the mailboxes belong to two accounts.
+    // Some messages belong to two accounts.
     const accounts = [random.pick(PAIRS), random.pick(PAIRS)].slice(random.below(2))
     for (const { accountId, folderId } of accounts) {
       mail.setEmail(
@@ -75,7 +75,7 @@ const cursorOf = (row: EmailRow | undefined): WindowCursor => ({
 })
 
 test.each([1, 2, 3])(
-  'the list of all accounts is their lists put together, without what was archived in one of them, however it is read (%i)',
+  'the list of all accounts joins their lists, without mail archived in one of them, whichever way it is read (%i)',
   seed => {
     const { mail, random, values } = openMailbox(seed)
     const archived = new Set(values(`SELECT email_id FROM op_queue WHERE op_type = 'archive'`))
@@ -145,7 +145,7 @@ test.each([1, 2, 3])(
   },
 )
 
-test('the scrollbar counts what is stored, and a jump lands on the newest message of the right moment', () => {
+test('the scrollbar counts what is stored, and a jump finds the newest message of the right time', () => {
   const { mail, insert, store } = openOpQueue()
   const [first, second] = PAIRS as [FolderPair, FolderPair]
   for (let n = 0; n < 60; n++) {
@@ -237,7 +237,7 @@ test('counts and ranges stay right while the window moves and the list, its floo
   }
 })
 
-test('in a tab that joins the providers each account falls back to its own names', () => {
+test("a tab that joins the providers uses each account's own category names too", () => {
   const { mail } = openOpQueue()
   const put = (id: string, accountId: string, email: object) =>
     mail.setEmail({ id, accountId, ...email }, ['INBOX'])
@@ -255,7 +255,7 @@ test('in a tab that joins the providers each account falls back to its own names
   expect(mail.countAggregateRange(pairs)).toBe(3)
 })
 
-test('what reads a page of a list is planned once, not for each page', () => {
+test('plans the statements for a page of a list once, not for each page', () => {
   const { mail, store } = openMailbox(1)
   const pairs = PAIRS.slice(0, 1)
   const readPage = (limit: number) => {

@@ -1,5 +1,5 @@
-// One list over folders of several accounts, and the window that moves over any list. A place in a list is the time of a
-// message there and its id: unlike a number it stays right when mail arrives above.
+// Merges folders of several accounts into one list, and reads a window of any list. A place in a list is a
+// message's time there and its id: unlike a number it stays right when mail arrives above.
 
 import type { EmailRow, FolderPair, WindowCursor } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
@@ -36,12 +36,15 @@ type Bound = WindowCursor & Readonly<{ inclusive?: boolean }>
 export type RangeOptions = MergedView &
   Readonly<{
     limit: number
-    /** The newer and the older edge. */
+    /** The newer edge; `lower` is the older one. */
     upper?: Bound | null
     lower?: Bound | null
-    /** Which end is kept when there are more rows than the limit: the upper one, unless it says "top". */
+    /**
+     * Which end to keep when there are more rows than the limit. "bottom", the default, cuts the older rows
+     * off.
+     */
     cut?: 'top' | 'bottom'
-    /** Only those of these messages that the list shows. */
+    /** Returns only those of these messages that the list shows. */
     onlyIds?: readonly string[]
   }>
 
@@ -54,7 +57,10 @@ export type Range = Readonly<{
 const DEFAULT_LIMIT = 50
 const JUMP_STEPS = 40
 
-/** A range of times, on which the index can seek, without the rows of the edge itself that lie beyond it. */
+/**
+ * Selects a range of times, which the index can seek, without the rows of exactly that time that are beyond
+ * the edge.
+ */
 const upperBoundCondition = ({ ts, id, inclusive }: Bound): Condition => ({
   sql: `ef.date_ts <= :upperTs AND NOT (ef.date_ts = :upperTs AND ef.email_id ${inclusive ? '<' : '<='} :upperId)`,
   values: { upperTs: ts, upperId: id },
@@ -70,7 +76,10 @@ const onlyIdsCondition = (ids: readonly string[]): Condition => ({
   values: { onlyIds: JSON.stringify(ids) },
 })
 
-/** The higher of bound and floor. Given both, the index seeks to only one of them, and may walk from there to the other. */
+/**
+ * Returns the higher of bound and floor. Given both, SQLite seeks to only one of them and may read all rows
+ * up to the other.
+ */
 const findLowerEdge = ({ lower = null, floorDate = null }: RangeOptions): Bound | null =>
   floorDate === null || (lower && lower.ts >= floorDate) ? lower : { ts: floorDate - 1, id: '' }
 
@@ -110,7 +119,7 @@ export const mergedLists = (store: StoreContext) => {
     createListCounter(store, withOneCategoryForm(pairs), view, view.floorDate ?? null)
 
   return {
-    /** The page after a date, or after a message of that date. */
+    /** Returns the page after a date, or after a message of that date. */
     getAggregateEmails(
       pairs: readonly FolderPair[],
       options: MergedView &
@@ -124,7 +133,10 @@ export const mergedLists = (store: StoreContext) => {
 
     getAggregateEmailsRange,
 
-    /** How long the scrollbar is, and how far down it stands. Counts what is stored, whatever waits. */
+    /**
+     * Returns the length of the scrollbar, or the position of a row. Counts what is stored, without waiting
+     * changes.
+     */
     countAggregateRange(
       pairs: readonly FolderPair[],
       options: MergedView & Readonly<{ above?: WindowCursor | null }> = {},
@@ -133,7 +145,7 @@ export const mergedLists = (store: StoreContext) => {
       return options.above ? counter.countAbove(options.above) : counter.countAll()
     },
 
-    /** The newest message of the millisecond into which the given place falls, counted from 0. */
+    /** Finds the message at a position, counted from 0. Returns the newest one of the same millisecond. */
     locateAggregateCursor(
       pairs: readonly FolderPair[],
       ordinal: number,
@@ -162,7 +174,10 @@ const REVERSED_ORDER = 'ORDER BY ef.date_ts, ef.email_id DESC'
 
 const inListOrder = (one: Place, other: Place): number => other.ts - one.ts || (one.id < other.id ? -1 : 1)
 
-/** In a tab that joins the providers each folder falls back to its provider's names. */
+/**
+ * Gives all folders the same form of category. In a tab that joins the providers, each folder falls back to
+ * its provider's names.
+ */
 const withOneCategoryForm = (pairs: readonly FolderPair[]): readonly FolderPair[] => {
   const categoryUnified = pairs.some(pair => pair.categoryRaw && pair.categoryUnified === true)
   return pairs.map(pair => ({ ...pair, categoryUnified }))
@@ -182,8 +197,8 @@ const readEmailsAtPlaces = (store: StoreContext, places: readonly Place[]): read
 }
 
 /**
- * Two accounts may share a mailbox: what the user has taken out of the list in one must not come back from the other,
- * which has not heard of it yet.
+ * Hides messages that another account has just taken out of the list. Two accounts may share messages, and
+ * the second one has not heard of the change yet.
  */
 const notTakenOutElsewhere = (store: StoreContext, pairs: readonly FolderPair[]): readonly Condition[] => {
   const changes = store.all<{

@@ -57,7 +57,7 @@ const shown = (id = 'm1') => {
     .join(' ')
 }
 
-/** The queue's part in reads, as plainly as it goes. */
+/** The queue's part in reads, in its simplest form. */
 const overlayOf = (emailId: string): MetadataOverlay =>
   Object.assign(
     {},
@@ -119,7 +119,7 @@ test.each(EFFECTS)(
   },
 )
 
-test('an answer that comes after its conversation has left shows at once', () => {
+test('a reply that comes after its conversation has left shows at once', () => {
   insertMessage('answer', 't1', { INBOX: 201 })
   for (const type of ['thread-archive', 'thread-trash'] as const)
     wait(type, {}, { ...ofThread, status: 'confirmed', confirmed_at: 200 })
@@ -130,7 +130,7 @@ test('an answer that comes after its conversation has left shows at once', () =>
   expect(opened.mail.getEmailsForFolder('a', 'INBOX')).toMatchObject({ emails: [{ id: 'answer' }], total: 1 })
 })
 
-test('the newest change of a message decides, and outweighs what happens to its folder', () => {
+test('the newest change of a message counts, and outweighs a change of its folder', () => {
   const single = () => _applyOverlaySingle(opened.store, finishedRow()).unread
   wait('mark-folder-read', { folderId: 'INBOX', watermarkDateTs: 99 })
   expect(shown()).toContain('unread')
@@ -148,14 +148,14 @@ test('the newest change of a message decides, and outweighs what happens to its 
   expect(row).not.toHaveProperty('folderReadMasked')
 })
 
-test('with nothing waiting, the list itself comes back', () => {
+test('without waiting changes the very same list is returned', () => {
   const list = [finishedRow()]
   expect(_applyOverlayBatch(opened.store, list)).toBe(list)
   wait('star', { isStarred: true }, { email_id: 'm1', account_id: 'b' })
   expect(_applyOverlayBatch(opened.store, list)).toBe(list)
 })
 
-test('damaged payloads and changes that were taken back hide nothing more', () => {
+test('damaged payloads and changes that were undone hide nothing', () => {
   for (const type of ['mark-read', 'star', 'mark-folder-read', 'archive'] as const) {
     wait(type, {}, { email_id: type === 'mark-folder-read' ? null : 'm1', payload_json: '{"apply":' })
   }
@@ -166,7 +166,7 @@ test('damaged payloads and changes that were taken back hide nothing more', () =
   expect(_withRestorePins(opened.store, 'm1', 'a', ['WORK'])).toEqual(['WORK'])
 })
 
-test('an undo holds a message, or the members of a conversation, in the folder to which they return', () => {
+test('an undo keeps a message, or the members of a conversation, in the folder to which they return', () => {
   insertMessage('m2', null, {})
   insertMessage('thrown away', 't1', { TRASH: 100 })
   wait('move', { restoreFolderId: 'INBOX' }, { email_id: 'm1' })
@@ -176,12 +176,12 @@ test('an undo holds a message, or the members of a conversation, in the folder t
   expect(_withRestorePins(opened.store, 'm1', 'a', ['X'])).toEqual(['X', 'INBOX', 'WORK'])
   for (const other of ['m2', 'thrown away'])
     expect(_withRestorePins(opened.store, other, 'a', ['X'])).toEqual(['X'])
-  // Thrown away after all, it must not stay in those folders.
+  // When the message is deleted after all, it must not stay in those folders.
   wait('delete-soft', {}, { email_id: 'm1' })
   expect(_withRestorePins(opened.store, 'm1', 'a', ['TRASH'])).toEqual(['TRASH'])
 })
 
-test('finds the messages that changes touch from the queue, however large the account', () => {
+test('finds the affected messages from the queue, however large the account', () => {
   const sql = overlayAffectedIdsSubquery(`'mark-read'`)
   const affected = () =>
     opened.store
@@ -205,7 +205,7 @@ test('finds the messages that changes touch from the queue, however large the ac
   ])
 })
 
-test('tells what the waiting changes will make of the unread counts of the server', () => {
+test('computes how waiting changes will affect the unread counts of the server', () => {
   const delta = () => opened.store.statement(PENDING_UNREAD_DELTA_SQL).all({ account: 'a' })
   insertMessage('m2', 't1', { INBOX: 1 })
   wait('mark-read', { isRead: true }, { email_id: 'm1' })
@@ -222,7 +222,7 @@ test('tells what the waiting changes will make of the unread counts of the serve
   expect(delta()).toEqual([])
 })
 
-test('covers the unread messages up to the latest mark, but not those that the user has marked', () => {
+test('covers unread messages up to the latest mark, except those that the user has marked', () => {
   insertMessage('m2', null, { INBOX: 101 })
   insertMessage('m3', null, { INBOX: 5 })
   insertMessage('m4', null, { INBOX: 5 })

@@ -17,7 +17,7 @@ const RECENT_UNREAD_SQL = `
   ORDER BY e.date DESC ${UP_TO_LIMIT}`
 
 export const recentUnread = (store: StoreContext) => ({
-  /** Newest first and without bodies. Unread is what the changes in the queue make it. */
+  /** Lists unread messages, newest first and without bodies. Waiting changes are applied. */
   listRecentUnread(
     accountIds: readonly string[],
     folderId: string | null,

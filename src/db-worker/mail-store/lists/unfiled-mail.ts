@@ -11,18 +11,19 @@ export type UnfiledQuery = ListedFolder &
     /** Epoch milliseconds. */
     sinceTs: number
     limit: number
-    /** Mail that also lies in one of these is left out. */
+    /** Leaves out mail that is also in one of these folders. */
     excludeFolderIds: readonly string[]
   }>
 
-// The plus keeps SQLite from looking for each of the folders, where a message lies in one or two.
+// The message is in none of the excluded folders. The plus keeps SQLite from searching each of them, since a
+// message is only in one or two.
 const IS_UNFILED = `NOT EXISTS (
   SELECT 1 FROM email_folders filed
   WHERE filed.account_id = ef.account_id AND filed.email_id = ef.email_id
     AND +filed.folder_id IN (SELECT value FROM json_each(:excluded)))`
 
 export const unfiledMail = (store: StoreContext) => ({
-  /** In the order of the folder's list, and without bodies. */
+  /** Lists mail in the order of the folder's list, without bodies. */
   listUnfiledEmails({ sinceTs, limit, excludeFolderIds, ...folder }: UnfiledQuery): readonly EmailRow[] {
     const conditions = [
       ...placeConditions(folder, readListFloor(store, folder, { sinceTs })),

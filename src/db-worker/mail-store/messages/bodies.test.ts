@@ -31,7 +31,7 @@ const next = (...named: Parameters<typeof opened.mail.pickNextPrefetchCandidate>
 
 const found = (word: string) => opened.values('SELECT email_id FROM email_fts WHERE email_fts MATCH ?', word)
 
-/** The ways in which a draft may be at work. */
+/** The ways in which the user can be working on a draft. */
 const WORK: readonly (readonly [string, (id: string) => unknown])[] = [
   ['it is being edited', id => opened.mail.setEmailDraftState(id, 'editing')],
   ['its text is not saved', id => opened.mail.setPendingDraft(id, 'a', {})],
@@ -48,7 +48,7 @@ const WORK: readonly (readonly [string, (id: string) => unknown])[] = [
   ],
 ]
 
-test.each(WORK)('a draft that the user turns to after the pick keeps its text: %s', (_, begin) => {
+test.each(WORK)('a draft that the user opens after it was picked keeps its text: %s', (_, begin) => {
   put('draft', 1)
   put('m2', 2)
   expect(next([])).toBe('draft')
@@ -57,7 +57,7 @@ test.each(WORK)('a draft that the user turns to after the pick keeps its text: %
   expect([next([]), opened.mail.getEmail('draft')?.hasFullBody]).toEqual(['m2', false])
 })
 
-test('picks the newest message without a text that nobody has ruled out', () => {
+test('picks the newest message without a body that is not excluded', () => {
   put('m1', 1)
   put('m2', 2)
   put('full', 0, { textBody: 'oil' })
@@ -84,7 +84,7 @@ test('picks the newest message without a text that nobody has ruled out', () => 
   expect(next([])).toBe('m2')
 })
 
-test('a text goes into the search, and changes nothing else of the message', () => {
+test('a new body can be searched, and changes nothing else of the message', () => {
   put('m1', 1, { labels: ['A'], messageId: '' })
   opened.mail.updateEmailBody('m1', { html_body: '<p>keeper</p>', subject: '' })
   expect(opened.mail.getEmail('m1')).toMatchObject({
@@ -107,14 +107,14 @@ test('a text goes into the search, and changes nothing else of the message', () 
   })
 })
 
-test('an IMAP conversation that comes without the text of a large message takes none away', () => {
+test('an IMAP conversation without the text of a large message keeps the stored one', () => {
   opened.mail.setAccount({ id: 'imap-ada@post.example', email: 'ada@post.example' })
   put('m1', 1, { accountId: 'imap-ada@post.example', textBody: 'keeper' })
   expect(opened.mail.upsertBodyForPrefetch('m1', null, null)).toBe('written')
   expect([opened.mail.getEmail('m1')?.textBody, found('keeper')]).toEqual(['keeper', ['m1']])
 })
 
-test('the preview and the files of a message come with its text where its list did not tell them', () => {
+test('preview and files come with the body when the list did not have them', () => {
   const file = { id: '2', filename: 'plan.pdf' } as EmailAttachment
   const extras = { snippet: 'keeper', attachments: [file] }
   put('m1', 1)
@@ -125,7 +125,7 @@ test('the preview and the files of a message come with its text where its list d
   expect(found('snippet : keeper')).toEqual(['m1'])
 })
 
-test('an invitation is added once, because the known one may carry the answer of the user', () => {
+test("an invitation is added only once, since the known one may contain the user's answer", () => {
   put('m1', 1, { labels: ['A'] })
   const write = (extras: object) => opened.mail.upsertBodyForPrefetch('m1', null, 'oil', extras)
   write({ calendarData: 'first' })

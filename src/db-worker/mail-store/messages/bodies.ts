@@ -1,5 +1,6 @@
-// Bodies of messages that were cached without them: when the user opens a message, and ahead of that in the background.
-// Neither touches what a list shows of the message, but adds what an IMAP list does not tell: its preview and its files.
+// Stores bodies of messages that were cached without them: when the user opens a message, and in advance in
+// the background. Neither changes what a list shows of the message, but adds what an IMAP list does not
+// tell: its preview and its files.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
@@ -13,7 +14,7 @@ import { reindexEmail } from '../search/full-text-index.ts'
 import { _isDraftAtWork, type DraftGuard, isSparedDraft } from './draft-states.ts'
 import { putBody, storedEmailRow } from './row-write.ts'
 
-/** Older mail gets its text when it is opened. */
+/** Days for which bodies are fetched in advance. Older mail gets its body when it is opened. */
 const BODY_PREFETCH_WINDOW_DAYS = 45
 const DAY_MS = 86_400_000
 
@@ -24,7 +25,7 @@ export type PrefetchCandidate = Readonly<{
   accountEmail: string | null
 }>
 
-/** What comes with the text, and is stored where it is not known yet. */
+/** Fields that come with the body, and are stored if they are not known yet. */
 export type PrefetchExtras = Readonly<{
   calendarInvitation?: unknown
   calendarData?: unknown
@@ -32,7 +33,7 @@ export type PrefetchExtras = Readonly<{
   attachments?: readonly EmailAttachment[] | undefined
 }>
 
-/** The order of the joins keeps to the messages without a text, newest first. */
+/** Selects the newest message without a body. CROSS JOIN keeps the query on the index of such messages. */
 const NEXT_CANDIDATE_SQL = `
   SELECT e.id AS emailId, e.thread_id AS threadId, e.account_id AS accountId, a.email AS accountEmail
   FROM emails e INDEXED BY idx_emails_needs_body CROSS JOIN accounts a ON a.id = e.account_id
@@ -43,7 +44,7 @@ const NEXT_CANDIDATE_SQL = `
   ORDER BY e.date DESC LIMIT 1`
 
 export const bodies = (store: StoreContext) => ({
-  /** As the server has just given it, an empty one included. */
+  /** Stores the body that the server has just returned, even an empty one. */
   updateEmailBody(emailId: string, body: IncomingEmail, guard?: DraftGuard): void {
     const row = emailId && body ? storedEmailRow(store, emailId) : undefined
     if (!row || isSparedDraft(store, emailId, guard)) return
@@ -52,7 +53,7 @@ export const bodies = (store: StoreContext) => ({
     inTransaction(store.connection, () => writeBody(store, row, html, text, Boolean(html || text)))
   },
 
-  /** Some lists come without it. A known one stays. */
+  /** Stores the Message-ID that some lists lack. A known one stays. */
   backfillEmailMessageId: (emailId: string, messageId: string): boolean =>
     Boolean(emailId && messageId) &&
     store.run(
@@ -61,7 +62,7 @@ export const bodies = (store: StoreContext) => ({
       emailId,
     ) > 0,
 
-  /** The server gives the attachments of a draft new ids with every save. */
+  /** Replaces the attachments of a draft, to which the server gives new ids with every save. */
   updateEmailAttachments(
     emailId: string,
     attachments: readonly EmailAttachment[] | undefined,
@@ -72,7 +73,7 @@ export const bodies = (store: StoreContext) => ({
     writeExtras(store, emailId, { ...storedRecord(row.extras_json), attachments })
   },
 
-  /** The newest message without a text, except for those that are named. */
+  /** Returns the newest message without a body, except for the excluded ones. */
   pickNextPrefetchCandidate(
     emailIds: readonly string[],
     accountIds: readonly string[] = [],
@@ -87,7 +88,10 @@ export const bodies = (store: StoreContext) => ({
     return candidate ?? null
   },
 
-  /** A draft that the user has begun to edit since keeps its text. A message without any text counts as complete. */
+  /**
+   * Stores a body that was fetched in advance. A draft that the user has begun to edit since keeps its text.
+   * A message without any text counts as complete.
+   */
   upsertBodyForPrefetch(
     emailId: string,
     html: string | null,
@@ -99,7 +103,7 @@ export const bodies = (store: StoreContext) => ({
     if (_isDraftAtWork(store, emailId)) return 'protected'
     inTransaction(store.connection, () => {
       const known = storedRecord(row.extras_json)
-      // The known invitation may carry the user's answer.
+      // A known invitation stays, since it may contain the user's answer.
       const isNews = extras && ('calendarInvitation' in extras || 'calendarData' in extras)
       const isInvited = isNews && known.calendarInvitation == null
       const attachments = known.attachments ?? extras?.attachments
@@ -109,7 +113,8 @@ export const bodies = (store: StoreContext) => ({
       }
       const snippet = row.snippet || (extras?.snippet ?? row.snippet)
       if (snippet !== row.snippet) store.run('UPDATE emails SET snippet = ? WHERE id = ?', snippet, emailId)
-      // Of a large IMAP message the text may only have been left out, and a stored one never changes.
+      // Keeps the stored text of a large IMAP message when none has come: it was only left out, and a stored
+      // text never changes.
       const isLeftOut = !html && !text && row.has_full_body === 1 && isImapAccountId(row.account_id)
       if (!isLeftOut) writeBody(store, { ...row, snippet }, columnText(html), columnText(text), true)
     })

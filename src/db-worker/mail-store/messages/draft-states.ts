@@ -1,4 +1,4 @@
-// Where a draft stands between the composer and the mail server.
+// Tracks the state of a draft between the composer and the mail server.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
@@ -9,9 +9,9 @@ import { _hasPendingDraft, hasWaitingSave } from './pending-drafts.ts'
 type DraftState = NonNullable<EmailRow['draftState']>
 
 export type DraftGuard = Readonly<{
-  /** For a write of what the server has answered: it leaves a draft alone that the user may be writing. */
+  /** For an answer of the server: the write skips a draft that the user may be editing. */
   sparesDraftAtWork?: boolean
-  /** For a write of the answer to a save: it leaves a draft alone that has been saved again since. */
+  /** For the answer to a save: the write skips a draft that has been saved again since. */
   sparesNewerSave?: boolean
 }>
 
@@ -37,7 +37,7 @@ export const draftStates = (store: StoreContext) => {
       store.run('UPDATE emails SET draft_state = ? WHERE id = ?', state, emailId || null)
     },
 
-    /** From now on the message shows in no list. */
+    /** Hides the message from all lists. */
     markEmailSending(emailId: string, sinceIso: string): void {
       store.run(
         `UPDATE emails SET draft_state = 'sending', sending_since = ? WHERE id = ?`,
@@ -46,7 +46,9 @@ export const draftStates = (store: StoreContext) => {
       )
     },
 
-    /** Leaves a message alone whose copy or bounce has come meanwhile. */
+    /**
+     * Updates the time of a message that is still being sent. Its copy or bounce may have arrived meanwhile.
+     */
     renewEmailSending(emailId: string, sinceIso: string): void {
       store.run(
         `UPDATE emails SET sending_since = ? WHERE id = ? AND draft_state = 'sending'`,
@@ -55,10 +57,10 @@ export const draftStates = (store: StoreContext) => {
       )
     },
 
-    /** False when it was not being sent. */
+    /** Returns false when the message was not being sent. */
     clearEmailSending: (emailId: string): boolean => clear(emailId, 'sending'),
 
-    /** False when it was not being sent: of two who report its end, only the first counts. */
+    /** Returns false when the message was not being sent, so that only the first report of its end counts. */
     failEmailSending: (emailId: string): boolean =>
       store.run(
         `UPDATE emails SET draft_state = 'send_failed' WHERE id = ? AND draft_state = 'sending'`,
@@ -67,7 +69,7 @@ export const draftStates = (store: StoreContext) => {
 
     clearEmailSendFailed: (emailId: string): boolean => clear(emailId, 'send_failed'),
 
-    /** Without an account those of all accounts. */
+    /** Without an account, lists the messages of all accounts. */
     listSendingEmails(accountId: string | null): readonly EmailRow[] {
       const rows = store.all<EmailTableRow>(
         `SELECT * FROM emails INDEXED BY idx_emails_sending

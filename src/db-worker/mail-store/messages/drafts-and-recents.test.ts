@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openStore } from '#tests/support/open-mail-store.ts'
 
-test('unsaved text stays until the server has it, in the order in which it was begun', () => {
+test('unsaved text stays until the server has it, in the order in which it was started', () => {
   let now = 0
   const { mail, store } = openStore(() => now++)
   now = 1_000
@@ -29,7 +29,7 @@ test('unsaved text stays until the server has it, in the order in which it was b
   expect([mail.getPendingDraft('d2'), mail.listPendingDrafts('')]).toEqual([null, []])
 })
 
-test('what was written in a draft of another program counts as saved also after a restart', () => {
+test('text written in a draft of another program counts as saved also after a restart', () => {
   const { mail } = openStore()
   mail.setPendingDraft('imap:v2:theirs', 'imap-a', {})
   mail.setPendingDraft('own', 'imap-a', {})
@@ -37,7 +37,7 @@ test('what was written in a draft of another program counts as saved also after 
   expect(mail.listFailedDrafts('imap-a').map(({ emailId }) => emailId)).toEqual(['own'])
 })
 
-test('conversations with the agent come newest first, page by page, with what is unread', () => {
+test('lists conversations with the agent by page, newest first, with their unread state', () => {
   const { mail, store } = openStore()
   const updateTime = '2026-01-01T00:00:00Z'
   const recents = ['b', 'a', 'c'].map(id => ({ id, name: id, updateTime }))
@@ -63,7 +63,7 @@ test('conversations with the agent come newest first, page by page, with what is
   expect(mail.getAgentRecents(Number.NaN, 1.9).items).toHaveLength(1)
 })
 
-test('whether a conversation is unread follows what happened last, also with a clock that was set back', () => {
+test('whether a conversation is unread depends on the last mark, even if the clock was set back', () => {
   const { mail } = openStore()
   mail.upsertAgentRecents([{ id: 'a', name: 'a', updateTime: null }], 1)
   const isUnread = () => mail.getAgentRecents(0, 1).items[0]?.unread

@@ -17,7 +17,7 @@ const foldersOf = (id: string) => opened.mail.getFoldersForEmail(id).toSorted()
 
 const found = (word: string) => opened.values('SELECT email_id FROM email_fts WHERE email_fts MATCH ?', word)
 
-test('takes the names of the server, and keeps what has no column', () => {
+test("takes the server's field names, and keeps fields without a column", () => {
   put('m1', { unread: true, providerCategory: 'news', labels: ['A'] })
   const patch = {
     is_read: true,
@@ -68,7 +68,7 @@ const MOVES: readonly (readonly [string, Readonly<Record<string, unknown>>, read
   ['left alone', { added_folder_ids: 'Label', folder_id: '' }, ['INBOX']],
 ]
 
-test.each(MOVES)('a message that was %s lies where the server says', (_, patch, expected) => {
+test.each(MOVES)('a message that was %s is in the folders that the server names', (_, patch, expected) => {
   put('m1', { unread: true })
   put('outlook', { platform: 'outlook' })
   expect(opened.mail.countUnreadInFolder('a', 'INBOX')).toBe(1)
@@ -79,13 +79,13 @@ test.each(MOVES)('a message that was %s lies where the server says', (_, patch, 
   expect(opened.mail.calibrateFolderCounters('a', 'INBOX').drifted).toBe(false)
 })
 
-test("Gmail's categories and unread mark are no folders", () => {
+test("Gmail's categories and unread mark do not count as folders", () => {
   put('m1')
   opened.mail.patchEmail('m1', { added_folder_ids: ['CATEGORY_PROMOTIONS', 'UNREAD'] })
   expect(foldersOf('m1')).toEqual(['INBOX'])
 })
 
-test('an answer that returns from the trash with its conversation is a draft again', () => {
+test('a reply that returns from the trash with its conversation is a draft again', () => {
   put('m1', { isDraft: false }, ['TRASH'])
   expect(opened.mail.countDraftsInFolder('a', 'DRAFT')).toBe(0)
   opened.mail.patchEmail('m1', { removed_folder_ids: ['TRASH'], added_folder_ids: ['DRAFT'] })
@@ -93,7 +93,7 @@ test('an answer that returns from the trash with its conversation is a draft aga
   expect(opened.mail.countDraftsInFolder('a', 'DRAFT')).toBe(1)
 })
 
-test('a message with a new date takes its place in the lists, unless it stands at the time of its return', () => {
+test('a message with a new date moves in the lists, unless it is at the time of its return from a snooze', () => {
   const days = { old: '2026-01-01', new: '2026-01-02', returned: '2026-01-03' }
   for (const [id, date] of Object.entries(days)) put(id, { date })
   opened.mail.patchEmail('old', { date: '2026-01-05' })
@@ -103,7 +103,7 @@ test('a message with a new date takes its place in the lists, unless it stands a
   expect(emails.map(({ id }) => id)).toEqual(['returned', 'old', 'new'])
 })
 
-test('of two accounts with one mailbox, only that moves whose server told of it', () => {
+test('of two accounts with the same mail, only the one whose server has reported a move changes', () => {
   put('m1')
   put('m1', { accountId: 'b' })
   const foldersAfter = (accountId: string) => {
@@ -114,7 +114,7 @@ test('of two accounts with one mailbox, only that moves whose server told of it'
   expect(foldersAfter('b')).toEqual([['TRASH'], ['TRASH']])
 })
 
-test('a conversation that was put off is not archived, and an undo outweighs the news of a server', () => {
+test('a snoozed conversation does not count as archived, and an undo outweighs changes from the server', () => {
   put('m1')
   const snooze = { snoozedUntil: 'x', snoozedAt: null, version: 1, resurfacedAt: null, effectiveSortAt: null }
   opened.mail.upsertThreadSnooze({ accountId: 'a', threadId: 't', state: 'snoozed', ...snooze })
@@ -131,7 +131,7 @@ test('a conversation that was put off is not archived, and an undo outweighs the
   expect(foldersOf('m1')).toEqual(['INBOX', 'Work'])
 })
 
-test('news change the flags of a draft with unsaved text, never the text', () => {
+test('changes from the server update the flags of a draft with unsaved text, but never the text', () => {
   put('m1', { isDraft: true })
   opened.mail.setPendingDraft('m1', 'a', {})
   opened.mail.patchEmail('m1', { subject: 'lamp', is_starred: true })
@@ -139,7 +139,7 @@ test('news change the flags of a draft with unsaved text, never the text', () =>
   expect(opened.mail.getEmail('m1')).toMatchObject({ subject: 'oil', isStarred: false, isDraft: false })
 })
 
-test('a flag of the user goes to the badges at once, and names the lists that have changed', () => {
+test('a flag set by the user updates the badges at once, and returns the lists that have changed', () => {
   put('m1', { unread: true }, ['INBOX', 'Work'])
   const badges = () => ['INBOX', 'Work'].map(folder => opened.mail.countUnreadInFolder('a', folder))
   expect(badges()).toEqual([1, 1])

@@ -1,4 +1,5 @@
-// Changes parts of a stored message: its flags when the user acts, and whatever the server's news tell about it.
+// Updates parts of a stored message: its flags when the user acts, and whatever the server's changes tell
+// about it.
 
 import type { SQLInputValue } from 'node:sqlite'
 import {
@@ -25,14 +26,14 @@ import { storedEmailRow } from './row-write.ts'
 
 export type FlagPatch = Readonly<{ unread?: boolean | null; isStarred?: boolean | null }>
 
-/** Undefined leaves the column alone. */
+/** Converts a value for its column. Undefined leaves the column as it is. */
 type ColumnValue = (value: unknown) => SQLInputValue | undefined
 
 const flag: ColumnValue = value => (value ? 1 : 0)
 const oppositeFlag: ColumnValue = value => (value ? 0 : 1)
 const nonEmptyText: ColumnValue = value => (typeof value === 'string' && value ? value : undefined)
 
-/** Names of columns come from here and never from a patch. */
+/** Maps fields of a patch to columns. Names of columns never come from the patch itself. */
 const COLUMNS: ReadonlyMap<string, readonly [column: string, ColumnValue]> = new Map([
   ['is_starred', ['is_starred', flag]],
   ['isStarred', ['is_starred', flag]],
@@ -58,7 +59,7 @@ const COLUMNS: ReadonlyMap<string, readonly [column: string, ColumnValue]> = new
   ['conversation_id', ['conversation_id', columnText]],
 ])
 
-/** Folders have rows of their own, and the other names are long gone. */
+/** Fields that are not stored here: folders, which have rows of their own, and names of earlier versions. */
 const NOT_STORED: ReadonlySet<string> = new Set([
   'folder_id',
   'folderId',
@@ -75,7 +76,7 @@ const NOT_STORED: ReadonlySet<string> = new Set([
 const SEARCHED_KEYS = ['subject', 'snippet', 'from_addr', 'from', 'to', 'cc'] as const
 
 export const emailPatches = (store: StoreContext) => ({
-  /** Answers the folders of the message, whose lists have changed. */
+  /** Returns the folders of the message, whose lists have changed. */
   patchEmailMeta(emailId: string, patch: FlagPatch): readonly string[] {
     if (!emailId || !patch) return []
     const { unread = null, isStarred = null } = patch
@@ -93,8 +94,9 @@ export const emailPatches = (store: StoreContext) => ({
   },
 
   /**
-   * Takes the server's names. Whatever has no column of its own is kept beside them. `accountId` tells whose folders the
-   * patch is about: the row names only one of the accounts that share the message.
+   * Updates a message from a patch with the server's field names. Fields without a column go into the
+   * extras. `accountId` tells whose folders the patch is about: the row names only one of the accounts that
+   * share the message.
    */
   patchEmail(emailId: string, patch: IncomingEmail, accountId?: string): void {
     const keys = Object.keys(patch ?? {})
@@ -107,7 +109,8 @@ export const emailPatches = (store: StoreContext) => ({
     if (!row) return
     const holderId = accountId ?? row.account_id
     const move = folderMoveIn(patch)
-    // Read while it lay in Gmail's trash, a draft was none: from there it returns with nothing but its label.
+    // A draft that was read while it was in Gmail's trash was not stored as one. When it returns, only its
+    // label tells.
     const returned: readonly Assignment[] = move.added.includes('DRAFT') ? [['is_draft', 1]] : []
     const columns = [...returned, ...columnsIn(patch)]
     const extras = Object.entries(patch).filter(([key]) => !COLUMNS.has(key) && !NOT_STORED.has(key))
@@ -129,7 +132,7 @@ export const emailPatches = (store: StoreContext) => ({
       if (patched.date && patched.date !== row.date) placeAtNewDate(store, row, patched.date)
       const folders = foldersAfter(store, patched, holderId, move)
       if (folders) {
-        // An undo among the starred holds the message there, but not once it has lost its star.
+        // An undo in the list of starred mail keeps the message there, unless it has lost its star.
         const places = _withRestorePins(store, emailId, holderId, folders).filter(
           folder => folder !== 'STARRED' || !move.removed.includes(folder),
         )
@@ -150,7 +153,7 @@ const columnsIn = (patch: IncomingEmail): readonly Assignment[] =>
     return column === undefined || value === undefined ? [] : [[column, value]]
   })
 
-/** Of two names for one column the later one counts. */
+/** When two names stand for one column, the later one counts. */
 const writeColumns = (store: StoreContext, emailId: string, columns: readonly Assignment[]): void => {
   const values = Object.fromEntries(columns)
   const assignments = Object.keys(values).map(column => `${column} = :${column}`)
@@ -158,7 +161,10 @@ const writeColumns = (store: StoreContext, emailId: string, columns: readonly As
   store.run(`UPDATE emails SET ${assignments.join(', ')} WHERE id = :id`, { ...values, id: emailId })
 }
 
-/** In the lists. A conversation that has come back from a snooze keeps the place of its return. */
+/**
+ * Moves the message to its new date in the lists. A conversation that has come back from a snooze keeps the
+ * place of its return.
+ */
 const placeAtNewDate = (store: StoreContext, { id, date }: EmailTableRow, newDate: string): void => {
   store.run(
     'UPDATE email_folders SET date_ts = ? WHERE email_id = ? AND date_ts = ?',
@@ -169,7 +175,7 @@ const placeAtNewDate = (store: StoreContext, { id, date }: EmailTableRow, newDat
 }
 
 type FolderMove = Readonly<{
-  /** The only folder from now on. Outweighs the rest. */
+  /** The only folder from now on. It outweighs the other fields. */
   target: string | undefined
   added: readonly string[]
   removed: readonly string[]
@@ -183,7 +189,7 @@ const folderMoveIn = (patch: IncomingEmail): FolderMove => {
   return { target, added, removed, isDelta: target === undefined && added.length + removed.length > 0 }
 }
 
-/** Null leaves the message where it is. */
+/** Returns null when the message stays where it is. */
 const foldersAfter = (
   store: StoreContext,
   { id, platform, thread_id, is_starred }: EmailTableRow,
@@ -197,12 +203,12 @@ const foldersAfter = (
   if (platform?.toLowerCase() !== 'gmail') return [...folders]
 
   for (const label of [...folders].filter(isGmailStateLabel)) folders.delete(label)
-  // Gmail has no archive: mail lies there when no label places it elsewhere, unless the user has only put it off. What was
-  // archived before that stays there.
+  // Updates Gmail's synthetic archive: mail is there when no label places it elsewhere, unless the user has
+  // only snoozed it. Mail that was archived before that stays there.
   const wasArchived = folders.delete(GMAIL_SYNTHETIC_ARCHIVE_ID)
   const isHidden = !wasArchived && thread_id !== null && _isThreadSnoozed(store, accountId, thread_id)
   const isArchived = isGmailArchivedFolderSet(folders) && !isHidden
   const listedIn = isArchived ? [...folders, GMAIL_SYNTHETIC_ARCHIVE_ID] : [...folders]
-  // The star stays on what is thrown away. The patch may take it off without naming the flag.
+  // Mail in spam or trash keeps its star. The patch may remove the star's label without naming the flag.
   return updateGmailStarLabel(listedIn, is_starred === 1 && !removed.includes('STARRED'))
 }

@@ -26,13 +26,13 @@ const message = (id: string, more: object = {}) => ({
 
 const foldersOf = (id: string, account = 'a') => opened.mail.getFoldersForEmails(account, [id]).get(id)
 
-/** Everything that a write may touch. */
+/** Reads everything that a write may change. */
 const everything = () =>
   ['emails', 'email_folders', 'email_bodies', 'email_fts', 'contacts', 'draft_pending'].map(table =>
     opened.rows(`SELECT * FROM ${table} ORDER BY rowid`),
   )
 
-test('a page comes into the cache with one call, and costs next to nothing when it is repeated', () => {
+test('a page is written with one call, and costs almost nothing when it is repeated', () => {
   const page = [
     { email: message('m1', { textBody: 'Oil for the lamp' }), folders: ['INBOX', 'Work'] },
     message('m2', { folderId: 'INBOX' }),
@@ -62,12 +62,12 @@ test('a page comes into the cache with one call, and costs next to nothing when 
   expect(timeless(everything())).toEqual(timeless(before))
 })
 
-test('whoever writes spam is not among the people whom the user knows, unless it turns out to be none', () => {
+test('senders of spam are not added to the contacts, unless the mail turns out to be no spam', () => {
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'JUNK', is_spam: 1 })
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'TRASH', is_trash: 1 })
   const spam = message('m1', { from: 'Mia <mia@spam.example>' })
   opened.mail.setEmails([{ email: spam, folders: ['JUNK'] }, message('m2', { folderId: 'INBOX' })])
-  // Deleted, it can have another id.
+  // A deleted message can have another id.
   opened.mail.patchEmail('m1', { addedFolderIds: ['TRASH'], removedFolderIds: ['JUNK'] }, 'a')
   opened.mail.setEmail({ ...spam, id: 'm3' }, ['TRASH'])
   expect(opened.values('SELECT email_lower FROM contacts ORDER BY 1')).toEqual([
@@ -87,7 +87,7 @@ test('whoever writes spam is not among the people whom the user knows, unless it
   }
 })
 
-test('an error in the middle of a page leaves no trace of it', () => {
+test('an error in the middle of a page undoes the whole page', () => {
   opened.mail.setEmails([{ email: message('m1'), folders: ['INBOX'] }])
   expect(opened.mail.countUnreadInFolder('a', 'INBOX')).toBe(1)
   const before = everything()
@@ -100,7 +100,7 @@ test('an error in the middle of a page leaves no trace of it', () => {
   expect(opened.mail.calibrateFolderCounters('a', 'INBOX').drifted).toBe(false)
 })
 
-test('nothing that comes from a server touches a draft with unsaved text', () => {
+test('nothing from a server changes a draft with unsaved text', () => {
   const draft = message('d1', { isDraft: true, subject: 'Mine' })
   opened.mail.setEmail(draft, ['DRAFT'])
   opened.mail.setPendingDraft('d1', 'a', { subject: 'Mine' })
@@ -111,15 +111,15 @@ test('nothing that comes from a server touches a draft with unsaved text', () =>
   opened.mail.setEmail(fromServer, null, { bypassPendingGuard: true })
   expect([opened.mail.getEmail('d1')?.subject, foldersOf('d1')]).toEqual(['Theirs', ['DRAFT']])
 
-  // It was sent after all, but this write leaves drafts alone.
+  // The message was sent after all, but this write skips drafts.
   opened.mail.setEmailDraftState('d1', 'send_failed')
   opened.mail.setEmails([{ ...fromServer, isDraft: false }], { sparesDraftAtWork: true })
   expect([opened.mail.getEmail('d1')?.isDraft, opened.mail.hasPendingDraft('d1')]).toEqual([true, true])
 })
 
-test('a draft that was saved a moment ago takes what another device has written since, and no older text', () => {
+test('a draft that was just saved accepts newer text of another device, but no older one', () => {
   opened.mail.setEmail(message('d1', { isDraft: true, htmlBody: 'Saved here' }), ['DRAFT'])
-  // For some minutes the queue still knows the save.
+  // The queue still has the save for some minutes.
   opened.insert('op_queue', queuedChange('draft-upsert', {}, { email_id: 'd1', status: 'confirmed' }))
   opened.mail.confirmDraftUpsert(null, 'd1', null)
   const readBody = (htmlBody: string, offsetMs: number) => {
@@ -153,7 +153,7 @@ test('a page that was read before a save reached the server does not bring remov
   expect(opened.mail.getEmail('d1')).toMatchObject({ to: older.to })
 })
 
-test('the people of a draft are known once it has been sent, also where it keeps its id', () => {
+test('the people of a draft are added to the contacts once it is sent, also when it keeps its id', () => {
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'TRASH', is_trash: 1 })
   const draft = message('d1', { isDraft: true })
   for (const folder of ['DRAFT', 'TRASH', 'DRAFT'])
@@ -167,7 +167,7 @@ test('the people of a draft are known once it has been sent, also where it keeps
   expect(opened.mail.searchContacts('ada')).toMatchObject([{ email: 'ada@post.example' }])
 })
 
-test('a stale page does not take a message out of the inbox to which an undo returns it', () => {
+test('an outdated page does not take a message out of the inbox to which an undo returns it', () => {
   opened.mail.setEmail(message('m1'), ['INBOX', 'Work'])
   const undo = queuedChange('move', { restoreFolderId: 'INBOX' }, { email_id: 'm1', status: 'running' })
   opened.insert('op_queue', undo)
@@ -176,7 +176,7 @@ test('a stale page does not take a message out of the inbox to which an undo ret
   expect(foldersOf('m1')).toEqual(['INBOX'])
 })
 
-test('records that make no sense cost only themselves', () => {
+test('a malformed record does not affect the others', () => {
   const odd = [
     null,
     'text',
@@ -200,7 +200,7 @@ test('records that make no sense cost only themselves', () => {
   expect(opened.mail.searchContacts('eve')).toHaveLength(1)
 })
 
-test('a partial update does not make facts of the changes that still wait', () => {
+test('a partial update does not store changes that are still waiting', () => {
   opened.mail.setEmail(message('m1', { textBody: 'Oil', labels: ['A'] }), ['INBOX'])
   opened.mail.setOpQueueOverlay({
     computeMetadataOverlay: () => ({ unread: 0, is_starred: 1 }),
@@ -216,7 +216,7 @@ test('a partial update does not make facts of the changes that still wait', () =
   expect(foldersOf('m1')).toEqual(['INBOX'])
 })
 
-test('a removed message leaves nothing behind, and the badges know', () => {
+test('deleting a message removes everything that belongs to it, and updates the badges', () => {
   opened.mail.setEmails([
     { email: message('m1', { textBody: 'Oil' }), folders: ['INBOX', 'Work'] },
     { email: message('m2'), folders: ['INBOX'] },

@@ -1,4 +1,5 @@
-// Writes whole messages: pages and news of the synchronisation, and what this device has sent itself.
+// Writes whole messages: pages and changes of the synchronisation, and mail that this device has sent
+// itself.
 
 import { isRecord, listOf } from '#shared/outside-values.ts'
 import { folderForLog, shortHash } from '#shared/telemetry/values.ts'
@@ -39,14 +40,16 @@ type ExtrasMode = Pick<WriteOptions, 'extrasMode'>
 export type SetEmailOptions = ExtrasMode &
   DraftGuard &
   Readonly<{
-    /** For whoever writes the very text that still waits to be saved. */
+    /** Set when writing exactly the text that still waits to be saved. */
     bypassPendingGuard?: boolean
   }>
 
 type WithFolders = Readonly<{ email: IncomingEmail; folders: readonly string[] }>
 
 export const emailWrites = (store: StoreContext) => {
-  /** Without folders the record's own one counts. Null leaves the message where it is. */
+  /**
+   * Stores a message. Without `folders` the record's own folder counts; null leaves the message where it is.
+   */
   const setEmail = (
     email: IncomingEmail,
     folders?: readonly string[] | null,
@@ -87,7 +90,7 @@ export const emailWrites = (store: StoreContext) => {
       return isFiled && !_isLastFolder(store, emailId, accountId, folderId) ? null : deleteEmail(emailId)
     },
 
-    /** All of them, or none. Answers which are new to this device. */
+    /** Stores all messages or none. Returns the ids that are new to this device. */
     setEmails(
       items: readonly (IncomingEmail | WithFolders)[],
       options: ExtrasMode & DraftGuard = {},
@@ -135,7 +138,15 @@ export const emailWrites = (store: StoreContext) => {
       return newIds
     },
 
-    /** Over what is stored. The changes that still wait stay in the queue: the server may refuse them. */
+    /**
+     * Returns the number of deleted messages: 0 for a draft that has just taken over the id of its server.
+     */
+    deleteEmail(emailId: string, guard?: DraftGuard): number {
+      if (!emailId || isSparedDraft(store, emailId, guard)) return 0
+      return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
+    },
+
+    /** Updates the stored message. Waiting changes stay in the queue, since the server may refuse them. */
     updateEmail(emailId: string, updates: IncomingEmail): void {
       const row = emailId && updates ? storedEmailRow(store, emailId) : undefined
       if (!row || isOlderThanSave(store, emailId, updates)) return
@@ -151,31 +162,36 @@ export const emailWrites = (store: StoreContext) => {
 }
 
 /**
- * What the user has written is kept from the server's older draft, but not from a Sent copy after a doubtful send: it is
- * deleted then. So ask only for a message that nothing else spares.
+ * Whether the user's unsaved text protects the message from the server's older draft. A Sent copy after an
+ * uncertain send replaces the text, which is then deleted: call this only when nothing else protects the
+ * message.
  */
 const isShielded = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
   const stored = _hasPendingDraft(store, id) && storedEmailRow(store, id)
-  // Its account was removed and has come back: without the draft nobody could open what was written.
+  // The draft's account was removed and has come back. It must be stored again, or nobody could open the
+  // unsaved text.
   if (!stored) return false
   if (normaliseEmail(email).isDraft || stored.draft_state !== 'send_failed') return true
   store.run('DELETE FROM draft_pending WHERE email_id = ?', id)
   return false
 }
 
-/** A page that was read before the server had the user's last save. Of a list, even the removed recipients would stay. */
+/**
+ * Whether a page was read before the server had the user's last save. Its draft could bring back recipients
+ * that the user has removed.
+ */
 const isOlderThanSave = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
-  // Most messages are no drafts, and need not be normalised to tell.
+  // Tests the plain field first: most messages are no drafts, and need not be normalised to tell.
   if (!(email.isDraft ?? email.is_draft)) return false
   const { isDraft, cachedAt } = normaliseEmail(email)
   if (isDraft !== true) return false
   if (_hasQueuedDraftUpsert(store, id)) return true
   const savedMs = Date.parse(storedEmailRow(store, id)?.cached_at ?? '')
-  // A time in the future: the system's clock was set back.
+  // A save in the future does not count: the system's clock was set back after it.
   return Date.parse(String(cachedAt)) < savedMs && savedMs <= store.now()
 }
 
-/** What the writes of one transaction leave to be done at its end. */
+/** Work that the writes of one transaction leave for its end. */
 type FollowUps = Readonly<{ contacts: ContactMention[]; examinedSends: Set<string> }>
 
 const inWriteTransaction = <Result>(store: StoreContext, work: (followUps: FollowUps) => Result): Result => {
@@ -193,7 +209,10 @@ const inWriteTransaction = <Result>(store: StoreContext, work: (followUps: Follo
 
 type Joined = ReturnType<typeof _adoptImapSentCopy>
 
-/** Also for a message that has nothing new: answers to it may have come since. */
+/**
+ * Puts a message into its conversation. Runs also for an unchanged message, since replies to it may have
+ * arrived meanwhile.
+ */
 const joinConversation = (
   store: StoreContext,
   received: IncomingEmail,
@@ -207,7 +226,7 @@ const joinConversation = (
   return { email: relinked, adoptedId }
 }
 
-/** Answers whether the message is new to this device. */
+/** Returns whether the message is new to this device. */
 const writeEmail = (
   store: StoreContext,
   id: string,
@@ -220,9 +239,10 @@ const writeEmail = (
   const existingRow = (adoptedId ? storedEmailRow(store, id) : stored) ?? null
   const record = _putEmail(store, email, places, { ...(extrasMode && { extrasMode }), existingRow })
   if (!record) return false
-  // A draft can hold half an address, or a mistyped one. Outlook's Sent copy keeps the id of its draft.
+  // Adds the people of a message once it is no draft, which can contain half an address, or a mistyped one.
+  // Outlook's Sent copy keeps the id of its draft.
   const hasNewPeople = !record.isDraft && (!existingRow || stored?.is_draft === 1)
-  // Whoever types a name would be offered the stranger who has used it in spam.
+  // Leaves out spam: somebody who types a name would be offered the stranger who has used it.
   if (hasNewPeople && _liesOutsideBins(store, id))
     addContactsFromRecord(contacts, record, parseDateMs(record.date))
   return !existingRow
@@ -238,7 +258,7 @@ const refreshExpiry = (store: StoreContext, id: string, email: IncomingEmail): v
   )
 }
 
-/** The message with everything that hangs on it, but not its waiting changes. */
+/** Deletes the message with everything that belongs to it, except for its waiting changes. */
 export const _deleteEmailInCurrentTransaction = (store: StoreContext, emailId: string): number => {
   const isRemoved = removeEmailRow(store, emailId)
   store.run('DELETE FROM draft_pending WHERE email_id = ?', emailId)
@@ -257,7 +277,7 @@ const descriptionOf = (
   return `email_id:${id} account_id:${shortHash(account) ?? '-'} folders:[${_formatFoldersForLog(store, account, places)}] unread:${flag(unread)}${unreadUntrusted ? '?' : ''} is_starred:${flag(isStarred)} new:${flag(!stored)}`
 }
 
-/** Each folder with its well-known name, where one is known. */
+/** Names each folder, with its well-known name if there is one. */
 const _formatFoldersForLog = (
   store: StoreContext,
   accountId: string | null,

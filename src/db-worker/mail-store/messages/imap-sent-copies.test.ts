@@ -17,7 +17,7 @@ beforeEach(() => {
 
 const at = (minutes: number) => new Date(SENT_AT + minutes * MINUTE_MS).toISOString()
 
-/** As the device writes it after a send. */
+/** The message as the device stores it after a send. */
 const sent = (more: object = {}) => ({
   id: SEND_ID,
   messageId: SEND_ID,
@@ -33,7 +33,7 @@ const sent = (more: object = {}) => ({
   ...more,
 })
 
-/** As the provider lists it later. */
+/** The message as the provider lists it later. */
 const providerCopy = (more: object = {}) => ({
   ...sent(),
   id: 'imap:sent:1',
@@ -65,34 +65,31 @@ const write = (email: object, folder = 'Sent') =>
 
 const threadsOf = (...ids: readonly string[]) => ids.map(id => opened.mail.getEmail(id)?.threadId)
 
-test.each(['alone', 'listed before'])(
-  'a sent message and the copy of its provider become one (%s)',
-  order => {
-    const blindCopies = ['Eve <eve@post.example>']
-    write(sent({ textBody: 'We need oil', threadId: 'imap-thread:v2:x:composer', bcc: blindCopies }))
-    if (order === 'listed before') {
-      write(providerCopy({ messageId: null, threadId: 'imap-thread:v2:x:composer', bcc: [] }))
-      expect(opened.mail.queryEmails()).toHaveLength(2)
-    }
-    const contacts = opened.mail.topContacts()
-    // The copy names no blind copies, however often it is read.
-    for (let read = 0; read < 2; read++)
-      expect(write(providerCopy({ messageId: SEND_ID.slice(1, -1), bcc: [] }))).toEqual([])
-    expect(opened.mail.queryEmails()).toHaveLength(1)
-    expect(opened.mail.getEmail('imap:sent:1')).toMatchObject({
-      threadId: 'imap-thread:v2:x:composer',
-      snippet: 'We need oil',
-      textBody: 'We need oil',
-      bcc: blindCopies,
-    })
-    expect(opened.values('SELECT email_id FROM email_fts WHERE email_fts MATCH ?', 'need')).toEqual([
-      'imap:sent:1',
-    ])
-    expect(opened.mail.topContacts()).toEqual(contacts)
-  },
-)
+test.each(['alone', 'listed before'])("merges a sent message with the provider's copy (%s)", order => {
+  const blindCopies = ['Eve <eve@post.example>']
+  write(sent({ textBody: 'We need oil', threadId: 'imap-thread:v2:x:composer', bcc: blindCopies }))
+  if (order === 'listed before') {
+    write(providerCopy({ messageId: null, threadId: 'imap-thread:v2:x:composer', bcc: [] }))
+    expect(opened.mail.queryEmails()).toHaveLength(2)
+  }
+  const contacts = opened.mail.topContacts()
+  // The copy has no Bcc, however often it is read.
+  for (let read = 0; read < 2; read++)
+    expect(write(providerCopy({ messageId: SEND_ID.slice(1, -1), bcc: [] }))).toEqual([])
+  expect(opened.mail.queryEmails()).toHaveLength(1)
+  expect(opened.mail.getEmail('imap:sent:1')).toMatchObject({
+    threadId: 'imap-thread:v2:x:composer',
+    snippet: 'We need oil',
+    textBody: 'We need oil',
+    bcc: blindCopies,
+  })
+  expect(opened.values('SELECT email_id FROM email_fts WHERE email_fts MATCH ?', 'need')).toEqual([
+    'imap:sent:1',
+  ])
+  expect(opened.mail.topContacts()).toEqual(contacts)
+})
 
-test('a copy under another Message-ID is told by subject, recipients and time', () => {
+test('recognises a copy with another Message-ID by subject, recipients and time', () => {
   write(sent({ localSmtpSentIdProvisional: true }))
   const rewritten = { messageId: '<rewritten@relay.example>' }
   const others = [
@@ -110,13 +107,13 @@ test('a copy under another Message-ID is told by subject, recipients and time', 
   expect(opened.mail.getEmail(SEND_ID)).toBeNull()
 })
 
-test('the same Message-ID in another account stays apart', () => {
+test('the same Message-ID in another account stays a separate message', () => {
   write(sent())
   write(providerCopy({ accountId: 'imap-bob@post.example' }))
   expect(opened.mail.queryEmails()).toHaveLength(2)
 })
 
-test('an answer joins the conversation of its nearest known ancestor', () => {
+test('a reply joins the conversation of its nearest known ancestor', () => {
   write({ ...sent(), messageId: '1@post.example', id: 'imap:1', threadId: 'imap-thread:v2:x:one' })
   write({ ...sent(), messageId: '<2@post.example>', id: 'imap:2', threadId: 'imap-thread:v2:x:two' })
   const references = ['<0@post.example>', '<1@post.example>', '<2@post.example>', '<3@post.example>']
@@ -126,7 +123,7 @@ test('an answer joins the conversation of its nearest known ancestor', () => {
   expect(threadsOf('imap:inbox:7')).toEqual(['imap-thread:v2:x:two'])
 })
 
-test('answers that name only the message before them join in any order, unless the user has acted on them', () => {
+test('replies that name only the message before them join in any order, unless the user has acted on them', () => {
   const chain = ['<1@post.example>', '<2@post.example>', '<3@post.example>', '<4@post.example>']
   const mailOf = (index: number) => {
     const [messageId, inReplyTo] = [chain[index], chain[index - 1]]
@@ -150,7 +147,7 @@ test('answers that name only the message before them join in any order, unless t
   expect(threadsOf('imap:3')).toEqual([alone])
 })
 
-test('where the relay rewrites Message-IDs, subject and address tell what is answered', () => {
+test('where the relay rewrites Message-IDs, subject and address identify the parent', () => {
   write(sent())
   write(sent({ id: 'other', messageId: '<vedovud.other>', threadId: 'imap-thread:v2:x:other', date: at(1) }))
   const own = answer().threadId
@@ -169,7 +166,7 @@ test('where the relay rewrites Message-IDs, subject and address tell what is ans
   expect(others).not.toContain(conversation)
 })
 
-test('an answer that was stored before the message it answers follows it, once the message is known', () => {
+test('a reply that was stored before its parent joins it later', () => {
   write(answer(), 'INBOX')
   write(answer({ id: 'imap:8', messageId: '<second@post.example>', date: at(9) }), 'INBOX')
   const known = { references: ['<known@post.example>'], id: 'imap:9' }
@@ -193,12 +190,15 @@ test.each([
   { from: 'ada@post.example', first: 'answer', isJoined: true },
   { from: 'eve@post.example', first: 'message', isJoined: false },
   { from: 'eve@post.example', first: 'answer', isJoined: false },
-])('an answer joins only an own message: from $from, the $first first', ({ from, first, isJoined }) => {
-  const emails = [providerCopy({ from, imapRelayRewritesId: true }), answer()]
-  for (const email of first === 'message' ? emails : emails.toReversed()) write(email, 'INBOX')
-  const [conversation, ofAnswer] = threadsOf('imap:sent:1', 'imap:inbox:7')
-  expect(ofAnswer === conversation).toBe(isJoined)
-})
+])(
+  'a reply joins only a message that the user has sent: from $from, the $first first',
+  ({ from, first, isJoined }) => {
+    const emails = [providerCopy({ from, imapRelayRewritesId: true }), answer()]
+    for (const email of first === 'message' ? emails : emails.toReversed()) write(email, 'INBOX')
+    const [conversation, ofAnswer] = threadsOf('imap:sent:1', 'imap:inbox:7')
+    expect(ofAnswer === conversation).toBe(isJoined)
+  },
+)
 
 test.each([
   ['Re: AW: Fwd: Oil', 'oil'],
@@ -209,6 +209,6 @@ test.each([
   ['Really: oil', 'really: oil'],
   ['Re:', ''],
   [null, ''],
-])('%s and its answers have the subject "%s" in common', (subject, expected) => {
+])('%s and its replies have the base subject "%s"', (subject, expected) => {
   expect(baseSubject(subject)).toBe(expected)
 })

@@ -1,6 +1,6 @@
-// Keeps conversations of IMAP mail in one piece. This device sends such mail itself and writes it down at once; the
-// provider's own copy comes later, under another id. Some relays even give it another Message-ID on the way, so that the
-// answers name a message that nobody has.
+// Keeps conversations of IMAP mail together. This device sends such mail itself and stores it at once; the
+// provider's own copy comes later, under another id. Some relays even give it another Message-ID on the way,
+// so that the replies name a message that nobody has.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { addressSet } from '#shared/mail/addresses.ts'
@@ -35,13 +35,16 @@ import { readFoldersByEmail } from '../folders/folder-membership.ts'
 import { _renameEmailKeyDirect, _renameEmailKeyMerge } from './key-renames.ts'
 import { _emailCarriesBody, storedEmailRow } from './row-write.ts'
 
-/** Between a send and the date of the provider's copy, either way. An answer may seem as much older than what it answers. */
+/**
+ * The most by which the date of the provider's copy may differ from the send. A reply may seem as much older
+ * than its parent.
+ */
 const PROVIDER_SENT_COPY_WINDOW_MS = 10 * 60_000
 
-/** How long after a send an answer to it can still be told by its subject. */
+/** How long after a send a reply to it can still be recognised by its subject. */
 const REWRITTEN_PARENT_WINDOW_MS = 30 * 86_400_000
 
-/** What these rules read of a record, whatever a server has put there. */
+/** Reads the ids of a record, whatever types a server has sent. */
 const readIds = ({ id, accountId, messageId, threadId }: IncomingEmail) => ({
   id: textOf(id),
   accountId: textOf(accountId),
@@ -61,7 +64,7 @@ const LATEST_DATE_MS = 8.64e15
 const isoOf = (milliseconds: number): string =>
   new Date(Math.max(-LATEST_DATE_MS, Math.min(milliseconds, LATEST_DATE_MS))).toISOString()
 
-/** Message-IDs are stored with and without their angle brackets. */
+/** Returns both forms in which Message-IDs are stored: without and with angle brackets. */
 const listMessageIdForms = (messageId: string): readonly [string, string] => {
   const bare = normalizeMessageId(messageId)
   return [bare, `<${bare}>`]
@@ -80,8 +83,8 @@ type Adoption = Readonly<{
 }>
 
 /**
- * The provider's copy takes the place of the one that this device has written, so that the message shows once. Runs, like
- * all here, in the transaction that then writes the record.
+ * Replaces the copy that this device has written by the provider's, so that the message shows once. Must
+ * run, like everything here, in the transaction that then writes the record.
  */
 export const _adoptImapSentCopy = (
   store: StoreContext,
@@ -119,7 +122,10 @@ const LOCAL_SENT_SQL = `
   SELECT * FROM emails
   WHERE account_id = ? AND date >= ? AND date <= ? AND id = message_id AND is_draft = 0 ORDER BY date DESC`
 
-/** For relays that rewrite Message-IDs: the copy with the same subject and recipients, sent at the same time. */
+/**
+ * For relays that rewrite Message-IDs: finds the copy with the same subject and recipients, sent at the same
+ * time.
+ */
 export const _findProvisionalImapSentCopy = (store: StoreContext, email: IncomingEmail): EmailRow | null => {
   const { id, accountId } = readIds(email)
   const dateMs = readDateMs(email)
@@ -142,7 +148,7 @@ export const _findProvisionalImapSentCopy = (store: StoreContext, email: Incomin
 const THREAD_BY_MESSAGE_ID_SQL = `
   SELECT thread_id FROM emails INDEXED BY idx_emails_msgid WHERE message_id IN (?, ?) AND account_id = ?`
 
-/** Undefined when no message of the account has the Message-ID. */
+/** Returns undefined when no message of the account has the Message-ID. */
 const threadOfMessage = (store: StoreContext, accountId: string, messageId: string) =>
   store.get<Readonly<{ thread_id: string | null }>>(
     THREAD_BY_MESSAGE_ID_SQL,
@@ -163,7 +169,7 @@ const OWN_SENDS_SQL = `
   WHERE account_id = ? AND date >= ? AND date <= ?
     AND (message_id GLOB 'vedovud.*' OR message_id GLOB '<vedovud.*') ORDER BY date DESC`
 
-/** Gives an answer the conversation of what it answers, where its own headers lead to another one. */
+/** Puts a reply into the conversation of its parent, where its own headers lead to another one. */
 export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail): IncomingEmail => {
   const { id, accountId } = readIds(email)
   if (!isImapAccountId(accountId) || typeof email.threadId !== 'string') return email
@@ -179,14 +185,17 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
   return threadId === email.threadId ? email : { ...email, threadId }
 }
 
-/** Null when the answer stays in the conversation of its own headers. `via` names what has led to another one. */
+/**
+ * Returns null when the reply stays in the conversation of its own headers. `via` tells how another one was
+ * found.
+ */
 const findJoinedThread = (
   store: StoreContext,
   email: IncomingEmail,
   ownThread: string,
 ): Readonly<{ threadId: string; via?: 'ancestor' | 'subject' }> | null => {
   const { id, accountId } = readIds(email)
-  // The headers of a message stay the same, so another stored conversation comes from an earlier run.
+  // A stored conversation stays: the headers of a message never change, so an earlier run has chosen it.
   const storedThread = storedEmailRow(store, id)?.thread_id
   if (isRfcThreadId(storedThread)) return { threadId: storedThread }
   if (hasOtherMember(store, accountId, ownThread, id)) return null
@@ -198,13 +207,17 @@ const findJoinedThread = (
     const { thread_id: threadId } = parent
     return threadId && threadId !== ownThread ? { threadId, via: 'ancestor' } : null
   }
-  // Without the word of the provider two strangers' "Invoice" would become one conversation.
+  // Searches by subject only when the provider says that its relay rewrites ids: otherwise the "Invoice"
+  // mails of two strangers would become one conversation.
   const mayBeRewritten = ancestors.length > 0 && email.imapRelayRewritesId === true
   const threadId = mayBeRewritten && findAnsweredSend(store, email)?.threadId
   return threadId ? { threadId, via: 'subject' } : null
 }
 
-/** For relays that rewrite Message-IDs: the newest send to the writer of this answer with the same subject. */
+/**
+ * For relays that rewrite Message-IDs: finds the newest message with the same subject that the user has sent
+ * to the author of this reply.
+ */
 const findAnsweredSend = (store: StoreContext, reply: IncomingEmail): EmailRow | undefined => {
   const { id, accountId } = readIds(reply)
   const dateMs = readDateMs(reply)
@@ -230,24 +243,28 @@ const findAnsweredSend = (store: StoreContext, reply: IncomingEmail): EmailRow |
     )
 }
 
-/** What the user has done to the conversation as it was names it by its id, so such a one stays. */
+/**
+ * Moves replies to another conversation. One that is snoozed or has waiting changes stays, since those name
+ * it by its id.
+ */
 const MOVE_ANSWERS_SQL = `
   UPDATE emails SET thread_id = :thread WHERE account_id = :account AND thread_id = :begun
     AND NOT EXISTS (SELECT 1 FROM thread_snooze WHERE account_id = :account AND thread_id = :begun)
     AND NOT EXISTS (SELECT 1 FROM op_queue WHERE account_id = :account AND thread_id = :begun)`
 
 /**
- * The same for answers that were stored first: a first synchronisation begins with the newest mail. Those that name
- * nothing before this message have begun a conversation at it.
+ * Takes in replies that were stored before their parent: a first synchronisation begins with the newest
+ * mail. Replies that name nothing before this message have started a conversation of their own.
  */
 export const _pullEarlierAnswers = (store: StoreContext, email: IncomingEmail): void => {
   const { id, accountId, messageId, threadId } = readIds(email)
   if (!isImapAccountId(accountId) || !isRfcThreadId(threadId)) return
   const begun = imapRfcThreadId(accountId, [], null, messageId)
   if (begun === null || begun === threadId) return
-  // Mostly nothing has begun there, which spares the other questions.
+  // Mostly there is no such conversation, which saves the other queries.
   if (!hasOtherMember(store, accountId, begun, id) || storedEmailRow(store, id)) return
-  // A second message with this id could be forged, to bring the conversation of the first one into another.
+  // Ignores a second message with this id: it could be forged to bring the conversation of the first one
+  // into another.
   if (threadOfMessage(store, accountId, messageId)) return
   store.run(MOVE_ANSWERS_SQL, { thread: threadId, account: accountId, begun })
 }
@@ -259,8 +276,8 @@ const OTHER_THREADS_SQL = `
   WHERE account_id = ? AND date >= ? AND date <= ? AND thread_id <> ?`
 
 /**
- * The same where a relay has rewritten the Message-ID that they name. Each send is examined once: `examined` takes those
- * of this transaction, and `_commitOrphanPulls` remembers them when it is written.
+ * Takes in replies that name a Message-ID which a relay has rewritten. Each send is examined once:
+ * `examined` collects those of this transaction, and `_commitOrphanPulls` remembers them after the commit.
  */
 export const _pullOrphanRepliesOntoImapSend = (
   store: StoreContext,
@@ -294,7 +311,7 @@ export const _pullOrphanRepliesOntoImapSend = (
   )
   for (const thread of new Set(answers.map(({ thread_id }) => thread_id))) {
     const root = parseImapRfcThreadId(thread)?.root
-    // A conversation whose first message is here has lost nothing.
+    // A conversation whose first message is here misses nothing.
     if (!root || threadOfMessage(store, accountId, root)) continue
     const changes = store.run(MOVE_ANSWERS_SQL, { thread: threadId, account: accountId, begun: thread })
     if (changes === 0) continue

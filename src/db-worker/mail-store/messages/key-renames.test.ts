@@ -21,7 +21,7 @@ const found = (word: string) => opened.values('SELECT email_id FROM email_fts WH
 
 const placesOf = (id: string) => opened.mail.getFoldersForEmails(IMAP, [id]).get(id)
 
-test.each(['before', 'after'])('a draft made offline takes its server id, %s the sync has it', order => {
+test.each(['before', 'after'])('a draft made offline gets its server id, %s the sync has it', order => {
   put('temporary', { isDraft: true, unread: true, subject: 'lamp', textBody: 'Oil' })
   opened.mail.setPendingDraft('temporary', IMAP, { subject: 'lamp' })
   opened.mail.setPendingDraft('served', IMAP, { subject: 'left over' })
@@ -45,7 +45,7 @@ test.each(['before', 'after'])('a draft made offline takes its server id, %s the
   expect([opened.mail.getEmail('served')?.draftId, opened.mail.listPendingDrafts(IMAP)]).toEqual(['d2', []])
   expect(opened.mail.confirmDraftUpsert('gone', 'served', null)).toBe(false)
 
-  // A page that was read before the last save. What the user writes there is stored all the same.
+  // A page that was read before the last save. The user's text is stored all the same.
   opened.mail.confirmDraftUpsert('served', 'served again', 'd2')
   const email = { id: 'served', accountId: IMAP, isDraft: true }
   expect(opened.mail.setEmails([{ email, folders: ['Drafts'] }])).toEqual([])
@@ -100,7 +100,7 @@ test.each(['before', 'after'])('IMAP mail keeps everything when it moves, %s the
   expect(opened.values('SELECT id FROM emails')).toEqual(['imap:2'])
 })
 
-test('a draft and a waiting message find a quoted IMAP message and its files behind its move', () => {
+test('a draft and a waiting message still refer to a quoted IMAP message and its files after that has moved', () => {
   const files = (originMessageId: string) => ({ attachments: [{ originMessageId }] })
   put('imap:1', {}, ['INBOX'])
   put('draft', { isDraft: true, replyToMessageId: 'imap:1', ...files('imap:1') })
@@ -139,7 +139,7 @@ test('a move that cannot be confirmed changes nothing', () => {
   ])
 })
 
-test('finds the sent copy of what is on its way, whatever brackets its Message-ID has', () => {
+test('finds the sent copy of a message that is being sent, with or without brackets around its Message-ID', () => {
   put('own', { messageId: '<1@post.example>' }, ['Sent'])
   put('draft', { isDraft: true, messageId: '2@post.example' })
   put('unsent', { isDraft: true, messageId: '' })

@@ -1,6 +1,6 @@
-// A message may get another id: a draft when a server stores it for the first time, IMAP mail whenever it moves. Folders
-// and body follow the message by themselves. Its search entry, unsaved text and waiting changes are taken along here, in
-// the same transaction.
+// Changes the ids of messages: a draft gets another one when a server stores it for the first time, IMAP
+// mail whenever it moves. Folders and body follow the message automatically. Its search entry, unsaved text
+// and waiting changes are updated here, in the same transaction.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isUniqueConstraintError, mergeExtrasJson, rowToEmail } from '../core/email-record.ts'
@@ -12,7 +12,7 @@ import { reindexEmail } from '../search/full-text-index.ts'
 import { hasWaitingSave } from './pending-drafts.ts'
 import { storedEmailRow } from './row-write.ts'
 
-/** A message on its way whose sent copy has arrived. */
+/** A message that was being sent and whose sent copy has arrived. */
 export type SendConfirmCandidate = Readonly<{
   id: string
   accountId: string
@@ -23,7 +23,7 @@ export type SendConfirmCandidate = Readonly<{
   sentRowId: string | null
 }>
 
-/** Message-IDs are stored with and without their angle brackets. */
+/** Selects these messages. Message-IDs are stored with and without angle brackets. */
 const SEND_CONFIRM_SQL = `
   SELECT e.id, e.account_id AS accountId, e.message_id AS messageId, e.sending_since AS sendingSince, NULL AS sentRowId
   FROM emails e INDEXED BY idx_emails_sending WHERE e.draft_state = 'sending' AND e.is_draft = 0
@@ -36,7 +36,10 @@ const SEND_CONFIRM_SQL = `
 
 const createFormerIds = () => new Set<string>()
 
-/** No server gives an id again, so only an answer from before the message got its new one can still name it. */
+/**
+ * Whether the id was replaced by another one. No server gives an id twice, so only an outdated answer can
+ * still name it.
+ */
 export const isFormerId = (store: StoreContext, emailId: string): boolean =>
   store.memory(createFormerIds).has(emailId)
 
@@ -47,7 +50,10 @@ const noteFormerId = (store: StoreContext, oldId: string, newId: string): void =
 }
 
 export const keyRenames = (store: StoreContext) => ({
-  /** The newest: two are cached while a server has not told yet that the former one has gone. */
+  /**
+   * Finds the newest message of a draft. Two are cached while a server has not yet reported that the former
+   * one is gone.
+   */
   findMessageOfDraft(accountId: string, draftId: string): string | null {
     const message = store.get<{ id: string }>(
       `SELECT id FROM emails WHERE account_id = ? AND is_draft = 1 AND draft_id = ? ORDER BY date DESC LIMIT 1`,
@@ -61,8 +67,9 @@ export const keyRenames = (store: StoreContext) => ({
     store.all<SendConfirmCandidate>(SEND_CONFIRM_SQL),
 
   /**
-   * Closes a save that the server has confirmed: the draft stands under the server's id, and its unsaved text is gone. When
-   * this fails the text stays, and the draft opens with it. Answers whether the draft was still there.
+   * Completes a save that the server has confirmed: the draft gets the server's id, and its unsaved text is
+   * deleted. If this fails the text stays, and the draft opens with it. Returns whether the draft still
+   * existed.
    */
   confirmDraftUpsert(oldId: string | null, newId: string, draftId: string | null): boolean {
     if (!newId) return false
@@ -70,7 +77,7 @@ export const keyRenames = (store: StoreContext) => ({
     const confirm = (rename: () => boolean): boolean =>
       countedWrite(store, ids, () => {
         const isThere = rename()
-        // What the synchronisation had read before this time does not hold the save.
+        // Marks what the synchronisation has read before this time as older than the save.
         store.run('UPDATE emails SET cached_at = ? WHERE id = ?', new Date(store.now()).toISOString(), newId)
         if (draftId) {
           store.run('UPDATE emails SET draft_id = :draft WHERE id = :id AND draft_id IS NOT :draft', {
@@ -78,7 +85,7 @@ export const keyRenames = (store: StoreContext) => ({
             id: newId,
           })
         }
-        // A save that has overtaken this one is not confirmed yet.
+        // Keeps the unsaved text if a newer save is waiting, since that is not confirmed yet.
         if (!hasWaitingSave(store, newId))
           store.run('DELETE FROM draft_pending WHERE email_id IN (?, ?)', oldId, newId)
         return isThere
@@ -94,7 +101,7 @@ export const keyRenames = (store: StoreContext) => ({
     }
   },
 
-  /** False when there is nothing to take along; the old message is then of no use any more. */
+  /** Returns false when there is nothing to carry over. The old message is then useless. */
   confirmImapMove(oldId: string, newId: string, accountId: string, folderId: string): boolean {
     if (!oldId || !newId || oldId === newId || !folderId || !isImapAccountId(accountId)) return false
     return countedWrite(store, [oldId, newId], () =>
@@ -103,7 +110,7 @@ export const keyRenames = (store: StoreContext) => ({
   },
 })
 
-/** Answers whether the message was there. Fails when the new id is taken. */
+/** Returns whether the message existed. Throws when the new id is taken. */
 export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {
   const changes = store.run('UPDATE emails SET id = ? WHERE id = ?', newId, oldId)
   if (changes === 0) return false
@@ -121,8 +128,8 @@ const renameEmailIdInTable = (store: StoreContext, table: string, oldId: string,
 }
 
 /**
- * Folds the message into the one that has the new id already, which the server has written. Often only its headers are
- * here yet: without a network, it would open empty.
+ * Merges the message into the one that already has the new id, which the server has written. Often only its
+ * headers are here yet, so without a network it would open empty.
  */
 export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: string): boolean => {
   const old = storedEmailRow(store, oldId)
@@ -143,7 +150,7 @@ export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: 
   return removeEmailRow(store, oldId)
 }
 
-/** The message with its body, folders and search entry. */
+/** Deletes the message with its body, folders and search entry. */
 export const removeEmailRow = (store: StoreContext, emailId: string): boolean => {
   store.run(
     'DELETE FROM email_fts WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = ?)',
@@ -181,7 +188,10 @@ export const _confirmImapMoveInCurrentTransaction = (
   return true
 }
 
-/** Drafts and waiting sends take the files of a quoted message from there, and an answer its place in the conversation. */
+/**
+ * Updates references to the old id in drafts and waiting sends: the files of a quoted message come from
+ * there, and a reply's place in the conversation.
+ */
 const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string, newId: string): void => {
   store.run(
     'UPDATE emails SET reply_to_message_id = ? WHERE account_id = ? AND is_draft = 1 AND reply_to_message_id = ?',
@@ -207,7 +217,7 @@ const renameImapOrigin = (store: StoreContext, accountId: string, oldId: string,
   )
 }
 
-/** To a message that has none. */
+/** Copies the body to a message that has none. */
 const copyBodyIfMissing = (store: StoreContext, fromId: string, toId: string): void => {
   const changes = store.run(
     `INSERT INTO email_bodies (email_id, html_body, text_body, fetched_at)
@@ -222,7 +232,10 @@ const copyBodyIfMissing = (store: StoreContext, fromId: string, toId: string): v
   if (changes > 0) store.run('UPDATE emails SET has_full_body = 1 WHERE id = ?', toId)
 }
 
-/** A message without any Message-ID is a conversation of its own, named by the message's id. */
+/**
+ * Renames the conversation of a message without any Message-ID. It is a conversation of its own, with the
+ * message's id.
+ */
 export const _renamePhysicalImapThreadId = (
   store: StoreContext,
   accountId: string,
@@ -242,7 +255,7 @@ export const _renamePhysicalImapThreadId = (
   for (const table of ['emails', 'op_queue']) {
     store.run(`UPDATE ${table} SET thread_id = :new WHERE ${isOld}`, values)
   }
-  // A snooze that the new conversation has already stays.
+  // Keeps a snooze that the new conversation already has.
   store.run(`UPDATE OR IGNORE thread_snooze SET thread_id = :new WHERE ${isOld}`, values)
   store.run(`DELETE FROM thread_snooze WHERE ${isOld}`, { account: accountId, old: oldId })
 }

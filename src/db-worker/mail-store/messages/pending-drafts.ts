@@ -1,5 +1,5 @@
-// What the user has written and the server has not confirmed. While a draft has an entry here, nothing that comes from the
-// server may change it.
+// Stores drafts that the server has not confirmed. While a draft has an entry here, nothing that comes from
+// the server may change it.
 
 import type { PendingDraft } from '#shared/types/compose.ts'
 import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
@@ -14,7 +14,7 @@ type PendingRow = Readonly<{
   created_at: string
 }>
 
-/** Nothing for a payload that cannot be read. The row stays. */
+/** Leaves out drafts whose payload cannot be read. Their rows stay. */
 const draftsOf = (rows: readonly PendingRow[]): readonly PendingDraft<unknown>[] =>
   rows.flatMap(row => {
     const payload = storedValue(row.payload_json)
@@ -54,7 +54,7 @@ export const pendingDrafts = (store: StoreContext) => ({
     return draftsOf(rows)[0] ?? null
   },
 
-  /** Oldest first, as is the next. */
+  /** Returns the oldest first, as does `listFailedDrafts`. */
   listPendingDrafts(accountId: string): readonly PendingDraft<unknown>[] {
     return draftsOf(
       store.all<PendingRow>(
@@ -82,8 +82,9 @@ export const pendingDrafts = (store: StoreContext) => ({
   },
 
   /**
-   * At a start no save can be on its way any more. Answers how many there were. Not what was written in a draft that
-   * another program has put on an IMAP server: it is kept here for good, and lacks no save.
+   * Marks all saves as failed, since none can be on its way at a start. Returns how many there were. Leaves
+   * out text written in a draft that another program has put on an IMAP server: it stays here for good, and
+   * needs no save.
    */
   promoteAllPendingToFailed(failedAt: string): number {
     return store.run(
@@ -97,7 +98,7 @@ export const pendingDrafts = (store: StoreContext) => ({
   hasQueuedDraftUpsert: (emailId: string): boolean => _hasQueuedDraftUpsert(store, emailId),
 })
 
-/** Whether a save waits for the server, or is on its way. */
+/** Whether a save is waiting for the server, or on its way. */
 export const _hasQueuedDraftUpsert = (store: StoreContext, emailId: string): boolean =>
   store.get(
     `SELECT 1 FROM op_queue
@@ -108,7 +109,7 @@ export const _hasQueuedDraftUpsert = (store: StoreContext, emailId: string): boo
 export const _hasPendingDraft = (store: StoreContext, emailId: string): boolean =>
   store.get('SELECT 1 FROM draft_pending WHERE email_id = ?', emailId || null) !== undefined
 
-/** Unlike `hasQueuedDraftUpsert`, without the save that is on its way. */
+/** Whether a save is waiting. Unlike `hasQueuedDraftUpsert`, ignores one that is on its way. */
 export const hasWaitingSave = (store: StoreContext, emailId: string): boolean =>
   store.get(
     `SELECT 1 FROM op_queue WHERE email_id = ? AND op_type = 'draft-upsert' AND status = 'queued'`,

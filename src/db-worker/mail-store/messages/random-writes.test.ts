@@ -25,7 +25,7 @@ const randomEmail = (random: SeededRandom) => ({
   ...(random.chance(0.3) && { textBody: 'keeper' }),
 })
 
-/** Every operation that changes messages or where they lie. */
+/** All operations that change messages or their folders. */
 const WRITES: readonly ((opened: Opened, random: SeededRandom) => unknown)[] = [
   ({ mail }, random) => mail.setEmail(randomEmail(random), someFolders(random)),
   ({ mail }, random) =>
@@ -129,22 +129,19 @@ const STRAYS = `
   UNION ALL SELECT 'entry ' || email_id FROM email_fts WHERE email_id IS NOT (SELECT id FROM emails WHERE emails.rowid = email_fts.rowid)
   UNION ALL SELECT 'message ' || id FROM emails WHERE emails.rowid NOT IN (SELECT rowid FROM email_fts)`
 
-test.each([1, 2])(
-  'whatever is written in whatever order, badges and search stay with the messages (%i)',
-  seed => {
-    const random = seededRandom(seed)
-    const opened = openOpQueue()
-    attachUndoRestorer(opened.queue, opened.mail)
-    const places = ACCOUNTS.flatMap(account => FOLDERS.map(folder => [account, folder] as const))
-    for (let call = 0; call < 1_500; call++) {
-      random.pick(WRITES)(opened, random)
-      const [account, folder] = random.pick(places)
-      opened.mail.countUnreadInFolder(account, folder)
-      opened.mail.countDraftsInFolder(account, folder)
-    }
-    const drifted = places.filter(place => opened.mail.calibrateFolderCounters(...place).drifted)
-    expect(drifted).toEqual([])
-    expect(opened.values(STRAYS)).toEqual([])
-    expect(opened.values('SELECT count(*) > 5 FROM emails')).toEqual([1])
-  },
-)
+test.each([1, 2])('badges and search are right after random writes in any order (%i)', seed => {
+  const random = seededRandom(seed)
+  const opened = openOpQueue()
+  attachUndoRestorer(opened.queue, opened.mail)
+  const places = ACCOUNTS.flatMap(account => FOLDERS.map(folder => [account, folder] as const))
+  for (let call = 0; call < 1_500; call++) {
+    random.pick(WRITES)(opened, random)
+    const [account, folder] = random.pick(places)
+    opened.mail.countUnreadInFolder(account, folder)
+    opened.mail.countDraftsInFolder(account, folder)
+  }
+  const drifted = places.filter(place => opened.mail.calibrateFolderCounters(...place).drifted)
+  expect(drifted).toEqual([])
+  expect(opened.values(STRAYS)).toEqual([])
+  expect(opened.values('SELECT count(*) > 5 FROM emails')).toEqual([1])
+})

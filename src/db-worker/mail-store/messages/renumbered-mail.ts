@@ -1,5 +1,5 @@
-// A server may number an IMAP folder anew. It then lists each message under another id, and the former ones go. Ids of one
-// folder begin alike: "imap:v2:FOLDER:UIDVALIDITY:UID".
+// Handles IMAP folders that the server has renumbered. It then lists each message under another id, and the
+// former ones disappear. Ids of one folder start alike: "imap:v2:FOLDER:UIDVALIDITY:UID".
 
 import { OP_TYPES } from '../core/op-types-sql.ts'
 import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
@@ -8,12 +8,15 @@ import type { StoreContext } from '../core/store-context.ts'
 import { countedWrite } from '../folders/folder-counters.ts'
 import { _confirmImapMoveInCurrentTransaction, removeEmailRow } from './key-renames.ts'
 
-/** What the user has written waits apart from the server's record of it. */
+/**
+ * Selects waiting changes to a message. Text that the user has written is left out, since it is stored apart
+ * from the server's message.
+ */
 const HAS_CHANGE_SQL = `
   SELECT 1 FROM op_queue live WHERE live.email_id = ? AND live.status IN (${OVERLAY_PENDING_STATUSES})
     AND live.op_type NOT IN (${OP_TYPES.withMessage})`
 
-/** ";" follows ":" in the order of the ids. */
+/** Selects messages of the folder that have other numbers. In the order of the ids ";" follows ":". */
 const RENUMBERED_SQL = `
   SELECT 1 FROM email_folders
   WHERE email_id > :folder || ':' AND email_id < :folder || ';'
@@ -26,26 +29,28 @@ const PRESENT_SQL = `
   WHERE former.id = :id AND present.id > :folder || ':' AND present.id < :folder || ';'
     AND NOT (present.id > :numbers || ':' AND present.id < :numbers || ';')`
 
-/** Unsent text may have no other copy. */
+/** Selects a message that can be deleted. Unsent text stays, since it may have no other copy. */
 const HAS_NO_USE_SQL = `
   SELECT 1 FROM emails WHERE id = :id AND is_draft = 0 AND draft_state IS NULL
     AND NOT EXISTS (SELECT 1 FROM email_folders WHERE email_id = :id)
     AND NOT EXISTS (SELECT 1 FROM op_queue WHERE email_id = :id)`
 
 /**
- * Once a change has left the queue. When it has failed, or was accepted too late, the message that stayed for it still has
- * its former id, and lies in no folder: no listing would remove it, and a search would find it beside the present one.
+ * Deletes a message that was kept only for a change, after that has left the queue. When it has failed, or
+ * was accepted too late, the message still has its former id and is in no folder: no listing would remove
+ * it, and a search would find it beside the present one.
  */
 export const deleteKeptForChange = (store: StoreContext, emailId: string): void => {
   if (!emailId.startsWith(SERVER_SIDE_IMAP_ID) || !store.get(HAS_NO_USE_SQL, { id: emailId })) return
-  // A snoozed message lies in no folder either.
+  // Only when the folder was renumbered: a snoozed message is in no folder either.
   if (store.get(RENUMBERED_SQL, prefixesOf(emailId))) removeEmailRow(store, emailId)
 }
 
 export const renumberedMail = (store: StoreContext) => ({
   /**
-   * Whether a change waits for a message that has only got another id. The message then becomes the one with that id. As
-   * long as it is not listed, it has to stay: the change finds it on the server by its Message-ID.
+   * Whether to keep a message because a change is waiting for it and it has only got another id. If the
+   * message with the new id is listed already, both are merged. Until then it has to stay: the change finds
+   * it on the server by its Message-ID.
    */
   keepForChange(emailId: string): boolean {
     if (!emailId.startsWith(SERVER_SIDE_IMAP_ID) || !store.get(HAS_CHANGE_SQL, emailId)) return false
@@ -58,7 +63,7 @@ export const renumberedMail = (store: StoreContext) => ({
         id: emailId,
       },
     )
-    // What also came by a mailing list lies there twice.
+    // Merges only with a single match: mail that also came by a mailing list is there twice.
     if (present && others.length === 0)
       countedWrite(store, [emailId, present.id], () =>
         _confirmImapMoveInCurrentTransaction(

@@ -47,7 +47,7 @@ const found = (term: string) =>
 const places = () =>
   opened.values(`SELECT account_id || ' ' || folder_id || ' ' || date_ts FROM email_folders ORDER BY 1`)
 
-test('a message comes back as it was written, with its body, folders and words', () => {
+test('a message is read back as it was written, with its body, folders and words', () => {
   put({ ...MESSAGE, htmlBody: '<style>hidden</style><p>Oil for the lamp</p>' }, [
     'INBOX',
     '',
@@ -68,7 +68,7 @@ test('a message comes back as it was written, with its body, folders and words',
 })
 
 test.each(['preserve', 'overwrite'] as const)(
-  'headers alone keep what only the full message knows (%s)',
+  'a record of headers alone keeps what only the full message has (%s)',
   mode => {
     put({ ...MESSAGE, textBody: 'Oil for the lamp', labels: ['A'] }, ['INBOX'])
     const { rowid } = opened.rows('SELECT rowid FROM emails')[0] ?? {}
@@ -102,7 +102,7 @@ test.each(['preserve', 'overwrite'] as const)(
   },
 )
 
-test('a list that does not name them leaves a draft its ids and the message that it answers', () => {
+test("a list without them keeps a draft's ids and the message that it answers", () => {
   const ids = { messageId: '<1@post.example>', draftId: 'd1', replyToMessageId: 'm0' }
   const draft = { ...MESSAGE, accountId: 'gmail-ada', platform: 'gmail', isDraft: true }
   put({ ...draft, ...ids })
@@ -114,7 +114,7 @@ test('a list that does not name them leaves a draft its ids and the message that
   expect(stored().message_id).toBeNull()
 })
 
-test('a message that the server repeats can be skipped, one with any news cannot', () => {
+test('skips a message that the server repeats unchanged, but no other', () => {
   put({ ...MESSAGE, textBody: 'Oil' }, ['INBOX'])
   const canSkip = (news: object = {}, folders: readonly string[] | null = ['INBOX', 'INBOX'], options = {}) =>
     _canSkipEmailWrite(opened.store, { ...MESSAGE, ...news }, folders, options, stored())
@@ -145,7 +145,7 @@ test('a message that the server repeats can be skipped, one with any news cannot
   expect(canSkip({}, ['INBOX'], { extrasMode: 'overwrite' })).toBe(false)
 })
 
-test('an account moves a message among its own folders only, and not out of one to which an undo returns it', () => {
+test('an account changes only its own folders of a message, and not one to which an undo returns it', () => {
   put(MESSAGE, ['INBOX'])
   put({ ...MESSAGE, accountId: 'b' }, ['INBOX', 'Work'])
   opened.insert(
@@ -156,7 +156,7 @@ test('an account moves a message among its own folders only, and not out of one 
   expect(places()).toEqual(['b INBOX 0', 'b Old 0', `${MESSAGE.accountId} INBOX ${Date.parse(MESSAGE.date)}`])
 })
 
-test('odd values of a server cost their own field, not the message', () => {
+test('a malformed value affects only its own field', () => {
   put({ subject: 'No id' })
   expect(opened.logLines.at(-1)).toBe('[OfflineCache] _putEmail SKIP id:? accountId:?')
   put(

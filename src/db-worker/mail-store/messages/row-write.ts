@@ -1,4 +1,5 @@
-// The one way by which a whole message gets into the database: its row, body, folders and search entry.
+// Writes whole messages into the database: row, body, folders and search entry. Every such write goes this
+// way.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { listOf } from '#shared/outside-values.ts'
@@ -29,13 +30,19 @@ import {
 import { _refreshEmailFts } from '../search/full-text-index.ts'
 
 export type WriteOptions = Readonly<{
-  /** "preserve" lays the record over what is stored; "overwrite" is for a record that is known to be whole. */
+  /**
+   * "preserve" merges the record into what is stored. "overwrite" is for a record that is known to be
+   * complete.
+   */
   extrasMode?: 'preserve' | 'overwrite'
-  /** Saves reading the stored row again. Null for a message that is new. */
+  /** The stored row, if the caller has read it already. Null for a new message. */
   existingRow?: EmailTableRow | null
 }>
 
-/** Without what only a read adds, and the state of a draft, which has operations of its own. */
+/**
+ * Columns of a write, without those that only a read adds, and without the state of a draft, which has
+ * operations of its own.
+ */
 type RowValues = Omit<
   EmailTableRow,
   'draft_state' | 'sending_since' | 'membership_account_id' | 'list_sort_ts' | 'folder_ids_json'
@@ -60,14 +67,15 @@ const REPLACED_COLUMNS = [
   'extras_json',
 ] as const satisfies readonly (keyof RowValues)[]
 
-/** A record that does not know them says nothing against what is stored. */
+/** Columns that keep their stored value when a record does not know them. */
 const KEPT_WHEN_NULL = ['has_attachments', 'provider_category', 'unified_category'] as const
 
 const COLUMNS = ['id', 'unread', 'has_full_body', ...REPLACED_COLUMNS, ...KEPT_WHEN_NULL] as const
 
 /**
- * Takes the columns in order, then whether the unread flag is untrusted: to bind so many values by name takes a quarter of
- * the whole write. Never by replacing the row: its id holds the search entry, and its end would take body and folders along.
+ * Binds the columns in their order, then whether the unread flag is untrusted: binding so many values by
+ * name would take a quarter of the whole write. Never replaces the row: the search entry refers to its id,
+ * and deleting it would delete body and folders.
  */
 const UPSERT_SQL = `
   INSERT INTO emails (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})
@@ -79,27 +87,30 @@ const UPSERT_SQL = `
 
 type Body = Readonly<{ html: string | null; text: string | null }>
 
-/** Null when the record carries none. */
+/** Returns null when the record has no body. */
 const bodyOf = (email: IncomingEmail): Body | null => {
   const html = columnText(email.htmlBody || email.html_body)
   const text = columnText(email.textBody || email.text_body || email.body)
   return html || text ? { html, text } : null
 }
 
-/** A draft without any text is one whose text was deleted. Other records may only have come without it. */
+/**
+ * Whether the user has deleted the text of a draft. Other records without a text may only have come without
+ * it.
+ */
 const isEmptiedDraft = ({ isDraft, hasFullBody }: IncomingEmail): boolean =>
   isDraft === true && hasFullBody === true
 
 export const _emailCarriesBody = (email: IncomingEmail): boolean => bodyOf(email) !== null
 
-/** Empty text says as little as a missing value. */
+/** Returns null for an empty text, which says as little as a missing value. */
 const nonEmptyText = (value: unknown): string | null => columnText(value) || null
 
 const flag = (value: unknown): number => (value ? 1 : 0)
 
 const knownFlag = (value: unknown): number | null => (typeof value === 'boolean' ? flag(value) : null)
 
-/** The columns that a record shares with its stored row. */
+/** Columns that a record shares with its stored row. */
 const coreValues = (email: NormalisedEmail) => ({
   thread_id: columnText(email.threadId),
   conversation_id: columnText(email.conversationId),
@@ -122,14 +133,14 @@ const valuesWhenKnown = (email: NormalisedEmail) => ({
 export const storedEmailRow = (store: StoreContext, emailId: string): EmailTableRow | undefined =>
   store.get<EmailTableRow>('SELECT * FROM emails WHERE id = ?', emailId)
 
-/** In no set order. */
+/** Returns the rows in no particular order. */
 export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]): readonly EmailTableRow[] =>
   store.all<EmailTableRow>(
     'SELECT e.* FROM json_each(?) asked CROSS JOIN emails e ON e.id = asked.value',
     JSON.stringify([...new Set(emailIds)]),
   )
 
-/** Lists and change feeds do not always name them. Only an explicit null takes away what is known. */
+/** Keeps stored ids that lists and change feeds do not always send. Only an explicit null removes one. */
 const keepUntoldIds = (email: NormalisedEmail, stored: EmailTableRow): NormalisedEmail => ({
   ...email,
   messageId: email.messageId || stored.message_id,
@@ -140,7 +151,7 @@ const keepUntoldIds = (email: NormalisedEmail, stored: EmailTableRow): Normalise
   }),
 })
 
-/** What the stored row knows and the record does not. */
+/** Fills in what the stored row knows and the record does not. */
 const fillFromStoredRow = (
   email: NormalisedEmail,
   accountId: string,
@@ -148,7 +159,7 @@ const fillFromStoredRow = (
   stored: EmailTableRow | undefined,
 ): NormalisedEmail => {
   if (!stored) return email
-  // Headers alone come without the preview of the text.
+  // A record of headers alone has no preview of the text.
   const keepsSnippet = isImapAccountId(accountId) && !email.snippet && !hasBody
   return {
     ...email,
@@ -161,7 +172,10 @@ const fillFromStoredRow = (
   }
 }
 
-/** The server's copy of a sent message does not name them: only this device knows who got one. */
+/**
+ * Keeps the Bcc recipients of a sent message: the server's copy does not name them, so only this device
+ * knows them.
+ */
 const keepBlindCopies = (
   { bcc }: IncomingEmail,
   { extras_json: extras }: EmailTableRow,
@@ -171,8 +185,8 @@ const keepBlindCopies = (
     : {}
 
 /**
- * Writes one message. The folders become all that this account has of it; where none is named they stay. Runs
- * inside the caller's transaction, which `inCountedTransaction` makes. Answers the normalised record, or null
+ * Writes one message. `syncFolders` replaces all folders that this account has of it; when it names none
+ * they stay. Must run inside a transaction of `inCountedTransaction`. Returns the normalised record, or null
  * when it could not be written.
  */
 export const _putEmail = (
@@ -266,8 +280,8 @@ export const _emailCoreMatchesRow = (email: NormalisedEmail, row: EmailTableRow)
   hasSameValues(withoutUnknown(valuesWhenKnown(email)), row)
 
 /**
- * Whether a write would change nothing that is shown. Servers repeat what they have said at every turn, and writing all
- * of that again would be most of the work.
+ * Whether a write would change nothing that is shown. Servers repeat themselves at every turn, and writing
+ * all of that again would be most of the work.
  */
 export const _canSkipEmailWrite = (
   store: StoreContext,

@@ -33,7 +33,7 @@ const archived = (folderId = 'INBOX') => {
   }
 }
 
-test('an archive that is taken back shows the message where it was, and reports its unread flag once', () => {
+test('undoing an archive shows the message at its former place, and reports its unread flag once', () => {
   expect(opened.mail.countUnreadInFolder('a', 'INBOX')).toBe(2)
   const target = archived()
   expect([listed(), opened.mail.countUnreadInFolder('a', 'INBOX')]).toEqual([['m0', 'm2'], 1])
@@ -44,7 +44,7 @@ test('an archive that is taken back shows the message where it was, and reports 
   expect(opened.mail.restoreForUndo(target.restore)).toEqual([])
 })
 
-test('a whole conversation comes back with one report for each unread member', () => {
+test('undoing the removal of a conversation reports each unread member once', () => {
   opened.mail.removeThreadFromFolder('t', 'a', 'INBOX')
   opened.store.connection.exec(
     `DELETE FROM email_folders; UPDATE emails SET date = 'some day' WHERE id = 'm0'`,
@@ -61,7 +61,7 @@ test('a whole conversation comes back with one report for each unread member', (
   expect(opened.mail.getFolderCoverageOldest('a', 'Work')).toBeNull()
 })
 
-test('when bringing it back fails, neither the reverse change nor the folder is written', () => {
+test('when restoring fails, neither the reverse change nor the folder is written', () => {
   const target = archived()
   opened.store.connection.exec(`
     CREATE TRIGGER full BEFORE INSERT ON email_folders BEGIN SELECT raise(ABORT, 'disk full'); END`)
@@ -70,7 +70,7 @@ test('when bringing it back fails, neither the reverse change nor the folder is 
   expect([opened.lines('*'), listed()]).toEqual([before, ['m0', 'm2']])
 })
 
-test("a name of Outlook's servers is no folder: development fails by it, the user's undo does not", () => {
+test("refuses Outlook's names in place of a folder id: with an error in development, silently for users", () => {
   const request = { accountId: 'a', folderId: 'inbox', emailIds: ['m1'] }
   expect(opened.mail.restoreForUndo(request)).toEqual([])
   expect(opened.logLines.at(-1)).toContain(

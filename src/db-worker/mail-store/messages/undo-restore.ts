@@ -1,5 +1,5 @@
-// Brings mail back into a folder of the cache when the user takes a removal back, and tells how far the cache of a folder
-// reaches.
+// Puts mail back into a folder of the cache when the user undoes a removal, and tells how far the cache of a
+// folder reaches.
 
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { UndoRestoreRequest, UnreadChange } from '#shared/types/op-queue.ts'
@@ -13,7 +13,7 @@ import { _restoreThreadToFolderSync } from '../threads/thread-moves.ts'
 import { storedEmailRow } from './row-write.ts'
 
 export const undoRestore = (store: StoreContext) => ({
-  /** Epoch milliseconds. Null for an empty folder. */
+  /** Returns epoch milliseconds, or null for an empty folder. */
   getFolderCoverageOldest(accountId: string, folderId: string): number | null {
     const oldest = store.get<{ date_ts: number | null }>(
       'SELECT min(date_ts) AS date_ts FROM email_folders WHERE account_id = ? AND folder_id = ?',
@@ -23,7 +23,10 @@ export const undoRestore = (store: StoreContext) => ({
     return oldest ?? null
   },
 
-  /** Without those of that very millisecond: the page of the server may have been cut among them. */
+  /**
+   * Lists messages newer than a time. Leaves out those of exactly that millisecond, since the server's page
+   * may have been cut among them.
+   */
   getFolderEmailIdsAfter: (accountId: string, folderId: string, afterMs: number) =>
     store.all<{ emailId: string; cachedAt: string | null }>(
       `SELECT ef.email_id AS emailId, e.cached_at AS cachedAt
@@ -34,7 +37,7 @@ export const undoRestore = (store: StoreContext) => ({
       afterMs,
     ),
 
-  /** Runs inside the transaction that takes the removal back. Answers what it means for the unread counts. */
+  /** Must run inside the transaction of the undo. Returns the effect on unread counts. */
   restoreForUndo(request: UndoRestoreRequest): readonly UnreadChange[] {
     const { accountId, folderId } = request
     const threadId = 'threadId' in request ? request.threadId : null
@@ -47,13 +50,16 @@ export const undoRestore = (store: StoreContext) => ({
   },
 })
 
-/** The message sorts where it did before. One that is no longer cached comes with the next synchronisation. */
+/**
+ * Restores a message at its former place in the list. One that is no longer cached comes with the next
+ * synchronisation.
+ */
 const restoreOne = (store: StoreContext, emailId: string, accountId: string, folderId: string): void => {
   const row = emailId && accountId && folderId ? storedEmailRow(store, emailId) : undefined
   if (row) _ensureEmailInFolderSync(store, emailId, accountId, folderId, parseDateMs(row.date) || store.now())
 }
 
-/** Answers whether the message was missing there. */
+/** Returns whether the message was missing there. */
 export const _ensureEmailInFolderSync = (
   store: StoreContext,
   emailId: string,

@@ -1,10 +1,10 @@
-// The stored form of a connected mailbox. NULL in a column means that no writer has known the value yet; "no", empty and
-// unknown stay apart, so that a restart changes nothing.
+// Converts a connected account between its record and its row. NULL in a column means that no writer has
+// known the value yet; "no", empty and unknown stay apart, so that a restart changes nothing.
 
 import { columnText } from '../core/record-fields.ts'
 import { storedValue } from '../core/stored-json.ts'
 
-/** An account as it arrives: fields may go by the server's names. */
+/** An account as it arrives: its fields can have the server's names. */
 export type IncomingAccount = Readonly<Record<string, unknown>>
 
 export type AccountRow = Readonly<{
@@ -39,18 +39,18 @@ export type AccountRow = Readonly<{
   promo_signature_enabled: number | null
 }>
 
-/** Null for anything that is neither true nor false. */
+/** Returns null for anything that is neither true nor false. */
 export const boolToNullableInt = (value: unknown): number | null =>
   typeof value === 'boolean' ? Number(value) : null
 
-/** A setting that was cleared is stored as empty text. */
+/** Stores a setting that was cleared as an empty text. */
 const settingText = (value: unknown): string | null =>
   value === undefined ? null : (columnText(value) ?? '')
 
 const jsonText = (value: unknown): string | null =>
   value === undefined || value === null ? null : JSON.stringify(value)
 
-/** A larger number could be written, but its row never read again. */
+/** Returns 0 for a larger number: it could be written, but its row could never be read again. */
 const safeCount = (value: unknown): number => (Number.isSafeInteger(value) ? Number(value) : 0)
 
 export const accountToRow = (account: IncomingAccount & Readonly<{ id: string }>): AccountRow => {
@@ -95,13 +95,13 @@ export const accountToRow = (account: IncomingAccount & Readonly<{ id: string }>
 
 type Known<Fields> = { readonly [Name in keyof Fields]?: NonNullable<Fields[Name]> }
 
-/** Leaves out what is null. */
+/** Leaves out fields that are null. */
 const omitNulls = <Fields extends Readonly<Record<string, unknown>>>(fields: Fields): Known<Fields> =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== null)) as Known<Fields>
 
 const nullableBool = (value: number | null): boolean | null => (value === null ? null : value === 1)
 
-/** Goes through the parser of accounts, like an answer of the server. */
+/** Converts a row. The result goes through the parser of accounts, like an answer of the server. */
 export const accountFromRow = (row: AccountRow) => ({
   id: row.id,
   email: row.email,
@@ -132,7 +132,7 @@ export const accountFromRow = (row: AccountRow) => ({
     isGlobalDefault: nullableBool(row.is_global_default),
     promoSignatureEnabled: nullableBool(row.promo_signature_enabled),
   }),
-  // Null where the setting was cleared; absent where it was never known.
+  // These are null when the setting was cleared, and absent when it was never known.
   ...(row.preferred_from_address !== null && { preferredFromAddress: row.preferred_from_address || null }),
   ...(row.sender_name !== null && { senderName: row.sender_name || null }),
 })

@@ -14,7 +14,7 @@ const readBack = (account: object) => {
   return opened.mail.getAccounts()[0]
 }
 
-test('an account comes back as it was last known, with yes, no, empty and unknown apart', () => {
+test('an account is restored as it was last known, with yes, no, empty and unknown apart', () => {
   const known = {
     id: 'a',
     email: 'ada@post.example',
@@ -66,7 +66,7 @@ test('an account comes back as it was last known, with yes, no, empty and unknow
   expect(opened.mail.getAccounts()).toMatchObject([{ folders: null, scopes: null }])
 })
 
-test('a list adds and changes accounts, and keeps their kinds of folder in step', () => {
+test('a list adds and updates accounts, and updates which folders are trash and spam', () => {
   const { mail, values } = opened
   const trash = { id: 'TRASH' }
   expect(mail.hasAccounts()).toBe(false)
@@ -89,7 +89,7 @@ test('a list adds and changes accounts, and keeps their kinds of folder in step'
 test.each([
   ['at once', false],
   ['piece by piece', true],
-])('an account that is removed %s takes along only what no other account holds', (_how, inPieces) => {
+])('removing an account %s deletes only what no other account has', (_how, inPieces) => {
   const { mail, store, values, insert } = opened
   const put = (id: string, accountId: string) =>
     _putEmail(store, { id, accountId, subject: id, textBody: 'lamp', unread: true }, ['INBOX'])
@@ -117,7 +117,7 @@ test.each([
     mail.setEmails(many.map(email => ({ email, folders: ['INBOX', 'Work'] })))
     const hasMailLeft = () => values(`SELECT 1 FROM email_folders WHERE account_id = 'a' LIMIT 1`).length > 0
     expect([mail.deletePieceOfAccount('a'), hasMailLeft()]).toEqual([true, true])
-    // A mailbox that is added again in the middle must not pass for complete.
+    // An account that is added again in the middle must not count as complete.
     expect(mail.getFolderCursor('a', 'INBOX')).toBeNull()
     expect([mail.deletePieceOfAccount('a'), hasMailLeft()]).toEqual([false, false])
   }
@@ -134,7 +134,7 @@ test.each([
   )
 })
 
-test('a conversation can be put off again after its mailbox was removed and added', () => {
+test('a conversation can be snoozed again after its account was removed and added', () => {
   const { mail } = opened
   const put = (threadId: string, state: 'snoozed' | 'resurfaced', day: number, version: number) => {
     const [snoozedAt, snoozedUntil] = [`2026-01-0${day}T08:00:00.000Z`, `2026-01-0${day + 1}T08:00:00.000Z`]
@@ -148,7 +148,7 @@ test('a conversation can be put off again after its mailbox was removed and adde
   expect(mail.listThreadSnoozeIds('a', 'snoozed').toSorted()).toEqual(['hidden', 'returned'])
 })
 
-test('a failed send holds up no clearing while its account is removed', () => {
+test('a failed send does not block clearing while its account is removed', () => {
   const { mail, insert } = opened
   mail.setAccounts([{ id: 'a' }, { id: 'b' }])
   insert('op_queue', queuedChange('send', {}, { account_id: 'a', status: 'dead' }))
@@ -159,7 +159,7 @@ test('a failed send holds up no clearing while its account is removed', () => {
   expect(mail.findUnsentWork()).toBe('failed_send')
 })
 
-test('an account that is removed with an unsaved draft shows it when it is back, and holds up no clearing until then', () => {
+test('an account with an unsaved draft shows it after being removed and added, and does not block clearing in between', () => {
   const { mail } = opened
   const draft = { id: 'd', accountId: 'a', isDraft: true, subject: 'Older' }
   mail.setAccounts([{ id: 'a' }, { id: 'b' }])

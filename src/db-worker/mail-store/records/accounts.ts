@@ -1,4 +1,4 @@
-// The user's connected mailboxes as last known, so that a start does not wait for the server.
+// Stores the user's accounts as last known, so that a start does not wait for the server.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
@@ -43,7 +43,7 @@ const putAccounts = (store: StoreContext, accounts: readonly unknown[]): void =>
 const listIds = (store: StoreContext): readonly string[] =>
   store.all<{ id: string }>('SELECT id FROM accounts ORDER BY rowid').map(({ id }) => id)
 
-/** The next start shows them in the user's order before the server has told it. */
+/** Stores the user's order of accounts, so that the next start can show it before the server has answered. */
 const placeInOrder = (store: StoreContext, ids: readonly string[]): void => {
   const stored = listIds(store).filter(id => ids.includes(id))
   if (stored.every((id, place) => id === ids[place])) return
@@ -51,7 +51,10 @@ const placeInOrder = (store: StoreContext, ids: readonly string[]): void => {
     store.run('UPDATE accounts SET rowid = (SELECT max(rowid) + 1 FROM accounts) WHERE id = ?', id)
 }
 
-/** Rows stay when another account holds the message too. They must not go on naming this one, by which much is found. */
+/**
+ * Gives messages that another account has too to that account. They stay, and many reads find them by the
+ * account in their row.
+ */
 const REHOME_SQL = `
   UPDATE emails SET account_id = (
     SELECT ef.account_id FROM email_folders ef LEFT JOIN accounts holder ON holder.id = ef.account_id
@@ -60,11 +63,14 @@ const REHOME_SQL = `
 
 const HELD_BY_NOBODY = `account_id = ? AND NOT EXISTS (SELECT 1 FROM email_folders WHERE email_id = emails.id)`
 
-/** No later answer would delete these: the calendars of a removed account are not asked for any more. */
+/**
+ * Selects events of the account's calendars. No later answer would delete them, since the calendars of a
+ * removed account are not asked for any more.
+ */
 const OF_ITS_CALENDARS = `CASE WHEN json_valid(payload) THEN payload ->> 'accountId' END = ?`
 
 const OF_THESE = 'id IN (SELECT value FROM json_each(?))'
-/** So many messages take a tenth of a second. */
+/** Messages that are deleted at once, which takes a tenth of a second. */
 const PIECE_OF_MAIL = 500
 
 const SYNC_TABLES = [
@@ -79,7 +85,7 @@ export const accounts = (store: StoreContext) => ({
     putAccounts(store, [account])
   },
 
-  /** An account that is missing from the list stays. */
+  /** Stores accounts. Others, which are missing from the list, stay. */
   setAccounts(list: unknown): void {
     if (Array.isArray(list)) putAccounts(store, list)
   },
@@ -94,8 +100,8 @@ export const accounts = (store: StoreContext) => ({
   },
 
   /**
-   * Other reads would wait for seconds behind the end of a large mailbox. Deletes a part of its mail, and answers whether
-   * there is more for `deleteAccount`.
+   * Deletes a part of an account's mail, since other reads would wait for seconds while a large account is
+   * deleted at once. Returns whether to continue with another part before `deleteAccount`.
    */
   deletePieceOfAccount(accountId: string): boolean {
     const listed = store.all<{ email_id: string }>(
@@ -105,7 +111,7 @@ export const accounts = (store: StoreContext) => ({
     )
     const ids = JSON.stringify(listed.map(row => row.email_id))
     inTransaction(store.connection, () => {
-      // Whoever adds the mailbox again gets all of its mail again.
+      // Without this, an account that is added again would not get all of its mail again.
       for (const table of SYNC_TABLES) store.run(`DELETE FROM ${table} WHERE account_id = ?`, accountId)
       store.run(
         'DELETE FROM email_folders WHERE account_id = ? AND email_id IN (SELECT value FROM json_each(?))',
@@ -141,12 +147,13 @@ export const accounts = (store: StoreContext) => ({
       }
       for (const table of SYNC_TABLES) deleteFrom(table, 'account_id = ?')
       deleteFrom('calendar_events', OF_ITS_CALENDARS)
-      // The server counts anew for a mailbox that is added again, and its next snooze would pass for old news. What is
-      // still hidden is compared with the server then.
+      // The server counts snoozes from the start for an account that is added again, so its next snooze
+      // would seem outdated. Conversations that are still hidden are compared with the server then.
       deleteFrom('thread_snooze', `account_id = ? AND state = 'resurfaced'`)
     })
     _invalidateBaseCounts(store, accountId)
-    // It still holds all mail of the account. What no server has was taken out of it when it was put aside.
+    // Deletes the damaged copy, which still contains all mail of the account. What no server has was rescued
+    // from it earlier.
     removeDatabase(damagedCopyOf(store.databasePath))
   },
 })

@@ -1,4 +1,4 @@
-// The user's conversations with the agent, newest first.
+// Stores the user's conversations with the agent, newest first.
 
 import type { AgentRecent, AgentRecentsPage } from '#shared/types/agent-home.ts'
 import { inTransaction } from '../../transaction.ts'
@@ -10,7 +10,7 @@ const MAXIMUM_PAGE_SIZE = 200
 const IS_UNREAD = 'last_ended_at > last_viewed_at'
 
 export const agentRecents = (store: StoreContext) => ({
-  /** Leaves alone what the user has seen. */
+  /** Keeps what the user has already seen. */
   upsertAgentRecents(rows: readonly Omit<AgentRecent, 'unread'>[], syncedAtMs: number): void {
     if (rows.length === 0) return
     const put = store.statement(`
@@ -24,7 +24,7 @@ export const agentRecents = (store: StoreContext) => ({
     })
   },
 
-  /** It keeps its place in the list. */
+  /** Renames a conversation, which keeps its place in the list. */
   renameAgentRecent(id: string, name: string): void {
     store.run('UPDATE agent_recents SET name = ? WHERE id = ?', name, id)
   },
@@ -33,7 +33,10 @@ export const agentRecents = (store: StoreContext) => ({
     store.run('DELETE FROM agent_recents WHERE id IN (SELECT value FROM json_each(?))', JSON.stringify(ids))
   },
 
-  /** The last mark counts, also when the user has set the clock back since the one before. */
+  /**
+   * Marks a conversation as ended. The last mark counts, even when the user has set the clock back since the
+   * one before.
+   */
   stampAgentRecentEnded(id: string, atMs: number): void {
     store.run('UPDATE agent_recents SET last_ended_at = max(last_viewed_at + 1, ?) WHERE id = ?', atMs, id)
   },
@@ -42,7 +45,7 @@ export const agentRecents = (store: StoreContext) => ({
     store.run('UPDATE agent_recents SET last_viewed_at = max(last_ended_at, ?) WHERE id = ?', atMs, id)
   },
 
-  /** Conversations that are on screen never count as unread. */
+  /** Returns a page of conversations. Those on screen never count as unread. */
   getAgentRecents(offset: number, limit: number, excludeUnreadIds: readonly string[] = []): AgentRecentsPage {
     const start = clamp(offset, 0, Number.MAX_SAFE_INTEGER)
     const items = store

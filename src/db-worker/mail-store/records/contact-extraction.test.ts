@@ -17,7 +17,7 @@ test.each([
   ['', null],
 ])('reads the address %j', (header, person) => expect(parseHeaderAddress(header)).toEqual(person))
 
-test('finds everybody whom a message names, once for each header', () => {
+test('finds all people in a message, once for each header', () => {
   const lists = {
     to: ['Bob <bob@example.org>', 7, 'nobody', 'Rob <BOB@example.org>'],
     cc: ['bob@example.org'],
@@ -54,7 +54,7 @@ test.each([
   [`"'ann@example.org'" <ann@example.org>`, 'ann@example.org'],
   ['"ann@old.example.org" <ann@example.org>', 'ann@example.org'],
   ['ann\u202e@example.org', 'ann@example.org'],
-])('%s is known as %s', (from, displayName) => {
+])('%s gets the name %s', (from, displayName) => {
   const found: ContactMention[] = []
   addContactsFromRecord(found, { from }, 5)
   expect(found).toMatchObject([{ displayName }])

@@ -6,14 +6,14 @@ import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { listOf } from '#shared/outside-values.ts'
 import { storedRecord } from '../core/stored-json.ts'
 
-/** The headers in which somebody has been seen, as bits. */
+/** The headers in which a person was found, as bits. */
 export const CONTACT_SOURCE = { FROM: 1, TO: 2, CC: 4, BCC: 8 } as const
 
 export type ContactMention = Readonly<{
   email: string
-  /** The address again when the header has no name. */
+  /** The address if the header has no name. */
   displayName: string
-  /** Of the message; 0 when it has no date. */
+  /** Date of the message; 0 when it has none. */
   dateMs: number
   sourceMask: number
 }>
@@ -38,7 +38,7 @@ export const addContactsFromRecord = (
   pushHeaderArray(out, email.bcc, dateMs, CONTACT_SOURCE.BCC)
 }
 
-/** The same from a stored row. */
+/** Adds the people of a stored row. */
 export const addContactsFromEmail = (
   out: ContactMention[],
   fromAddr: string | null,
@@ -46,7 +46,10 @@ export const addContactsFromEmail = (
   dateMs: number,
 ): void => addContactsFromRecord(out, { ...storedRecord(extrasJson), from: fromAddr }, dateMs)
 
-/** Once for each address: else one mail that names a stranger a thousand times puts them first among the suggestions. */
+/**
+ * Adds the people of a header, each address once: otherwise a mail that names a stranger a thousand times
+ * would put them first among the suggestions.
+ */
 export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: number, mask: number): void => {
   const named = new Set<string>()
   for (const header of listOf(raw as readonly unknown[])) {
@@ -59,12 +62,12 @@ export const pushHeaderArray = (out: ContactMention[], raw: unknown, dateMs: num
   }
 }
 
-/** Outlook puts single quotes around what somebody has typed, and that is often the address once more. */
+/** Outlook puts single quotes around a name that somebody has typed, which is often the address once more. */
 const SINGLE_QUOTED = /^'(.*)'$/s
 
 /**
- * Empty where the name is only an address. "Ada via Dev Team" is written by Ada, but whoever answers that address writes
- * to the whole team.
+ * Returns the name of the person or list that owns the address, or an empty text where the name is only an
+ * address. "Ada via Dev Team" is written by Ada, but a reply to that address goes to the whole team.
  */
 const nameOfOwner = (givenName: string): string => {
   const name = givenName.replace(SINGLE_QUOTED, '$1').trim()

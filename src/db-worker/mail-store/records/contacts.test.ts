@@ -16,7 +16,7 @@ const meet = (email: string, displayName = email, dateMs = 0, sourceMask = 1) =>
 test.each([
   ['three pages', 1],
   ['one page', 3],
-])('in %s an address is counted however it is written, and keeps its first proper name', (_, perPage) => {
+])('in %s an address is counted in any spelling, and keeps its first proper name', (_, perPage) => {
   const mentions = [
     { email: 'Ada@Post.example', displayName: 'ada@post.example', dateMs: 5, sourceMask: 1 },
     {
@@ -59,7 +59,7 @@ test('finds people by any part of name or address, in every script, the most fre
   ])
 })
 
-test('finds people by their first name and the beginning of their last one, however both are written', () => {
+test('finds people by their first name and the beginning of their last one, in any order', () => {
   meet('al@post.example', 'Lovelace, Ada')
   meet('ada.lovelace@home.example')
   meet('lov@post.example', 'Nevada Lovibond')
@@ -79,7 +79,7 @@ test('finds people by their first name and the beginning of their last one, howe
   expect(found('ada post')).toEqual([])
 })
 
-test('finds people whose names are typed without their accents, but none without an accent that is typed', () => {
+test('finds people whose names are typed without accents, but none without an accent that is typed', () => {
   for (const [index, name] of [
     'Łukasz Müller',
     'Семён Берг',
@@ -124,7 +124,7 @@ test('shows the photo of the latest mail from an address, not that of a similar 
   expect(photos({ withPhotos: true }).b).toBe('old')
 })
 
-test('drops the rarest and oldest once there are too many', () => {
+test('deletes the rarest and oldest when there are too many', () => {
   inTransaction(opened.store.connection, () => {
     for (let n = 0; n < 6_000; n++) meet(`${n}@post.example`, undefined, n)
     meet('0@post.example')
@@ -139,7 +139,7 @@ test('drops the rarest and oldest once there are too many', () => {
   expect(opened.values(`SELECT frequency FROM contacts WHERE email_lower = '0@post.example'`)).toEqual([2])
 })
 
-test('learns the people of earlier mail once', () => {
+test('adds the people of earlier mail once', () => {
   const { mail, store, values, insert } = opened
   store.connection.exec('DELETE FROM global_sync_state')
   insert('emails', {

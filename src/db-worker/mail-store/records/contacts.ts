@@ -1,4 +1,5 @@
-// Everybody with whom the user has exchanged mail, learned from the cached messages and kept longer than they.
+// Stores the people with whom the user has exchanged mail. They are learned from the cached messages and
+// kept longer than those.
 
 import { segmentFtsText } from '#shared/mail/index-words.ts'
 import { cutText } from '#shared/text/cut.ts'
@@ -24,7 +25,7 @@ export type ContactHit = Readonly<{
   displayName: string
   photoUrl: string | null
   frequency: number
-  /** ISO text; null when no message had a date. */
+  /** ISO text. Null when no message had a date. */
   lastSeen: string | null
 }>
 
@@ -55,7 +56,7 @@ const SEARCH_CONTACTS_SQL = `
     OR email_lower LIKE :pattern ESCAPE '!' ${RANKED}`
 
 export const contacts = (store: StoreContext) => ({
-  /** Best first. A photo costs a look-up for each contact. */
+  /** Finds contacts, the best match first. Photos take a look-up for each contact. */
   searchContacts(
     text: string,
     limit = DEFAULT_LIMIT,
@@ -72,7 +73,7 @@ export const contacts = (store: StoreContext) => ({
     )
   },
 
-  /** What to offer before anything is typed. */
+  /** Returns contacts to offer before anything is typed. */
   topContacts(limit = DEFAULT_LIMIT): readonly ContactHit[] {
     const rows = store.all<ContactRow>(TOP_CONTACTS_SQL, { limit: clamp(limit, 0, CONTACTS_EVICT_HIGH) })
     return rows.map(row => hitOf(row, null))
@@ -88,12 +89,16 @@ const findContaining = (store: StoreContext, typed: string, limit: number): read
 
 const LETTER = '[\\p{L}\\p{M}\\p{N}]'
 
-/** "ada lov" means "Lovelace, Ada" too, and ada.lovelace@example.com; "lovelace, ada" means "Ada Lovelace". */
+/**
+ * Finds contacts by several words in any order: "ada lov" finds "Lovelace, Ada" and
+ * ada.lovelace@example.com, and "lovelace, ada" finds "Ada Lovelace".
+ */
 const findByWords = (store: StoreContext, typed: string): readonly ContactRow[] => {
   const words = typed.split(/[\s,]+/).filter(Boolean)
   const [first = '', ...others] = words
   if (others.length === 0) return []
-  // Only the last word may still grow: "ann lee" is not Annabel Leeds, to whom the assistant would address the mail.
+  // Only the last word may be incomplete: "ann lee" is not Annabel Leeds, to whom the assistant would
+  // address the mail.
   const patterns = words.map((word, index) => {
     const end = index < others.length ? `(?!${LETTER})` : ''
     const spellings = `(?:${RegExp.escape(word)}|${RegExp.escape(simplifyLetters(word))})`
@@ -115,8 +120,8 @@ const hitOf = (row: ContactRow, photoUrl: string | null): ContactHit => ({
 })
 
 /**
- * Runs inside the transaction that stores the messages. The first proper name stays. Each person is written once: a page
- * names the user in every message.
+ * Must run inside the transaction that stores the messages. The first proper name stays. Writes each person
+ * once, since a page names the user in every message.
  */
 export const _upsertContactsInTx = (store: StoreContext, mentions: readonly ContactMention[]): void => {
   for (const [address, ofPerson] of Map.groupBy(mentions, ({ email }) => email.toLowerCase())) {
@@ -132,7 +137,10 @@ export const _upsertContactsInTx = (store: StoreContext, mentions: readonly Cont
   }
 }
 
-/** Learns the people of a stored message, unless it is a draft. Runs inside the transaction that moves it. */
+/**
+ * Adds the people of a stored message to the contacts, unless it is a draft. Must run inside the transaction
+ * that moves it.
+ */
 export const _learnPeopleOf = (store: StoreContext, emailId: string): void => {
   const row = store.get<{ from_addr: string | null; date: string | null; extras_json: string }>(
     'SELECT from_addr, date, extras_json FROM emails WHERE id = ? AND is_draft = 0',
@@ -144,7 +152,10 @@ export const _learnPeopleOf = (store: StoreContext, emailId: string): void => {
   _upsertContactsInTx(store, mentions)
 }
 
-/** Keeps the search fast, which reads every row. Runs after the transaction. */
+/**
+ * Deletes the least important contacts when there are too many, since every search reads all of them. Must
+ * run after the transaction.
+ */
 export const _evictContactsIfOverCap = (store: StoreContext): void => {
   const count = store.count('SELECT count(*) AS count FROM contacts')
   if (count <= CONTACTS_EVICT_HIGH) return
@@ -156,7 +167,7 @@ export const _evictContactsIfOverCap = (store: StoreContext): void => {
   store.log.info('[OfflineCache] contacts evicted', { count: changes, kept: CONTACTS_EVICT_LOW })
 }
 
-/** Once for each file: learns the people of the mail that is there already. */
+/** Adds the people of mail that was there before contacts were stored. Runs once for each file. */
 export const backfillContactsIfNeeded = (store: StoreContext): void => {
   const state = store.connection
     .prepare('SELECT contacts_backfilled_at FROM global_sync_state WHERE id = 1')
@@ -190,12 +201,15 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
   store.log.info('[OfflineCache] contacts backfill done', { emails, upserts: mentions.length, ms: duration })
 }
 
-/** Null for anything but a text: an answer holds no number of any size. */
+/** Selects the address of the sender's photo, or null if it is no text. */
 export const SENDER_PHOTO_URL_SQL = `CASE WHEN json_valid(e.extras_json) THEN
   CASE json_type(e.extras_json, '$.senderPhotoUrl') WHEN 'text' THEN json_extract(e.extras_json, '$.senderPhotoUrl') END
   END`
 
-/** The text index narrows the messages down, because senders have no index of their own. */
+/**
+ * Selects the latest photo of an address. The text index narrows the messages down, because senders have no
+ * index of their own.
+ */
 const contactPhotoSql = (matches: string): string => `
   SELECT photo FROM (
     SELECT e.date, ${SENDER_PHOTO_URL_SQL} AS photo
@@ -204,7 +218,7 @@ const contactPhotoSql = (matches: string): string => `
     ORDER BY e.date DESC LIMIT ${CONTACT_PHOTO_PROBE})
   WHERE photo IS NOT NULL ORDER BY date DESC LIMIT 1`
 
-/** The photo that came with the latest mail from this address, if any. Never fails. */
+/** Returns the photo that came with the latest mail from this address, or null. Never throws. */
 export const _senderPhotoForContact = (store: StoreContext, emailLower: string): string | null => {
   const address = emailLower.trim()
   if (!address || address.includes('"')) return null
@@ -222,6 +236,6 @@ export const _senderPhotoForContact = (store: StoreContext, emailLower: string):
 export const asPhotoUrl = (value: unknown): string | null =>
   typeof value === 'string' && value.trim() ? value : null
 
-/** The addresses by which the user is known. */
+/** Selects the user's own addresses. */
 export const LIST_USER_EMAILS_SQL = `
   SELECT email, display_email, send_as_json, platform FROM accounts WHERE suspended IS NULL OR suspended = 0`

@@ -17,7 +17,7 @@ type IndexedRow = Readonly<{
   text_body: unknown
 }>
 
-/** Writes an entry for every message into an empty index. Answers how many. */
+/** Fills an empty index with an entry for every message. Returns how many. */
 export const fillTextIndex = (connection: DatabaseSync, onBatch?: (rows: number) => void): number => {
   const batchSql = `
     SELECT emails.rowid, id, subject, snippet, from_addr, extras_json, html_body, text_body

@@ -6,7 +6,7 @@ import { hasTable } from '../core/tables.ts'
 import { _putEmail } from '../messages/row-write.ts'
 import { _ftsMatchSource } from './full-text-index.ts'
 
-test('while an index of an earlier version is renewed, every message is found, and once', async () => {
+test('while an index of an earlier version is rebuilt, every message is found exactly once', async () => {
   const { mail, store, values, logLines } = openStore()
   const putMessage = (n: number, subject: string) =>
     _putEmail(store, { id: `m${n}`, accountId: 'a', subject, to: [`ada${n}@post.example`] }, ['INBOX'])
@@ -46,7 +46,7 @@ test('while an index of an earlier version is renewed, every message is found, a
   expect(hasTable(store.connection, 'email_fts_legacy')).toBe(false)
 })
 
-test('entries whose text was made by earlier rules are renewed at the next opening, once', async () => {
+test('entries made by earlier rules are rebuilt once, at the next opening', async () => {
   const { mail, store, values } = openStore()
   inTransaction(store.connection, () => {
     const htmlBody = '<p>Viele Gr&uuml;&szlig;e</p>'

@@ -1,4 +1,4 @@
-// One entry in the text index for each cached message, under the message's row id.
+// The full-text index: one entry for each cached message, with the row id of the message.
 
 import type { DatabaseSync } from 'node:sqlite'
 import { segmentFtsText } from '#shared/mail/index-words.ts'
@@ -23,7 +23,7 @@ const storedBody = (store: StoreContext, emailId: string): string => {
   return extractFtsBody(body?.html_body, body?.text_body)
 }
 
-/** The message itself has to be stored already. */
+/** Writes an entry. The message itself must be stored already. */
 export const _ftsReplaceRow = (
   store: StoreContext,
   emailId: string,
@@ -47,7 +47,7 @@ export const _ftsReplaceRow = (
   )
 }
 
-/** Writes the entry anew from all that is stored. */
+/** Rewrites the entry from everything that is stored. */
 export const reindexEmail = (
   store: StoreContext,
   { id, subject, snippet, from_addr }: Pick<EmailTableRow, 'id' | 'subject' | 'snippet' | 'from_addr'>,
@@ -56,8 +56,8 @@ export const reindexEmail = (
 type WrittenBody = Readonly<{ html: string | null; text: string | null }>
 
 /**
- * Follows the write of a message's row. A write without a body leaves the indexed one alone; `body` is null then. The
- * earlier row is unknown for a new message, and when the caller has not read it.
+ * Updates the entry after a message's row was written. `body` is null when the write had none, and the
+ * indexed one stays. `existingRow` is undefined for a new message, and when the caller has not read it.
  */
 export const _refreshEmailFts = (
   store: StoreContext,
@@ -99,17 +99,20 @@ export const _refreshEmailFts = (
   if (changes === 0) replace()
 }
 
-/** Takes the value `search`, which `listSearchMatch` makes. */
+/** Condition for a search in a list. Binds `search`, which `listSearchMatch` returns. */
 export const LIST_SEARCH_COND = 'e.rowid IN (SELECT rowid FROM email_fts WHERE email_fts MATCH :search)'
 
-/** Null when there is nothing to search for. */
+/** Returns null when there is nothing to search for. */
 export const listSearchMatch = (term: unknown): string | null =>
   typeof term === 'string' && term.trim() ? escapeFtsQuery(term.trim()) : null
 
-/** To be raised when `search-text.ts` or `index-words.ts` makes other texts of the same message. */
+/** Raise this number when `search-text.ts` or `index-words.ts` produces other texts for the same message. */
 const TEXTS_VERSION = 7
 
-/** Once for each file and version: has the entries looked through whose texts were made by earlier rules. */
+/**
+ * Starts a rebuild of entries whose texts were made by earlier rules. Does so once for each file and
+ * version.
+ */
 export const renewOldEntries = (store: StoreContext): void => {
   const isNoted = hasTable(store.connection, 'email_fts_texts')
   if (isNoted && store.get(`SELECT 1 FROM email_fts_texts WHERE version = ${TEXTS_VERSION}`)) return
@@ -122,7 +125,7 @@ export const renewOldEntries = (store: StoreContext): void => {
   })
 }
 
-/** From the first message on, also when an earlier one is not finished. */
+/** Starts a rebuild from the first message, even when an earlier one is unfinished. */
 export const beginRebuild = (connection: DatabaseSync): void =>
   connection.exec(`
     CREATE TABLE IF NOT EXISTS email_fts_rebuild (last_rowid INTEGER NOT NULL);
@@ -133,7 +136,10 @@ type Rebuild = { isRunning?: boolean; hasOldIndex?: boolean }
 
 const createRebuild = (): Rebuild => ({})
 
-/** An index of an early version lacks the recipients. It serves searches until the new one is filled. */
+/**
+ * Reads whether a rebuild is running, and whether there is an index of an early version. That lacks the
+ * recipients, and serves searches until the new one is filled.
+ */
 const rebuildOf = (store: StoreContext): Rebuild => {
   const rebuild = store.memory(createRebuild)
   rebuild.isRunning ??= hasTable(store.connection, 'email_fts_rebuild')
@@ -149,7 +155,10 @@ const OLD_MATCHES = `
   WHERE email_fts_legacy MATCH :match
     AND NOT EXISTS (SELECT 1 FROM email_fts renewed WHERE renewed.rowid = email_fts_legacy.rowid)`
 
-/** A source of rows with `rowid`, `email_id` and `rank`; the best match has the lowest. Takes the value `match`. */
+/**
+ * Returns a source of rows with `rowid`, `email_id` and `rank`, of which the best match has the lowest.
+ * Binds `match`.
+ */
 export const _ftsMatchSource = (store: StoreContext): string =>
   rebuildOf(store).hasOldIndex ? `(${NEW_MATCHES} UNION ALL ${OLD_MATCHES})` : `(${NEW_MATCHES})`
 
@@ -169,7 +178,10 @@ const isUpToDate = (store: StoreContext, row: RowToIndex): boolean => {
   return indexed.length > 0 && texts.every((text, index) => segmentFtsText(text ?? '') === indexed[index])
 }
 
-/** Answers whether there may be more. Calls of the user wait behind this, so it stops early. */
+/**
+ * Rebuilds some entries. Returns whether there may be more. Stops early, since calls of the user wait behind
+ * it.
+ */
 const rebuildBatch = (store: StoreContext): boolean => {
   const deadline = performance.now() + REBUILD_BATCH_MS
   const last = store.get<{ last_rowid: number }>('SELECT last_rowid FROM email_fts_rebuild')?.last_rowid ?? 0
@@ -183,7 +195,7 @@ const rebuildBatch = (store: StoreContext): boolean => {
     return false
   }
   for (const row of rows) {
-    // Reading is quick beside writing, and most entries are as they should be.
+    // Compares first: reading is quick compared with writing, and most entries are up to date.
     if (!isUpToDate(store, row)) reindexEmail(store, row)
     store.run('UPDATE email_fts_rebuild SET last_rowid = ?', row.rowid)
     if (performance.now() >= deadline) break
@@ -191,7 +203,7 @@ const rebuildBatch = (store: StoreContext): boolean => {
   return true
 }
 
-/** Goes on where the last session has stopped. Does nothing when the index is complete. */
+/** Continues a rebuild where the last session has stopped. Does nothing when the index is complete. */
 export const _scheduleFtsRebuild = (store: StoreContext, delayMs = REBUILD_DELAY_MS): void => {
   if (!rebuildOf(store).isRunning) return
   store.later(delayMs, () => {

@@ -7,7 +7,7 @@ import { fillTextIndex } from './fill-text-index.ts'
 
 const PROGRESS_ROWS = 50_000
 
-/** Messages that the user is working on, or that no server has. */
+/** Condition: the user is working on the message, or no server has it. */
 const keptWhenExpiredSql = (connection: DatabaseSync): string =>
   [
     'draft_state IS NOT NULL',
@@ -19,7 +19,7 @@ const keptWhenExpiredSql = (connection: DatabaseSync): string =>
     .filter(Boolean)
     .join(' OR ')
 
-/** A list ends above the mail that has gone, so that scrolling asks the server for it. */
+/** Ends lists above the deleted mail, so that scrolling asks the server for it. */
 const END_LISTS_SQL = `
   UPDATE folder_cursors AS cursor SET synced_oldest_date_ts = gone.newest + 1, has_more = 1
   FROM (
@@ -28,7 +28,10 @@ const END_LISTS_SQL = `
   WHERE cursor.account_id = gone.account_id AND cursor.folder_id = gone.folder_id
     AND (cursor.synced_oldest_date_ts > gone.newest) IS NOT TRUE`
 
-/** Foreign keys are off during the migrations, so what hangs on the messages is deleted here. */
+/**
+ * Deletes expired mail. Foreign keys are off during the migrations, so bodies and folders are deleted here
+ * too.
+ */
 const purgeExpired = (connection: DatabaseSync): number => {
   const expired = `DELETE FROM emails WHERE expires_at <= ? AND NOT (${keptWhenExpiredSql(connection)})`
   const { changes } = connection.prepare(expired).run(new Date().toISOString())
@@ -39,7 +42,10 @@ const purgeExpired = (connection: DatabaseSync): number => {
   return Number(changes)
 }
 
-/** Entries used to have row ids of their own. Now they have those of their messages. */
+/**
+ * Rebuilds the index of a file from the time when its entries had row ids of their own. Now they have those
+ * of their messages.
+ */
 export const rebuildTextIndex = (connection: DatabaseSync, log: Log): void => {
   const start = performance.now()
   const purged = purgeExpired(connection)

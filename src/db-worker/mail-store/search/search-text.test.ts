@@ -49,7 +49,7 @@ test.each([
   ['NOT a AND b* (c)', 'NOT (c) AND b*', true],
   ['The café opens', 'body:opens', false],
   ['The café opens', 'café - opens', true],
-])('in the text %j the query %j finds something: %s', (text, query, found) => {
+])('searches the text %j for %j, with a result: %s', (text, query, found) => {
   expect(isFound(text, query)).toBe(found)
 })
 
@@ -61,7 +61,7 @@ test.each(['Grüße', 'café', "don't", 'smørrebrød', 'Zoë', 'Donaudampf', 'x
   },
 )
 
-test('words are split as the index splits them', () => {
+test('splits words as the index does', () => {
   const connection = new DatabaseSync(':memory:')
   connection.exec(`${EMAIL_FTS_DDL}; CREATE VIRTUAL TABLE words USING fts5vocab(email_fts, instance)`)
   const insert = connection.prepare('INSERT INTO email_fts (rowid, body) VALUES (?, ?)')
@@ -94,16 +94,16 @@ test.each([
   ['1 &lt; 2<p>3 < 4', '', '1 < 2 3 < 4'],
   ['kept<style>never closed', '', 'kept'],
   ['two<style>b {}</style>words', '', 'two words'],
-])('indexes of the html %j and the text %j: %j', (html, text, indexed) => {
+])('takes from the html %j and the text %j: %j', (html, text, indexed) => {
   expect(extractFtsBody(html, text)).toBe(indexed)
 })
 
-test('cuts long bodies, never through a character', () => {
+test('cuts long bodies, but never inside a character', () => {
   expect(extractFtsBody(null, 'a'.repeat(60_000))).toHaveLength(50_000)
   expect(extractFtsBody(`<p>${'a'.repeat(49_999)}😀`, null)).toBe('a'.repeat(49_999))
 })
 
-test('reads a body that is made to hold up the thread in the time of any other', () => {
+test('a body made to block the thread takes no longer than any other', () => {
   const start = process.threadCpuUsage()
   for (const trap of ['<', '<style', '</style', '<script>', ' ', '&nbsp;', '<style></style ']) {
     extractFtsBody(trap.repeat(2_000_000 / trap.length), null)
@@ -111,7 +111,7 @@ test('reads a body that is made to hold up the thread in the time of any other',
   expect(process.threadCpuUsage(start).user / 1000).toBeLessThan(5_000)
 })
 
-test('indexes open recipients only', () => {
+test('indexes recipients without Bcc', () => {
   const extras = { to: ['Ann <ann@example.org>', 7], cc: ['bob@example.org'], bcc: ['eve@example.org'] }
   expect(ftsRecipients(JSON.stringify(extras))).toBe('Ann <ann@example.org> bob@example.org')
   for (const odd of [null, '{', '{"to":"ann@example.org"}', 'null']) expect(ftsRecipients(odd)).toBe('')

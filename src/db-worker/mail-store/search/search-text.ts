@@ -1,4 +1,4 @@
-// What goes into the text index, and the match expression for what the user types.
+// Makes the texts of the full-text index, and the match expression for what the user types.
 
 import { isGrowingPiece, segmentFtsText, splitQuery } from '#shared/mail/index-words.ts'
 import { readTextBehindNote } from '#shared/mail/plain-note.ts'
@@ -20,7 +20,10 @@ const NAMED_CHARACTERS: Readonly<Record<string, string>> = {
   shy: '',
 }
 
-/** The index knows neither accents nor signs, so a bare letter or a blank will do for all others. */
+/**
+ * Decodes an HTML entity. The index ignores accents and signs, so a bare letter or a blank will do for all
+ * others.
+ */
 const decodeEntity = (_entity: string, sign: string | undefined, name: string): string => {
   if (sign) {
     const code = Number.parseInt(name, sign === '#' ? 10 : 16)
@@ -30,12 +33,12 @@ const decodeEntity = (_entity: string, sign: string | undefined, name: string): 
   return NAMED_CHARACTERS[name.toLowerCase()] ?? letter ?? ' '
 }
 
-/** An element that never ends takes the rest with it, as in a browser. */
+/** Matches elements whose text is not shown. One that never ends hides the rest, as in a browser. */
 const HIDDEN_ELEMENTS = [/<style\b.*?(?:<\/style\s*>|$)/gis, /<script\b.*?(?:<\/script\s*>|$)/gis] as const
 
 const textOfHtml = (html: string): string => {
   const shown = HIDDEN_ELEMENTS.reduce((rest, element) => rest.replace(element, ' '), html)
-  // Only up to the last bracket: behind it every "<" would read the whole rest in vain.
+  // Searches tags only up to the last bracket: behind it every "<" would read the whole rest in vain.
   const tagsEnd = shown.lastIndexOf('>') + 1
   const untagged = shown.slice(0, tagsEnd).replace(/<[^>]*>/g, ' ') + shown.slice(tagsEnd)
   return untagged
@@ -44,14 +47,14 @@ const textOfHtml = (html: string): string => {
     .trim()
 }
 
-/** The part of a body that can be searched. */
+/** Returns the searchable text of a body. */
 export const extractFtsBody = (html: string | null | undefined, text: string | null | undefined): string => {
   const plain = text && /\S/.test(text) ? cutText(text, MAXIMUM_BODY_LENGTH) : ''
   const parts = [plain, readTextBehindNote(plain, () => textOfHtml(html ?? ''))]
   return cutText(parts.filter(Boolean).join(' '), MAXIMUM_BODY_LENGTH)
 }
 
-/** Hidden copies stay out of the index. */
+/** Returns the recipients of a message without Bcc, which stays out of the index. */
 export const ftsRecipients = (extrasJson: string | null | undefined): string => {
   const { to, cc } = storedRecord(extrasJson)
   return [to, cc]
@@ -60,7 +63,7 @@ export const ftsRecipients = (extrasJson: string | null | undefined): string => 
     .join(' ')
 }
 
-/** All words have to occur, in any order. The last one may still be growing. */
+/** Builds a match expression. All words have to occur, in any order. The last one may be incomplete. */
 export const escapeFtsQuery = (query: string): string => {
   const pieces = splitQuery(query)
   const phrases = pieces.map((piece, index) => {

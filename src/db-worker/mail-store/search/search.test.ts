@@ -26,7 +26,7 @@ beforeEach(() => {
     senderPhotoUrl: 'https://x',
   })
   put('other', 5, { from: 'steve@post.example', snippet: 'lighthouse', senderPhotoUrl: 1e18 }, 'Work')
-  // Would be among the hits of most searches here, if it were not being sent.
+  // Would match most searches here if it were not being sent.
   put('sending', 6, { from: 'eve@post.example', snippet: 'lighthouse keeper' })
   opened.store.connection.exec(`UPDATE emails SET draft_state = 'sending' WHERE id = 'sending'`)
 })
@@ -75,7 +75,7 @@ test.each<[SearchOptions, string]>([
   expect(found('', options)).toBe(expected)
 })
 
-test('a search keeps to its folder, dates and filters', () => {
+test('a search applies its folder, dates and filters', () => {
   const inInbox = { accountId: 'a', folderId: 'INBOX' }
   expect([
     found('lighthouse'),
@@ -100,7 +100,7 @@ test('a search keeps to its folder, dates and filters', () => {
   expect(found('keeper', { filters: { fromMe: true } })).toBe('')
 })
 
-test('what is being deleted for good is found nowhere, and mail on its way to the trash is', () => {
+test('does not find mail that is being deleted for good, but mail on its way to the trash', () => {
   opened.queue.enqueue(
     change('delete-permanent', { folderWellKnownName: 'trash' }, { emailId: 'eve', sourceFolder: 'TRASH' }),
   )
@@ -113,7 +113,7 @@ test('what is being deleted for good is found nowhere, and mail on its way to th
   expect(found('keeper')).toBe('eve html')
 })
 
-test('of mail of the same time the better match comes first, also where only one is shown', () => {
+test('for equal dates the better match comes first, also when only one is shown', () => {
   put('text', 7, { textBody: 'a harbour' })
   put('subject', 7, { subject: 'harbour' })
   put('newer', 8, { textBody: 'harbour and pier' })
@@ -126,7 +126,7 @@ test('of mail of the same time the better match comes first, also where only one
   expect(bestFirst.map(({ email }) => email.id)).toEqual(['subject', 'text', 'newer'])
 })
 
-test('lists the last days, and a narrow corpus for the assistant', () => {
+test('lists the last days, and a limited selection for the assistant', () => {
   const { mail } = opened
   const recent = (options: object) =>
     mail

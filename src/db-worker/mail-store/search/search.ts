@@ -1,4 +1,4 @@
-// Finds cached mail by words and people, and lists what is newest of it, without a server.
+// Finds cached mail by words and people, and lists the newest of it, without a server.
 
 import { selfIdentityAddresses } from '#shared/mail/identities.ts'
 import { segmentFtsText } from '#shared/mail/index-words.ts'
@@ -29,21 +29,24 @@ import { escapeFtsQuery } from './search-text.ts'
 
 export type SearchFilters = MailSearchFilters & Readonly<{ fromSender?: string }>
 
-/** A folder says something only together with its account. */
+/** Limits a search. A folder counts only together with its account. */
 type Scope = Readonly<{ accountId?: string; folderId?: string; filters?: SearchFilters }>
 
 export type SearchOptions = Scope &
   Readonly<{
     limit?: number
-    /** ISO date. Mail of this very time comes too, so that the next page misses none. */
+    /** ISO date. Mail of exactly this time comes too, so that the next page misses none. */
     beforeDate?: string
-    /** The same hits in the same order, but their ranks say nothing: to rank them takes longer than to find them. */
+    /**
+     * Returns the same hits in the same order, but with ranks that mean nothing: ranking takes longer than
+     * searching.
+     */
     skipRanks?: boolean
   }>
 
 export type SearchHit = Readonly<{
   email: EmailRow
-  /** The best match has the lowest; 0 where no words were asked for. */
+  /** The best match has the lowest rank. 0 when no words were searched. */
   rank: number
 }>
 
@@ -55,7 +58,7 @@ const RECENT_DEFAULT_LIMIT = 40
 const RECENT_MAXIMUM_LIMIT = 200
 
 export const search = (store: StoreContext) => ({
-  /** Newest first. Without words it lists the mail of a person. */
+  /** Returns hits, newest first. Without words it lists the mail of a person. */
   searchEmails(query: string, options: SearchOptions = {}): readonly SearchHit[] {
     const words = (query ?? '').trim()
     const { filters = {}, limit = DEFAULT_LIMIT } = options
@@ -65,7 +68,7 @@ export const search = (store: StoreContext) => ({
     )
   },
 
-  /** How much a search looks through. */
+  /** Returns how many messages a search covers. */
   countStoredEmails: (): number =>
     store.get<{ total: number }>('SELECT count(*) AS total FROM emails')?.total ?? 0,
 
@@ -79,7 +82,10 @@ export const search = (store: StoreContext) => ({
     return findOrWarn(store, 'recent list', () => hitsOf(store, scope, clamp(limit, 1, RECENT_MAXIMUM_LIMIT)))
   },
 
-  /** Only what the assistant's search reads, for thousands of messages at once. Shows the cached state. */
+  /**
+   * Returns only the fields that the assistant's search reads, for thousands of messages at once. Ignores
+   * waiting changes.
+   */
   listCorpusForSweep(limit: number, scope: Scope = {}): readonly CorpusRow[] {
     const found = planSearchSource(store, scope, null)
     if (!found) return []
@@ -102,7 +108,7 @@ export const search = (store: StoreContext) => ({
   },
 })
 
-/** A search that fails shows nothing; the log tells why. */
+/** Returns no hits when a search fails, and logs why. */
 const findOrWarn = (
   store: StoreContext,
   what: string,
@@ -129,11 +135,11 @@ const hitsOf = (
   const before = beforeDate ? [{ sql: 'e.date <= :before', values: { before: beforeDate } }] : []
   const messages = { ...found, conditions: [...found.conditions, ...before] }
   const most = clamp(limit, 0, Number.MAX_SAFE_INTEGER - 1)
-  // One more than is shown: it may be as new as the last of them, and the better match.
+  // Reads one message more than is shown: it may be as new as the last of them, and the better match.
   const newest = readNewest(store, messages, '0', most + 1)
   const hasRanks = match !== null && (!skipRanks || hasEqualDates(newest))
   const shown = hasRanks ? rankNewest(store, messages, newest, most) : newest.slice(0, most)
-  // The whole rows are read last: only a few of all that match are shown.
+  // Reads whole rows last, since only a few of all matches are shown.
   const rows = store.all<EmailTableRow>(
     `SELECT e.*, ${accountId ? ':account AS membership_account_id,' : ''}
       (SELECT nullif(json_group_array(DISTINCT held.folder_id), '[]') FROM email_folders held
@@ -150,7 +156,7 @@ const hitsOf = (
 
 type FoundMessage = Readonly<{ message: number; date: string | null; rank: number }>
 
-/** Of equal dates the better match comes first. */
+/** For equal dates the better match comes first. */
 const readNewest = (
   store: StoreContext,
   { source, conditions }: Messages,
@@ -166,7 +172,7 @@ const readNewest = (
 const hasEqualDates = (newest: readonly FoundMessage[]): boolean =>
   newest.some(({ date }, index) => index > 0 && date === newest[index - 1]?.date)
 
-/** Ranks no older matches, of which there can be a hundred thousand. */
+/** Ranks only the newest matches. There can be a hundred thousand older ones. */
 const rankNewest = (
   store: StoreContext,
   { source, conditions }: Messages,
@@ -179,21 +185,25 @@ const rankNewest = (
 }
 
 type Messages = Readonly<{
-  /** Where each message is `e`, and its match `hit`. */
+  /** Tables of the query, in which each message is `e`, and its match `hit`. */
   source: string
   conditions: readonly Condition[]
 }>
 
 /**
- * By the place in any folder, or by its own date for a message that lies in none. Takes `since` and `sinceIso`. Both indexes
- * begin with the account, of which there are few: by them only the recent part of each is read.
+ * Selects recent messages by their place in any folder, or by their own date if they are in none. Binds
+ * `since` and `sinceIso`. Both indexes begin with the account, of which there are few, so that only the
+ * recent part of each is read.
  */
 const RECENT_IDS = `
   SELECT placed.email_id FROM email_folders placed INDEXED BY idx_ef_list WHERE placed.date_ts >= :since
   UNION SELECT lone.id FROM emails lone INDEXED BY idx_emails_account_date WHERE lone.date >= :sinceIso
     AND NOT EXISTS (SELECT 1 FROM email_folders held WHERE held.email_id = lone.id)`
 
-/** SQLite lists them once a search, however much matches. */
+/**
+ * Hides messages that a waiting change deletes for good. SQLite lists them once a search, however much
+ * matches.
+ */
 const NOT_DELETED: Condition = {
   sql: `e.id NOT IN (
     SELECT live.email_id FROM op_queue live
@@ -201,7 +211,9 @@ const NOT_DELETED: Condition = {
       AND live.email_id IS NOT NULL)`,
 }
 
-/** Null when nothing can match. Starts from whatever leaves the fewest messages to look at. */
+/**
+ * Plans the query from whatever leaves the fewest messages to examine. Returns null when nothing can match.
+ */
 const planSearchSource = (
   store: StoreContext,
   { accountId, folderId, filters = {} }: Scope,
@@ -237,7 +249,10 @@ const planSearchSource = (
       }
 }
 
-/** The index finds the sender's mail faster than a look at every message. It cuts an address into its words. */
+/**
+ * Searches the sender's address in the text index, which is faster than comparing every message. The index
+ * cuts an address into its words.
+ */
 const senderPhrase = (address: string): string | null =>
   /[\p{L}\p{N}]/u.test(address) && !/["\0]/.test(address) ? `from_addr : "${segmentFtsText(address)}"` : null
 
@@ -246,7 +261,7 @@ const PARTICIPANT = [
   ...['$.to', '$.cc', '$.bcc'].map(path => recipientParticipantClause(path, ':participant')),
 ].join(' OR ')
 
-/** Most messages do not name the person anywhere, which a plain look at their text tells much faster. */
+/** Adds a quick test of the whole text, since most messages do not name the person anywhere. */
 const participantConditions = (participant: string): readonly Condition[] => [
   { sql: `(${PARTICIPANT})`, values: { participant } },
   ...(/^[ !#-[\]-~]+$/.test(participant)
@@ -254,7 +269,7 @@ const participantConditions = (participant: string): readonly Condition[] => [
     : []),
 ]
 
-/** Null when the user's own mail is asked for and no account is there. */
+/** Returns null when the user's own mail is searched and there is no account. */
 const _appendScalarFilterClauses = (
   store: StoreContext,
   { hasAttachment, unread, platform, fromMe, fromSender, participant }: SearchFilters,
@@ -280,7 +295,7 @@ const _appendScalarFilterClauses = (
 
 type OwnAccountRow = Readonly<Record<'email' | 'display_email' | 'send_as_json' | 'platform', string | null>>
 
-/** Mail from another identity of the user is the user's own as well. */
+/** Returns the user's own addresses, including those of other identities. */
 const _listUserEmailsLowercase = (store: StoreContext): readonly string[] => {
   const accounts = store.all<OwnAccountRow>(LIST_USER_EMAILS_SQL)
   const addresses = accounts.flatMap(({ email, display_email, send_as_json, platform }) => {

@@ -98,7 +98,7 @@ test('nothing leaves the folder to which an undo returns it', () => {
   expect(placesOf('a')).toEqual(['m1: Done INBOX', 'm2: Done'])
 })
 
-test('a removal that is taken back puts the message where it sorted, also when a page was faster', () => {
+test('undoing a removal puts the message back at its place, also when a page was faster', () => {
   const { mail } = opened
   put('m1', 'a', ['INBOX'])
   expect(mail.countUnreadInFolder('a', 'INBOX')).toBe(1)
@@ -119,7 +119,7 @@ test('a removal that is taken back puts the message where it sorted, also when a
   expect(placesOf('a')).toEqual([])
 })
 
-test('a conversation comes back with what still belongs there', () => {
+test('a conversation returns with the messages that still belong there', () => {
   put('gmail', 'a', ['Label'], { platform: 'gmail' })
   put('discarded', 'a', ['Label', 'TRASH'], { platform: 'gmail' })
   put('answer', 'a', ['SENT'], { platform: 'gmail' })
@@ -141,7 +141,7 @@ test('a conversation comes back with what still belongs there', () => {
   expect(opened.mail.restoreThreadToFolder('t', 'c', 'inbox', null)).toBe(0)
 })
 
-test('a Gmail conversation comes back also when it was put off in the archive, or is a reminder to oneself', () => {
+test('a Gmail conversation also returns if it was snoozed in the archive, or is a reminder to oneself', () => {
   const inboxAfterReturn = () => {
     opened.mail.restoreThreadToFolder('t', 'a', 'INBOX', null)
     return opened.mail.getEmailsForFolder('a', 'INBOX').emails.map(({ id }) => id)
@@ -160,7 +160,7 @@ test.each([
   ['outlook', 'INBOX', 0],
   ['outlook', 'group-1', 0],
   ['gmail', 'AAMk1', 0],
-])("another account's %s message in %s comes back into this one: %i", (platform, folderId, restored) => {
+])("another account's %s message in %s returns to this one: %i", (platform, folderId, restored) => {
   put('twin', 'b', [folderId], { platform })
   expect(opened.mail.restoreThreadToFolder('t', 'a', folderId, null)).toBe(restored)
 })

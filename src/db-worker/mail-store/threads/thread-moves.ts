@@ -1,5 +1,6 @@
-// Takes messages and whole conversations out of folders, follows them to where a server has put them, and brings them
-// back. Where a message lies is a matter of each account, whoever of them has written it last.
+// Takes messages and whole conversations out of folders, follows them to where a server has put them, and
+// brings them back. Each account has its own folders for a message, even if another account has written it
+// last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { foldersAfterMove, GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
@@ -19,7 +20,7 @@ import {
 import { _deleteEmailInCurrentTransaction } from '../messages/email-writes.ts'
 import { _confirmImapMoveInCurrentTransaction } from '../messages/key-renames.ts'
 
-/** A place in a folder as it was before the message left it. */
+/** A message's place in a folder, as it was before the message left it. */
 export type FolderRowSnapshot = Readonly<{
   emailId: string
   accountId: string
@@ -27,7 +28,9 @@ export type FolderRowSnapshot = Readonly<{
   dateTs: number
 }>
 
-/** By the id that each message had: where an IMAP server has put it, and under which id. */
+/**
+ * Keyed by the former id of each message: the folder into which an IMAP server has moved it, and its new id.
+ */
 export type ProviderMoves = Readonly<
   Record<string, Readonly<{ id?: string | null; folderId?: string | null; didMove?: boolean }>>
 >
@@ -52,13 +55,17 @@ export const threadMoves = (store: StoreContext) => {
   }
 
   return {
-    /** Of the conversations in the folder, or only of those `among` some. A message without one is its own. */
+    /**
+     * Returns the conversations in the folder, or only those of `among` that are there. A message without a
+     * conversation counts as one.
+     */
     getFolderThreadKeys(accountId: string, folderId: string, among?: readonly string[]): ReadonlySet<string> {
       if (among) {
         const values = { account: accountId, folder: folderId, keys: JSON.stringify(among) }
         return new Set(idsOf(store, HELD_THREAD_KEYS_SQL, values))
       }
-      // A large inbox has tens of thousands: one text is read in half the time of as many rows.
+      // Reads all keys as one text, which takes half the time of as many rows: a large inbox has tens of
+      // thousands.
       const row = store.get<{ keys: string }>(
         `SELECT json_group_array(ifnull(e.thread_id, e.id)) AS keys
         FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
@@ -70,11 +77,14 @@ export const threadMoves = (store: StoreContext) => {
       return new Set(keys.filter(Boolean))
     },
 
-    /** The message itself stays. False as well when an undo is returning it to this folder. */
+    /**
+     * Removes the message from a folder, and keeps the message itself. Returns false also when an undo is
+     * returning it to this folder.
+     */
     removeEmailFromFolder: (emailId: string, accountId: string, folderId: string): boolean =>
       removeReturning(emailId, accountId, folderId) !== null,
 
-    /** The same; the answer can be taken back with the next operation. */
+    /** Does the same, and returns what `restoreEmailFolderRow` needs to undo it. */
     removeEmailFromFolderReturning: removeReturning,
 
     restoreEmailFolderRow({ emailId, accountId, folderId, dateTs }: FolderRowSnapshot): void {
@@ -82,7 +92,7 @@ export const threadMoves = (store: StoreContext) => {
       countedWrite(store, [emailId], () => placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
     },
 
-    /** Answers how many messages have left. */
+    /** Returns how many messages have left. */
     removeThreadFromFolder(threadId: string, accountId: string, folderId: string): number {
       if (!threadId || !accountId || !folderId) return 0
       const values = { thread: threadId, account: accountId, folder: folderId }
@@ -90,7 +100,10 @@ export const threadMoves = (store: StoreContext) => {
       return countedWrite(store, leaving, () => removeFromFolder(store, accountId, folderId, leaving))
     },
 
-    /** After a server has moved a conversation. Members that lay elsewhere than in the source folder stay where they are. */
+    /**
+     * Called after a server has moved a conversation. Messages that were in other folders than the source
+     * stay there.
+     */
     relocateThreadToFolder(
       threadId: string,
       accountId: string,
@@ -121,10 +134,11 @@ export const threadMoves = (store: StoreContext) => {
     },
 
     /**
-     * At the end of a snooze; what was thrown away meanwhile, or was never in the inbox, stays where it is. Answers how
-     * many members were missing from the folder. Without a time each sorts by its own date. What was put off in Gmail's
-     * archive comes to the inbox when it is due, and not when the snooze is undone. Told again of a return, the
-     * conversation stays as the user has filed it since.
+     * Returns a conversation to the inbox at the end of a snooze. Messages that were thrown away meanwhile,
+     * or were never in the inbox, stay where they are. Without a time each message sorts by its own date.
+     * Gmail mail that was snoozed in the archive comes to the inbox when it is due, but not when the snooze
+     * is undone. On a repeated report of its return, the conversation stays as the user has filed it since.
+     * Returns how many messages were missing from the folder.
      */
     restoreThreadToFolder(
       threadId: string,
@@ -178,7 +192,10 @@ export const removeFromFolder = (
     JSON.stringify(emailIds),
   )
 
-/** What has moved without a new id goes: the next synchronisation brings it from its new folder. */
+/**
+ * Updates the cache after an IMAP server has moved messages. One without a new id is deleted: the next
+ * synchronisation brings it from its new folder.
+ */
 const followImapMoves = (
   store: StoreContext,
   accountId: string,
@@ -205,19 +222,19 @@ const followImapMoves = (
 
 const NEVER_IN_INBOX = ['TRASH', 'SPAM', 'DRAFT']
 
-/** With one of these labels a Gmail message is not in the inbox, or was sent by the user. */
+/** Labels with which a Gmail message is not in the inbox, or was sent by the user. */
 export const GMAIL_PLACES_BESIDE_INBOX = [...NEVER_IN_INBOX, 'SENT', GMAIL_SYNTHETIC_ARCHIVE_ID]
 
 /**
- * With these labels of Gmail a message stays where it is. Where that leaves nothing to return, the next list counts: the
- * user may also put off what was archived, or a reminder that was sent to oneself.
+ * Labels with which a Gmail message stays where it is. If one list leaves no message to return, the next one
+ * counts: the user may also snooze mail that was archived, or a reminder that was sent to oneself.
  */
 const GMAIL_PLACES_APART = [GMAIL_PLACES_BESIDE_INBOX, [...NEVER_IN_INBOX, 'SENT'], NEVER_IN_INBOX]
 
 /**
- * The members that the account has, without those that lie in another folder meanwhile; Gmail's labels can stand side by
- * side, except for those that are `:excluding`. One Outlook mailbox may belong to two accounts, and then the other one's
- * place in the same folder counts too.
+ * Selects the messages of the conversation that return, without those that are in another folder meanwhile.
+ * Gmail's labels can stand side by side, except for those in `:excluding`. One Outlook mailbox may belong to
+ * two accounts, and then the other one's place in the same folder counts too.
  */
 const RETURNING_MEMBERS_SQL = `
   SELECT e.id, e.date, EXISTS (
@@ -231,7 +248,7 @@ const RETURNING_MEMBERS_SQL = `
       SELECT 1 FROM email_folders other WHERE other.email_id = e.id AND other.folder_id <> :folder
         AND (lower(e.platform) IS NOT 'gmail' OR other.folder_id IN (SELECT value FROM json_each(:excluding))))`
 
-/** May run inside the transaction of an undo, and so waits for nothing. */
+/** Synchronous, since it may run inside the transaction of an undo. */
 export const _restoreThreadToFolderSync = (
   store: StoreContext,
   threadId: string,

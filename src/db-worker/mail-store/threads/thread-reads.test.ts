@@ -22,7 +22,7 @@ const membersOf = (options: object = {}) =>
 const countOf = (options: object = {}) =>
   opened.mail.getThreadCounts('a', ['t', ''], options).get('t')?.messageCount
 
-test('a conversation shows what lies outside trash and spam, and counts the same', () => {
+test('a conversation shows and counts the messages outside trash and spam', () => {
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'Trash', is_trash: 1 })
   opened.insert('folder_kinds', { account_id: 'a', folder_id: 'Spam', is_spam: 1 })
   put('m1', 1, { textBody: 'oil', unread: true })
@@ -74,7 +74,7 @@ test('the trash shows what was deleted elsewhere, but no discarded draft', () =>
   expect([membersOf(trash), countOf(trash)]).toEqual([['deleted'], 1])
 })
 
-test('names the members for a fetch, an undo and a change on the server', () => {
+test('lists the members for a fetch, an undo and a change on the server', () => {
   put('imap:v2:1', 1)
   put('imap:v2:2', 2, { textBody: 'oil' }, ['Work', 'INBOX'])
   put('imap:v2:3', 3, {}, ['Work'])
@@ -96,7 +96,7 @@ test('names the members for a fetch, an undo and a change on the server', () => 
   expect(mail.listThreadMemberIds('a', 't')).toHaveLength(100)
 })
 
-test('a change on an IMAP server leaves out what has come since, and not what a fast clock has dated', () => {
+test('a change on an IMAP server leaves out later mail, but not mail dated by a fast clock', () => {
   const start = opened.clock.now
   const receive = (id: string, atMs: number, datedMs: number) => {
     opened.clock.now = start + atMs
@@ -112,7 +112,7 @@ test('a change on an IMAP server leaves out what has come since, and not what a 
   expect(members).toEqual(['imap:v2:4', 'imap:v2:1'])
 })
 
-test('a change on an IMAP server takes along what has come back unread from a snooze', () => {
+test('a change on an IMAP server includes mail that has come back unread from a snooze', () => {
   put('imap:v2:1', 1, { unread: true })
   opened.store.connection.exec(`UPDATE email_folders SET date_ts = ${opened.clock.now}`)
   const seenUpTo = Date.UTC(2026, 0, 1) + 60_000
@@ -120,7 +120,7 @@ test('a change on an IMAP server takes along what has come back unread from a sn
   expect(members).toEqual(['imap:v2:1'])
 })
 
-test('a refresh starts at the newest mail that the server has told of', () => {
+test('a refresh starts at the newest mail that the server has listed', () => {
   const anchor = (account = 'a') => opened.mail.getNewestSyncAnchorDate(account, 'INBOX')
   expect(anchor()).toBeNull()
   put('m1', 5)
@@ -137,7 +137,7 @@ test('a refresh starts at the newest mail that the server has told of', () => {
   put('<sent@post.example>', 7, { accountId: imap })
   expect(anchor(imap)).toBe(opened.mail.getEmail('imap:v2:1')?.date)
 
-  // A conversation that has come back stands above mail that is newer than its own.
+  // A conversation that has come back is above newer mail.
   opened.store.connection.exec(
     `UPDATE email_folders SET date_ts = ${Date.UTC(2026, 0, 20)} WHERE email_id = 'm1'`,
   )
@@ -148,7 +148,7 @@ test('a refresh starts at the newest mail that the server has told of', () => {
   )
 })
 
-test('tells what a folder holds from when to when, and what follows a point', () => {
+test('returns the date range of a folder, and the mail after a date', () => {
   const { mail } = opened
   expect(mail.getDateRange('a', 'INBOX')).toEqual({ newest: null, oldest: null, count: 0 })
   for (const day of [1, 2, 3, 4]) put(`m${day}`, day, { providerCategory: day % 2 ? 'news' : '' })
@@ -170,7 +170,7 @@ test('tells what a folder holds from when to when, and what follows a point', ()
   expect(mail.checkEmailIdsOverlap('a', 'Work', ['m2'])).toEqual({ hasOverlap: false, overlappingIds: [] })
 })
 
-test('of two accounts with one mailbox, each sees its own folders, changes and snoozes', () => {
+test('two accounts with the same mail have separate folders, changes and snoozes', () => {
   const { mail, queue } = opened
   opened.insert('folder_kinds', { account_id: 'b', folder_id: 'Trash', is_trash: 1 })
   put('m1', 1, { unread: true, subject: 'lamp' }, ['INBOX'])

@@ -1,5 +1,5 @@
-// Answers about whole conversations, and small questions about what a folder holds. A mailbox may belong to two accounts:
-// each sees its own folders and waiting changes, whoever has written the messages last.
+// Reads whole conversations, and some facts about folders. Two accounts may share messages: each sees its
+// own folders and waiting changes, whoever has written the messages last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'
@@ -39,7 +39,7 @@ const THREAD_MEMBER_LIMIT = 100
 export type ThreadView = Readonly<{
   includeTrash?: boolean
   includeSpam?: boolean
-  /** The list from which the conversation is opened: what is being deleted is gone from there. */
+  /** The list from which the conversation is opened. Mail that is being deleted from there is hidden. */
   viewFolderId?: string | null
 }>
 
@@ -54,7 +54,10 @@ export type ThreadCounts = Readonly<{
 export type AfterOptions = CategoryView &
   Readonly<{ beforeDate?: string | null; excludeId?: string | null; limit?: number }>
 
-/** Takes `account`, `trash` and `spam`. A message in the inbox shows even if a copy of it lies in the trash. */
+/**
+ * Condition: the message has a place that is shown. One in the inbox shows even if a copy of it is in the
+ * trash. Binds `account`, `trash` and `spam`.
+ */
 const HAS_SHOWN_PLACE = `(
   EXISTS (
     SELECT 1 FROM email_folders own
@@ -63,14 +66,17 @@ const HAS_SHOWN_PLACE = `(
       AND (:trash OR kind.is_trash IS NOT 1) AND (:spam OR kind.is_spam IS NOT 1))
   OR NOT EXISTS (SELECT 1 FROM email_folders own WHERE own.account_id = :account AND own.email_id = e.id))`
 
-/** The user's last word on it, until the cache says so itself; null when there is none. Takes `account`. */
+/**
+ * Selects whether the user has last marked the message as no spam, until the cache says so itself. Null when
+ * there is no such change. Binds `account`.
+ */
 const isCalledNoSpam = (statuses: string): string => `(
   SELECT live.op_type = 'not-spam' FROM op_queue live
   WHERE live.account_id = :account AND live.email_id = e.id AND live.status IN (${statuses})
     AND ${payloadValue('retired')} IS NULL AND live.op_type IN ('mark-spam', 'report-phishing', 'not-spam')
   ORDER BY live.created_at DESC, live.rowid DESC LIMIT 1)`
 
-/** Seen from the trash, mail that was deleted elsewhere has arrived. */
+/** Whether the trash shows mail that was deleted elsewhere: seen from there, it has arrived. */
 const showsDeletedElsewhere = ({ includeTrash, viewFolderId }: ThreadView): boolean =>
   includeTrash === true && Boolean(viewFolderId)
 
@@ -85,7 +91,10 @@ const THREAD_IDS_SQL = `
   SELECT e.id, e.thread_id FROM json_each(?) asked CROSS JOIN emails e ON e.id = asked.value
   WHERE e.thread_id IS NOT NULL`
 
-/** A reminder that was sent to oneself lies in Gmail's Sent too, and may be all that the conversation holds. */
+/**
+ * Selects conversations of which everything is in the trash or spam. A reminder that was sent to oneself is
+ * in Gmail's Sent too, and may be all that the conversation has.
+ */
 const DISCARDED_THREADS_SQL = `
   WITH member AS (
     SELECT e.thread_id AS id,
@@ -103,7 +112,7 @@ const bindView = (view: ThreadView) => ({
   ...(showsDeletedElsewhere(view) && { view: view.viewFolderId }),
 })
 
-/** As JSON, because the path of an IMAP folder may hold any separator. */
+/** Selects the folders as JSON, because the path of an IMAP folder may contain any separator. */
 const foldersOfAccount = (account: string): string =>
   `(SELECT nullif(json_group_array(own.folder_id), '[]') FROM email_folders own
     WHERE own.account_id = ${account} AND own.email_id = e.id)`
@@ -135,7 +144,7 @@ export const threadReads = (store: StoreContext) => {
     _countFolderTotal(store, { accountId, folderId }, readSyncFloor(store, accountId, folderId))
 
   return {
-    /** The conversation of each message that is cached and has one. */
+    /** Returns the conversation of each message that is cached and has one. */
     getThreadIds: (emailIds: readonly string[]): ReadonlyMap<string, string> =>
       new Map(
         store
@@ -143,7 +152,7 @@ export const threadReads = (store: StoreContext) => {
           .map(row => [row.id, row.thread_id]),
       ),
 
-    /** For fetching bodies, so without anything that the user may be writing. */
+    /** Lists messages whose bodies can be fetched. Leaves out everything that the user may be writing. */
     listThreadMemberIds: (
       accountId: string,
       threadId: string,
@@ -168,7 +177,9 @@ export const threadReads = (store: StoreContext) => {
     ): readonly string[] =>
       memberIds(accountId, threadId, `${IN_FOLDER} AND e.is_draft = 0`, limit, { folder: folderId }),
 
-    /** The same without those that a waiting change takes out of the folder. */
+    /**
+     * Same as `listThreadMembersInFolder`, without messages that a waiting change takes out of the folder.
+     */
     listShownThreadMembers: (
       accountId: string,
       threadId: string,
@@ -180,8 +191,9 @@ export const threadReads = (store: StoreContext) => {
       }),
 
     /**
-     * What a change of the conversation takes along: on an IMAP server what it names. A message on its way is among them, but
-     * not an unread one that has come after `seenUpTo`.
+     * Lists the messages that a change of the conversation includes; on an IMAP server they are what it
+     * names. A message that is being sent is among them, but not an unread one that has come after
+     * `seenUpTo`.
      */
     listThreadActionMemberIds: (
       accountId: string,
@@ -196,7 +208,7 @@ export const threadReads = (store: StoreContext) => {
         latest: store.now() + NEW_MAIL_LEAD_MS,
       }),
 
-    /** Newest first, with the bodies unless they are not wanted. */
+    /** Returns the messages newest first, with their bodies unless `includeBodies` is false. */
     getEmailsForThread(
       accountId: string,
       threadId: string,
@@ -218,8 +230,8 @@ export const threadReads = (store: StoreContext) => {
     },
 
     /**
-     * Those of the conversations of which all stored mail is in the trash or spam, or on its way there. What lies in one
-     * of the folders `spared` does not count, unless there is nothing else.
+     * Lists the conversations of which all stored mail is in the trash or spam, or on its way there. Mail in
+     * a folder of `spared` does not count, unless there is nothing else.
      */
     listDiscardedThreads: (
       accountId: string,
@@ -235,7 +247,7 @@ export const threadReads = (store: StoreContext) => {
         })
         .map(({ id }) => id),
 
-    /** For the badges of a list. Conversations without a message to show are missing. */
+    /** Returns counts for the badges of a list. Conversations without a message to show are missing. */
     getThreadCounts(
       accountId: string,
       threadIds: readonly string[],
@@ -277,8 +289,8 @@ export const threadReads = (store: StoreContext) => {
     },
 
     /**
-     * From here on the next refresh asks the server. What only this device has, and a date that lies ahead, would make it
-     * start behind mail that was never fetched.
+     * Returns the date from which the next refresh asks the server. Ignores mail that only this device has,
+     * and dates in the future: with them the refresh would skip mail that was never fetched.
      */
     getNewestSyncAnchorDate: (accountId: string, folderId: string): string | null =>
       newestDate(
@@ -307,7 +319,7 @@ export const threadReads = (store: StoreContext) => {
       return { hasOverlap: overlappingIds.length > 0, overlappingIds }
     },
 
-    /** The page of the folder from a date on, that date included. Shows the cached state. */
+    /** Returns a page of the folder from a date on, that date included. Ignores waiting changes to flags. */
     getEmailsForFolderAfter(
       accountId: string,
       folderId: string,
@@ -341,13 +353,14 @@ const IN_FOLDER = `EXISTS (
   SELECT 1 FROM email_folders ef WHERE ef.account_id = :account AND ef.email_id = e.id AND ef.folder_id = :folder)`
 
 /**
- * Junk that dates itself far into the future has not come later, nor has what was already here. The message's own date
- * counts: in the list, a conversation that has come back from a snooze stands at the time of its return.
+ * Condition: the message had arrived when the user made the change. Junk that dates itself far into the
+ * future counts as arrived, as does mail that was already cached. Uses the message's own date: in the list,
+ * a conversation that has come back from a snooze is at the time of its return.
  */
 const WAS_SEEN = `(e.unread = 0 OR unixepoch(e.cached_at, 'subsec') * 1000 <= :seenUpTo
   OR (unixepoch(e.date, 'subsec') * 1000 > :seenUpTo AND unixepoch(e.date, 'subsec') * 1000 <= :latest) IS NOT TRUE)`
 
-/** An IMAP mailbox also has mail that only this device knows. */
+/** Condition: the server knows the message. An IMAP account also has mail that only this device knows. */
 const IS_ON_SERVER = `(:account GLOB 'gmail-*' OR :account GLOB 'outlook-*' OR e.id GLOB '${SERVER_SIDE_IMAP_ID}*')`
 
 const IS_VISIBLE = bClassFolderOverlay('e.id', ':folder', ':account')
@@ -375,7 +388,7 @@ const DATED_ROWS_SQL = `
   FROM email_folders ef CROSS JOIN emails e ON e.id = ef.email_id
   WHERE ef.account_id = ? AND ef.folder_id = ? ORDER BY ef.date_ts DESC, ef.email_id`
 
-/** In the order of the list, in which a conversation may stand higher than its date, but never lower. */
+/** Reads in the order of the list, in which a conversation may be higher than its date, but never lower. */
 const newestDate = (
   store: StoreContext,
   accountId: string,

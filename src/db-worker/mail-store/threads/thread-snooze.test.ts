@@ -15,7 +15,7 @@ beforeEach(() => {
   readPage()
 })
 
-/** What the server lists does not know of any snooze. */
+/** The server's lists know nothing of snoozes. */
 const readPage = () =>
   opened.mail.setEmails(
     ['m1', 'm2'].map(id => ({
@@ -39,7 +39,7 @@ const update = (
   ...more,
 })
 
-/** As the synchronisation applies them. */
+/** Applies a report as the synchronisation does. */
 const hide = (version: number | null, more: object = {}) => {
   const rows = opened.mail.upsertThreadSnooze(update('snoozed', version, more))
   if (rows > 0) opened.mail.removeThreadFromFolder('t', 'a', 'INBOX')
@@ -74,7 +74,7 @@ const ordersOf = <Item>(items: readonly Item[]): readonly (readonly Item[])[] =>
 const timesInInbox = () =>
   opened.values(`SELECT date_ts FROM email_folders WHERE account_id = 'a' AND folder_id = 'INBOX'`)
 
-test('in whatever order news of a snooze arrive, its newest state wins, and no page brings it back', () => {
+test('the newest state of a snooze counts, in whatever order reports arrive, and no page undoes it', () => {
   for (const order of ordersOf(Object.keys(EVENTS) as (keyof typeof EVENTS)[])) {
     hide(1)
     for (const event of order) {
@@ -103,14 +103,14 @@ test.each([
   ['the same one from an older server', { snoozedAt: null }, true, ARMED],
   ['another one from an older server', { snoozedAt: null, snoozedUntil: LATER }, false, null],
   ['the same one, woken early', { snoozedUntil: LATER, resurfacedAt: LATER }, true, ARMED],
-])('a badge that was seen comes back only with %s: %o', (_, more, isSeen, snoozedAt) => {
+])('a badge that was seen shows again only after %s: %o', (_, more, isSeen, snoozedAt) => {
   hide(1)
   opened.mail.markThreadSnoozeAcknowledgedAhead('a', 't', CYCLE)
   expect(resurface(1, more)).toBe(1)
   expect(opened.mail.getThreadSnooze('a', 't')).toMatchObject({ acknowledged: isSeen, snoozedAt })
 })
 
-test('older news are refused, those without a version are not', () => {
+test('refuses outdated reports, but not those without a version', () => {
   hide(5)
   expect(hide(4, { snoozedAt: LATER, snoozedUntil: LATER })).toBe(0)
   expect(resurface(4, { snoozedAt: RECEIVED })).toBe(0)
@@ -119,7 +119,7 @@ test('older news are refused, those without a version are not', () => {
   expect([hide(4), hide(null)]).toEqual([0, 1])
 })
 
-test('a badge is seen once, and only by news of its own snooze', () => {
+test('a badge is marked as seen once, and only by reports of its own snooze', () => {
   const { mail } = opened
   const seen = (guard: object) =>
     mail.markThreadSnoozeAcknowledged('a', 't', { ...CYCLE, version: 3, ...guard })
@@ -137,7 +137,7 @@ test('a badge is seen once, and only by news of its own snooze', () => {
   expect(mail.getThreadSnooze('a', 't')).toMatchObject({ snoozedAt: null, version: 4 })
 })
 
-test('a release that was decided from an earlier look goes over that record only', () => {
+test('a release that was decided from an earlier look affects only that record', () => {
   hide(null)
   const guard = { state: 'snoozed', ...CYCLE, version: null }
   expect(opened.mail.clearThreadSnooze('a', 't', { ...guard, version: 1 })).toBe(0)
@@ -146,7 +146,7 @@ test('a release that was decided from an earlier look goes over that record only
   expect(timesInInbox()).toEqual([Date.parse(RECEIVED), Date.parse(RECEIVED)])
 })
 
-test('a snoozed conversation is missing as long as only what the user has written in it is stored', () => {
+test("a snoozed conversation counts as missing while only the user's own messages are stored", () => {
   const listAbsent = () => opened.mail.listAbsentSnoozes('a', 'SENT')
   hide(1)
   expect(listAbsent()).toEqual([])
@@ -160,7 +160,7 @@ test('a snoozed conversation is missing as long as only what the user has writte
   expect(listAbsent()).toEqual(['t'])
 })
 
-test('when the user has no snooze, nothing is hidden or held up', async () => {
+test('for a user without snooze nothing is hidden or kept back', async () => {
   const { mail } = opened
   hide(1)
   readPage()
@@ -175,7 +175,7 @@ test('when the user has no snooze, nothing is hidden or held up', async () => {
   ])
 })
 
-test('what has come back stays at its time, newer mail above it, and says when it has moved', () => {
+test('a returned conversation stays at its time, below newer mail, and its move is reported', () => {
   const { mail } = opened
   resurface(1)
   mail.setEmail({ id: 'm3', accountId: 'a', threadId: 't', date: LATER }, ['INBOX'])
@@ -195,7 +195,7 @@ test('what has come back stays at its time, newer mail above it, and says when i
   ])
 })
 
-test('finds the messages to raise by their conversation, however full the inbox is', () => {
+test('finds the messages to move up by their conversation, however full the inbox is', () => {
   const plan = opened.rows(`EXPLAIN QUERY PLAN ${RAISE_TO_PIN_SQL}`).map(row => String(row.detail))
   expect(plan[0]).toContain('(account_id=? AND email_id=?')
 })

@@ -1,6 +1,7 @@
-// Conversations that the user has put off, as the server tells it. A snoozed one is hidden from the inbox; one that has
-// come back stays at the time of its return, with a badge until the user has opened it. What is told may arrive late and
-// in any order, so every write states in its own condition over which record it may go.
+// Stores which conversations the user has snoozed, as the server reports it. A snoozed one is hidden from
+// the inbox. One that has come back stays at the time of its return, with a badge until the user has opened
+// it. Reports may arrive late and in any order, so every write has its own condition for the record that it
+// may replace.
 
 import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { inTransaction } from '../../transaction.ts'
@@ -11,26 +12,29 @@ import { GMAIL_PLACES_BESIDE_INBOX, removeFromFolder } from './thread-moves.ts'
 
 type SnoozeState = 'snoozed' | 'resurfaced'
 
-/** One arming of a snooze. The time when it was armed tells it apart; where either side lacks that, its end does. */
+/**
+ * Identifies one snooze of a conversation by the time when it was set, or by its end where either side lacks
+ * that.
+ */
 export type SnoozeCycle = Readonly<{
-  /** ISO dates, as all times here. */
+  /** ISO dates, as are all times here. */
   snoozedAt: string | null
   snoozedUntil: string | null
 }>
 
-/** The server counts its changes of a record. */
+/** The server's number for a change of the record, which rises. */
 type Versioned = Readonly<{ version: number | null }>
 
 export type ThreadSnooze = SnoozeCycle &
   Versioned &
   Readonly<{
     threadId: string
-    /** The same as the end when new mail has woken the conversation early. */
+    /** Equal to `snoozedUntil` when new mail has woken the conversation early. */
     resurfacedAt: string | null
     state: SnoozeState
-    /** Where the conversation sorts in the inbox since it has come back. */
+    /** Place of the conversation in the inbox since it has come back. */
     effectiveSortAt: string | null
-    /** The badge has been seen. */
+    /** Whether the user has seen the badge. */
     acknowledged: boolean
   }>
 
@@ -58,7 +62,7 @@ const snoozeOf = (row: SnoozeRow): ThreadSnooze => ({
   acknowledged: row.acknowledged === 1,
 })
 
-/** Whether a record and the given times belong to one arming. Null matches nothing. */
+/** Condition: a record and the given times belong to the same snooze. Null matches nothing. */
 const isSameCycle = (snoozedAt: string, snoozedUntil: string): string => `(CASE
   WHEN thread_snooze.snoozed_at IS NOT NULL AND ${snoozedAt} IS NOT NULL THEN thread_snooze.snoozed_at = ${snoozedAt}
   ELSE thread_snooze.snoozed_until = ${snoozedUntil} END IS TRUE)`
@@ -72,8 +76,9 @@ const isNotStale = (version: string): string =>
 const CONTINUES = isSameCycle('excluded.snoozed_at', 'excluded.snoozed_until')
 
 /**
- * A badge that was seen before its conversation came back stays seen. Its return is therefore taken whatever the version,
- * and the higher version stays, so that an earlier hide cannot follow.
+ * Writes a record. A badge that was seen before its conversation came back stays seen. The return is
+ * therefore accepted with any version, and the higher version stays, so that an earlier report cannot hide
+ * the conversation again.
  */
 const UPSERT_SQL = `
   INSERT INTO thread_snooze (account_id, thread_id, snoozed_until, state, effective_sort_at, snoozed_at, version,
@@ -89,7 +94,7 @@ const UPSERT_SQL = `
 
 const OF_THREAD = 'account_id = :account AND thread_id = :thread'
 
-/** Of the record from which the release was decided. It may have moved on since. */
+/** Condition: the record is still the one from which the release was decided. It may have changed since. */
 const RELEASE_GUARD = `
   AND state IS :state AND snoozed_at IS :at AND snoozed_until IS :until AND version IS :version`
 
@@ -111,7 +116,7 @@ const ACKNOWLEDGE_AHEAD_SQL = `
     snoozed_at = ifnull(snoozed_at, :at)
   WHERE ${OF_THREAD} AND acknowledged = 0 AND ${isSameCycle(':at', ':until')}`
 
-/** Joined from the snoozes, which are few, to the places in the folder. */
+/** Selects the messages that snoozes hide. Starts from the snoozes, which are few. */
 const HIDDEN_ROWS_SQL = `
   SELECT DISTINCT s.thread_id, ef.email_id FROM thread_snooze s
   CROSS JOIN emails e ON e.thread_id = s.thread_id
@@ -119,8 +124,9 @@ const HIDDEN_ROWS_SQL = `
   WHERE s.account_id = ? AND s.state = 'snoozed'`
 
 /**
- * What a snooze hides has lost its place in the inbox. What lies elsewhere was never there, or has left it. The date of an
- * IMAP message is that of its sender's clock, which may be fast: what the user has just put off must not return at once.
+ * Selects snoozed conversations with new mail. A snooze takes mail out of the inbox, so only mail in no
+ * other folder counts. An IMAP message is dated by its sender's clock, which may be fast: a conversation
+ * that the user has just snoozed must not return at once.
  */
 const ANSWERED_SQL = `
   SELECT DISTINCT s.thread_id AS threadId, e.from_addr AS "from" FROM thread_snooze s
@@ -134,8 +140,9 @@ const ANSWERED_SQL = `
         AND (lower(e.platform) IS NOT 'gmail' OR other.folder_id IN (SELECT value FROM json_each(:apart))))`
 
 /**
- * A device starts with the newest mail only, so it may lack what was put off long ago, or on another device. What the user
- * has written in answer to it is often newer, and cannot stand in for it.
+ * Selects snoozed conversations whose mail is missing here. A device starts with the newest mail only, so it
+ * may lack what was snoozed long ago, or on another device. The user's own replies are often newer, and do
+ * not count as the conversation.
  */
 const ABSENT_SQL = `
   SELECT s.thread_id FROM thread_snooze s
@@ -147,7 +154,10 @@ const ABSENT_SQL = `
           WHERE ef.account_id = s.account_id AND ef.email_id = e.id AND ef.folder_id = :sent))
   ORDER BY s.snoozed_until`
 
-/** The plus signs keep it to the members of the conversation: otherwise each of them would walk through the whole folder. */
+/**
+ * Moves a conversation up to the time of its return. The plus signs limit SQLite to the members of the
+ * conversation: otherwise it would read the whole folder for each of them.
+ */
 export const RAISE_TO_PIN_SQL = `
   UPDATE email_folders SET date_ts = :pin
   WHERE account_id = :account AND email_id IN (SELECT id FROM emails WHERE thread_id = :thread)
@@ -175,7 +185,7 @@ export const threadSnooze = (store: StoreContext) => {
       : []
 
   return {
-    /** Answers 0 for what is older than the record; nothing of it may be applied then. */
+    /** Returns 0 for an update that is older than the record. Then nothing of it may be applied. */
     upsertThreadSnooze: (update: SnoozeUpdate): number =>
       changesOf(UPSERT_SQL, {
         account: update.accountId,
@@ -189,7 +199,10 @@ export const threadSnooze = (store: StoreContext) => {
         now: store.now(),
       }),
 
-    /** The user may always. What was decided from an earlier look at the record names it. */
+    /**
+     * Deletes a record. Without a guard this is the user's own action. A decision from an earlier look at
+     * the record passes that record as the guard.
+     */
     clearThreadSnooze(
       accountId: string,
       threadId: string,
@@ -202,7 +215,10 @@ export const threadSnooze = (store: StoreContext) => {
       return changesOf(sql + RELEASE_GUARD, { ...thread, state, at, until, version })
     },
 
-    /** With a guard the server tells it, else the user has opened the conversation and the fence is the server's answer. */
+    /**
+     * Marks the badge as seen. With a guard the server has reported it; without one the user has opened the
+     * conversation, and `fence` is the server's answer.
+     */
     markThreadSnoozeAcknowledged(
       accountId: string,
       threadId: string,
@@ -218,7 +234,10 @@ export const threadSnooze = (store: StoreContext) => {
       return changesOf(ACKNOWLEDGE_GUARDED_SQL, { ...values, at, until, version })
     },
 
-    /** The badge was seen before this device has heard that the conversation is back. It stays hidden until then. */
+    /**
+     * Marks the badge as seen before this device has heard that the conversation is back. It stays hidden
+     * until then.
+     */
     markThreadSnoozeAcknowledgedAhead: (
       accountId: string,
       threadId: string,
@@ -255,7 +274,10 @@ export const threadSnooze = (store: StoreContext) => {
 
     listResurfaceSortPins,
 
-    /** Without the records that are settled: those stay for good and would grow into a long request. */
+    /**
+     * Lists records to compare with the server. Leaves out finished ones, which stay for good and would make
+     * the request too long.
+     */
     listSnoozeReconcileTargets: (accountId: string) =>
       recordsOf(accountId, `(state = 'snoozed' OR (state = 'resurfaced' AND acknowledged = 0))`).map(
         ({ threadId, state, snoozedUntil, snoozedAt, version }) => ({
@@ -268,8 +290,8 @@ export const threadSnooze = (store: StoreContext) => {
       ),
 
     /**
-     * The snoozed conversations to which something has come into the inbox since, with its senders. Whoever hears of new mail
-     * wakes them, but some is only found by a comparison.
+     * Lists snoozed conversations that have got mail in the inbox since, with its senders. New mail usually
+     * wakes them at once, but some is only found by a comparison.
      */
     listAnsweredSnoozes: (
       accountId: string,
@@ -284,7 +306,10 @@ export const threadSnooze = (store: StoreContext) => {
           })
         : [],
 
-    /** The conversations of which at most the user's own answers are stored here, and whose return was not seen. */
+    /**
+     * Lists conversations of which nothing but the user's own replies is stored here, and whose return was
+     * not seen.
+     */
     listAbsentSnoozes: (accountId: string, sentId: string): readonly string[] =>
       isSnoozeEnabledSync()
         ? store
@@ -304,7 +329,7 @@ export const threadSnooze = (store: StoreContext) => {
     isThreadSnoozed: (accountId: string, threadId: string): boolean =>
       _isThreadSnoozed(store, accountId, threadId),
 
-    /** By the snooze of the asking account, whoever has written the message. */
+    /** Uses the snooze of the given account, whoever has written the message. */
     isSnoozedByEmail: (accountId: string, emailId: string): boolean =>
       store.get(
         `SELECT 1 FROM emails e CROSS JOIN thread_snooze s ON s.account_id = ? AND s.thread_id = e.thread_id
@@ -313,7 +338,10 @@ export const threadSnooze = (store: StoreContext) => {
         emailId || null,
       ) !== undefined,
 
-    /** To be called after every write to an inbox: a page brings hidden conversations back. Answers which they were. */
+    /**
+     * Hides snoozed conversations again. Must be called after every write to an inbox, since a page brings
+     * them back. Returns the conversations.
+     */
     reapplySnoozeHides(accountId: string, folderId: string): readonly string[] {
       if (!accountId || !folderId || !isSnoozeEnabledSync()) return []
       const rows = store.all<{ email_id: string; thread_id: string }>(HIDDEN_ROWS_SQL, folderId, accountId)
@@ -323,7 +351,10 @@ export const threadSnooze = (store: StoreContext) => {
       return [...new Set(rows.map(row => row.thread_id))]
     },
 
-    /** Likewise: a page puts every message back to its own date. Answers which conversations have moved. */
+    /**
+     * Moves returned conversations up again. Must be called likewise, since a page puts every message back
+     * to its own date. Returns the conversations that have moved.
+     */
     reapplyResurfaceSortFloors(accountId: string, folderId: string): readonly string[] {
       if (!accountId || !folderId) return []
       const raised = inTransaction(store.connection, () =>
@@ -339,7 +370,7 @@ export const threadSnooze = (store: StoreContext) => {
   }
 }
 
-/** Not one that has come back. */
+/** Returns false for a conversation that has come back. */
 export const _isThreadSnoozed = (store: StoreContext, accountId: string, threadId: string): boolean =>
   isSnoozeEnabledSync() &&
   store.get(
