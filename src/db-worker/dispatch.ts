@@ -116,7 +116,7 @@ const serveStores = <File extends FileStore>(port: MessagePort, table: StoreTabl
       reply({ kind: 'response', id, ok: true, result: await handle(request) })
     } catch (error) {
       reply({ kind: 'response', id, ok: false, error: serializeError(error) })
-      if (file?.noticeDamage?.(error)) postEvent({ kind: 'event', event: 'damaged' })
+      if (file?.checkForDamage?.(error)) postEvent({ kind: 'event', event: 'damaged' })
     }
   }
 

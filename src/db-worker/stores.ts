@@ -11,7 +11,7 @@ export type FileStore = Readonly<{
   /**
    * Called with the error of each failed operation. Returns true once, when the file has to be opened anew.
    */
-  noticeDamage?(error: unknown): boolean
+  checkForDamage?(error: unknown): boolean
 }>
 
 export type StoreSurroundings = Readonly<{

@@ -12,7 +12,13 @@ import { createQueries } from './core/queries.ts'
 import { OFFLINE_STORAGE_CONFIG } from './core/storage-config.ts'
 import type { FolderResolver, StoreContext, StoreTime } from './core/store-context.ts'
 import { emptyJournal } from './file/checkpoint.ts'
-import { damagedCopyOf, hasDamagedPages, isDamage, putAside, removeDatabase } from './file/damaged-file.ts'
+import {
+  damagedCopyOf,
+  hasDamagedPages,
+  isDamage,
+  moveDatabaseAside,
+  removeDatabase,
+} from './file/damaged-file.ts'
 import { watchFreeSpace } from './file/free-space.ts'
 import { openDatabase } from './file/open-database.ts'
 import { OpenFile } from './file/open-file.ts'
@@ -79,14 +85,14 @@ export class SQLiteStorage implements FileStore {
     }
     file?.close()
     try {
-      if (file && this.#isDamaged) putAside(file.path)
+      if (file && this.#isDamaged) moveDatabaseAside(file.path)
     } catch (error) {
       this.#warn('Damaged database stays in its place', error)
     }
     this.#isDamaged = undefined
   }
 
-  noticeDamage(error: unknown): boolean {
+  checkForDamage(error: unknown): boolean {
     if (!this.#file || this.#isDamaged !== undefined || !isDamage(error)) return false
     this.#isDamaged = hasDamagedPages(this.#file.connection)
     return this.#isDamaged

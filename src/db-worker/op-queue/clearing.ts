@@ -9,7 +9,7 @@ import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { deleteKeptForChange } from '../mail-store/messages/renumbered-mail.ts'
 import { inTransaction } from '../transaction.ts'
 import { deleteOverruled, IS_MARK_IN_READ_FOLDER, listWaysToShareMail } from './queue-conditions.ts'
-import { takeBackLostStar } from './starred-place.ts'
+import { removeLostStarLabel } from './starred-place.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
 
@@ -121,7 +121,7 @@ export const clearing = (store: StoreContext) => {
     /** Removes a change of any status. Returns whether it existed. */
     remove: (opId: string): boolean =>
       inCountedTransaction(store, () => {
-        takeBackLostStar(store, opId)
+        removeLostStarLabel(store, opId)
         return removeRow(opId)
       }),
 
@@ -198,7 +198,7 @@ export const clearing = (store: StoreContext) => {
           RETURNING id`,
           { limit: nowMs - ttlMs },
         )
-        for (const { id } of expired) takeBackLostStar(store, id)
+        for (const { id } of expired) removeLostStarLabel(store, id)
         return expired.length
       }),
 

@@ -15,12 +15,12 @@ import { MERGE_GROUPS, OP_KINDS, type OpType } from '#shared/types/op-kinds.ts'
 import type { EnqueueInput, EnqueueResult, OpPayload } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
-import { countedWrite, inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
+import { inCountedTransaction, writeAndUpdateCounts } from '../mail-store/folders/folder-counters.ts'
 import { removeFromFolder } from '../mail-store/threads/thread-moves.ts'
 import { hideDraftOfSend } from './draft-of-send.ts'
 import { readQueueClock } from './queue-clock.ts'
-import { placeAmongStarred } from './starred-place.ts'
-import { listMarksOfArrivals } from './unread-arrivals.ts'
+import { updateStarredLabel } from './starred-place.ts'
+import { listUnreadMarksForMove } from './unread-arrivals.ts'
 
 type FoldedRow = Readonly<{
   op_type: OpType
@@ -40,14 +40,14 @@ export const enqueue = (
     throw new Error(`[OpQueue] unknown kind of change op_type:${input.opType}`)
   }
   return inCountedTransaction(store, () => {
-    placeAmongStarred(store, input)
+    updateStarredLabel(store, input)
     hideDraftOfSend(store, input)
-    for (const mark of listMarksOfArrivals(store, input)) enqueue(store, mark, now)
+    for (const mark of listUnreadMarksForMove(store, input)) enqueue(store, mark, now)
     if (mustNotMerge(store, input, now)) {
       return { opId: insertOp(store, input, now, []), mergedCount: 0, cancelOut: false }
     }
     const folded = deleteReplacedOps(store, input)
-    leaveRemovalFolders(store, input, folded)
+    clearRemovalFolders(store, input, folded)
     const cancelOut = input.serverCurrent !== undefined && isDeepStrictEqual(input.apply, input.serverCurrent)
     const opId = cancelOut ? '' : insertOp(store, input, now, folded)
     return { opId, mergedCount: folded.length, cancelOut }
@@ -111,7 +111,7 @@ const deleteReplacedOps = (store: StoreContext, input: EnqueueInput): readonly F
  * hidden it there. The change that replaces the undo hides only the folder to which the message has
  * returned.
  */
-const leaveRemovalFolders = (
+const clearRemovalFolders = (
   store: StoreContext,
   input: EnqueueInput,
   folded: readonly FoldedRow[],
@@ -129,7 +129,7 @@ const leaveRemovalFolders = (
     // When the message is removed once more, it belongs in that folder.
     const isSameRemoval = opType === (kind?.is_trash === 1 ? 'delete-soft' : 'archive')
     if (!isSameRemoval)
-      countedWrite(store, [emailId], () => removeFromFolder(store, accountId, folderId, [emailId]))
+      writeAndUpdateCounts(store, [emailId], () => removeFromFolder(store, accountId, folderId, [emailId]))
   }
 }
 
@@ -156,7 +156,7 @@ const insertOp = (
     folded.findLast(row => row.last_error)?.last_error ?? null,
     now,
     waits.length > 0 ? Math.max(...waits) : null,
-    folderLeftBy(input),
+    findLeftFolder(input),
     // Only for changes of a conversation: on that of a single message it would hide the whole conversation.
     input.emailId === null ? (input.threadId ?? null) : null,
   )
@@ -187,7 +187,7 @@ const findNewestKnown = (
  * label is still archived, and a conversation keeps its labels when it returns to the inbox. Starred mail
  * that is filed stays starred, sent mail stays in Sent, and a draft in Drafts.
  */
-const folderLeftBy = (input: EnqueueInput): string | null => {
+const findLeftFolder = (input: EnqueueInput): string | null => {
   const { accountId, opType, apply, sourceFolder } = input
   if (!sourceFolder) return null
   const target = 'targetFolderId' in apply ? apply.targetFolderId : ''
@@ -216,7 +216,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
     silentSuccess: input.silentSuccess || undefined,
     silentFailure: input.silentFailure || undefined,
     maybeApplied:
-      isMarked('maybeApplied') || folded.some(row => hasBroughtBack(row, input.accountId)) || undefined,
+      isMarked('maybeApplied') || folded.some(row => isAheadOfServer(row, input.accountId)) || undefined,
     copyAttempt: earlier.findLast(payload => payload.copyAttempt)?.copyAttempt as OpPayload['copyAttempt'],
     todoId: input.todoId ?? (earlier.findLast(payload => payload.todoId)?.todoId as OpPayload['todoId']),
   }
@@ -227,7 +227,7 @@ const payloadOf = (input: EnqueueInput, folded: readonly FoldedRow[]): OpPayload
  * at once, and on Outlook "not spam" in the inbox. When the user then undoes the change that replaces such a
  * one, dropping it is not enough.
  */
-const hasBroughtBack = (row: FoldedRow, accountId: string): boolean =>
+const isAheadOfServer = (row: FoldedRow, accountId: string): boolean =>
   storedRecord(row.payload_json).undoOf !== undefined ||
   (row.op_type === 'not-spam' && isOutlookAccountId(accountId))
 

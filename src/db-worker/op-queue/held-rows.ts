@@ -79,7 +79,7 @@ export const heldRows = (store: StoreContext) => {
      * Releases changes for IMAP servers, which this device contacts directly, once they can be reached
      * again.
      */
-    releaseAwaitedServers: (accountId: string | null = null): number =>
+    releaseImapChanges: (accountId: string | null = null): number =>
       release(`last_error = '${waitErrorForProvider('imap')}'`, accountId),
 
     /**

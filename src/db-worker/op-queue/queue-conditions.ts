@@ -101,7 +101,7 @@ export const isInTurn = (now: string): string =>
   ].join(' AND ')
 
 /** Returns the payload with a mark set. Text that is no JSON stays as it is. */
-export const payloadMarked = (mark: 'maybeApplied' | 'retired'): string =>
+export const markPayload = (mark: 'maybeApplied' | 'retired'): string =>
   `iif(json_valid(payload_json), json_set(payload_json, '$.${mark}', json('true')), payload_json)`
 
 /** Deletes the confirmed changes that came before one of the same kind to the same mail, or to some of it. */

@@ -5,7 +5,7 @@ import { recordOf } from '#shared/outside-values.ts'
 import type { EnqueueInput } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { storedRecord } from '../mail-store/core/stored-json.ts'
-import { countedWrite } from '../mail-store/folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../mail-store/folders/folder-counters.ts'
 import { folderCursors } from '../mail-store/folders/folder-cursors.ts'
 
 const STARRED = 'STARRED'
@@ -14,33 +14,33 @@ const STARRED = 'STARRED'
  * Adds or removes the label at once. Otherwise only a synchronisation would bring it, which can take long
  * without a network.
  */
-export const placeAmongStarred = (
+export const updateStarredLabel = (
   store: StoreContext,
   { accountId, emailId, apply }: Pick<EnqueueInput, 'accountId' | 'emailId'> & Readonly<{ apply: object }>,
 ): void => {
   if (!emailId || !('isStarred' in apply) || providerKindFromAccountId(accountId) !== 'gmail') return
   const places = { account: accountId, email: emailId, label: STARRED }
-  countedWrite(store, [emailId], () => {
+  writeAndUpdateCounts(store, [emailId], () => {
     if (!apply.isStarred) return void store.run(TAKE_BACK_STAR_SQL, places)
     store.run(PLACE_STARRED_SQL, places)
-    folderCursors(store).coverMovedMail(accountId, STARRED, { emailId })
+    folderCursors(store).lowerFloorToMovedMail(accountId, STARRED, { emailId })
   })
 }
 
 /** Does so for a change that is tried again, if it is a star. */
-export const placeAmongStarredAgain = (store: StoreContext, opId: string): void => {
+export const restoreStarredLabel = (store: StoreContext, opId: string): void => {
   const star = store.get<{ accountId: string; emailId: string | null; payload: string }>(
     `SELECT account_id AS accountId, email_id AS emailId, payload_json AS payload FROM op_queue
     WHERE id = ? AND op_type = 'star'`,
     opId,
   )
-  if (star) placeAmongStarred(store, { ...star, apply: recordOf(storedRecord(star.payload).apply) })
+  if (star) updateStarredLabel(store, { ...star, apply: recordOf(storedRecord(star.payload).apply) })
 }
 
 /**
  * Called before a change is removed. If it is a star that the server never got, the label is removed again.
  */
-export const takeBackLostStar = (store: StoreContext, opId: string): void => {
+export const removeLostStarLabel = (store: StoreContext, opId: string): void => {
   const star = store.get<{ account: string; email: string }>(
     `SELECT account_id AS account, email_id AS email FROM op_queue AS lost
     WHERE id = ? AND op_type = 'star' AND status <> 'confirmed' AND NOT EXISTS (
@@ -49,7 +49,11 @@ export const takeBackLostStar = (store: StoreContext, opId: string): void => {
     opId,
   )
   if (!star || providerKindFromAccountId(star.account) !== 'gmail') return
-  countedWrite(store, [star.email], () => void store.run(TAKE_BACK_STAR_SQL, { ...star, label: STARRED }))
+  writeAndUpdateCounts(
+    store,
+    [star.email],
+    () => void store.run(TAKE_BACK_STAR_SQL, { ...star, label: STARRED }),
+  )
 }
 
 /** Adds the label, except for mail in spam or trash, which has no other label. */

@@ -6,8 +6,8 @@ import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { inTransaction } from '../transaction.ts'
 import { readQueueClock } from './queue-clock.ts'
-import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
-import { placeAmongStarredAgain, takeBackLostStar } from './starred-place.ts'
+import { IS_RETIRED_SQL, markPayload } from './queue-conditions.ts'
+import { removeLostStarLabel, restoreStarredLabel } from './starred-place.ts'
 
 type Retry = Readonly<{
   nextRetryAt: number | null
@@ -45,7 +45,7 @@ export const statusChanges = (store: StoreContext) => {
       const listed = JSON.stringify(ids)
       if (retry.maybeApplied) {
         store.run(
-          `UPDATE op_queue AS live SET payload_json = ${payloadMarked('maybeApplied')} WHERE ${IS_LISTED}`,
+          `UPDATE op_queue AS live SET payload_json = ${markPayload('maybeApplied')} WHERE ${IS_LISTED}`,
           listed,
         )
       }
@@ -127,7 +127,7 @@ export const statusChanges = (store: StoreContext) => {
     markDead(opId: string, lastError: string | null, lastErrorCode: string | null = null): void {
       inCountedTransaction(store, () => {
         dropRetired([opId])
-        takeBackLostStar(store, opId)
+        removeLostStarLabel(store, opId)
         store.run(
           `UPDATE op_queue SET status = 'dead', last_error = ?, last_error_code = coalesce(?, last_error_code)
           WHERE id = ? AND status = 'running'`,
@@ -139,7 +139,7 @@ export const statusChanges = (store: StoreContext) => {
     },
 
     /** Updates the error of a send that has failed for good, when more is known about it. */
-    noteSendError(opId: string, lastError: string): void {
+    updateSendError(opId: string, lastError: string): void {
       store.run(`UPDATE op_queue SET last_error = ? WHERE id = ? AND status = 'dead'`, lastError, opId)
     },
 
@@ -173,12 +173,12 @@ export const statusChanges = (store: StoreContext) => {
           `UPDATE op_queue
           SET status = 'queued', attempt_count = 0, next_retry_at = NULL, last_error = NULL, last_error_code = NULL,
             payload_json = iif(json_valid(payload_json), json_set(iif(op_type = 'send' AND NOT (${IS_KNOWN_UNSENT}),
-              ${payloadMarked('maybeApplied')}, payload_json), '$.triedAgainAt', ?), payload_json)
+              ${markPayload('maybeApplied')}, payload_json), '$.triedAgainAt', ?), payload_json)
           WHERE id = ? AND status = 'dead'`,
           store.now(),
           opId,
         )
-        if (changes === 1) placeAmongStarredAgain(store, opId)
+        if (changes === 1) restoreStarredLabel(store, opId)
         return changes === 1
       }),
   }

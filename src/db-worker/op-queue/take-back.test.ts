@@ -132,5 +132,5 @@ test.each([
   // Gmail also moves messages in other folders than the one on screen.
   const move = { thread_id: 't', source_folder: 'INBOX', status }
   opened.insert('op_queue', queuedChange('thread-move', { targetFolderId: 'TRASH' }, move))
-  expect(opened.queue.takeBackUnsentMoves(places, 'Label_1')).toMatchObject({ returnedIds })
+  expect(opened.queue.cancelUnsentMoves(places, 'Label_1')).toMatchObject({ returnedIds })
 })

@@ -21,7 +21,7 @@ import type { StoreContext } from '../mail-store/core/store-context.ts'
 import { inCountedTransaction } from '../mail-store/folders/folder-counters.ts'
 import { enqueue } from './enqueue.ts'
 import { readQueueClock } from './queue-clock.ts'
-import { IS_RETIRED_SQL, payloadMarked } from './queue-conditions.ts'
+import { IS_RETIRED_SQL, markPayload } from './queue-conditions.ts'
 import { QUEUED_OP_COLUMNS, selectOps } from './queued-ops.ts'
 
 /** Puts mail back into a folder of the cache. Synchronous: runs inside the transaction of the undo. */
@@ -84,7 +84,7 @@ export const takeBack = (store: StoreContext) => ({
   undoRemovals: (targets: readonly UndoTarget[]): readonly UndoOutcome[] =>
     inCountedTransaction(store, () => {
       const now = readQueueClock(store)
-      return targets.map(target => takeBackOne(store, target, now))
+      return targets.map(target => undoOneRemoval(store, target, now))
     }),
 
   /** Removes the later steps of an undo whose first step has failed for good. Returns them. */
@@ -100,7 +100,7 @@ export const takeBack = (store: StoreContext) => ({
    * Cancels moves into these folders that are still on the device: a second move, back, would take Gmail
    * mail out of its other labels. Also returns the messages that are back in the target folder already.
    */
-  takeBackUnsentMoves: (places: readonly FiledEmail[], targetFolderId: string): UnsentMoves =>
+  cancelUnsentMoves: (places: readonly FiledEmail[], targetFolderId: string): UnsentMoves =>
     inCountedTransaction(store, () => {
       const values = { places: JSON.stringify(places) }
       const removed = store.all<QueuedOp>(REMOVE_UNSENT_SQL, values)
@@ -117,7 +117,7 @@ export const attachUndoRestorer = (
   mail: Readonly<{ restoreForUndo: UndoRestorer }>,
 ): void => queue.setUndoRestorer(request => mail.restoreForUndo(request))
 
-const takeBackOne = (store: StoreContext, target: UndoTarget, now: number): UndoOutcome => {
+const undoOneRemoval = (store: StoreContext, target: UndoTarget, now: number): UndoOutcome => {
   const { opId, reverses, reverseIfMissing, isUncertain } = target
   const row = selectOps(store, `live.id = ? AND NOT (${IS_RETIRED_SQL})`, opId)[0] ?? null
   if (!row && !(reverseIfMissing && reverses)) return { opId, outcome: 'missing', row }
@@ -146,7 +146,7 @@ const removeOp = (store: StoreContext, opId: string): void => {
 /** Marks a running change as undone, so that it hides nothing any longer. */
 const retireOp = (store: StoreContext, opId: string): void => {
   store.run(
-    `UPDATE op_queue SET source_folder = NULL, payload_json = ${payloadMarked('retired')} WHERE id = ?`,
+    `UPDATE op_queue SET source_folder = NULL, payload_json = ${markPayload('retired')} WHERE id = ?`,
     opId,
   )
 }

@@ -34,7 +34,7 @@ const UNREAD_ARRIVALS_SQL = `
  * Returns the marks to queue ahead of the move: with a mark of its own, a message stays unread while its
  * folder is marked read.
  */
-export const listMarksOfArrivals = (store: StoreContext, move: EnqueueInput): readonly EnqueueInput[] => {
+export const listUnreadMarksForMove = (store: StoreContext, move: EnqueueInput): readonly EnqueueInput[] => {
   const { accountId, accountEmail, apply, emailId, impliedTarget, threadId, undoOf } = move
   // The undo of a removal implies no target, but names the folder to which it returns.
   const restored = 'restoreFolderId' in apply ? apply.restoreFolderId : undefined

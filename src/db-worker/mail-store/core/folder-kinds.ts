@@ -11,21 +11,21 @@ import { queriesOn } from './queries.ts'
 import type { StoreContext } from './store-context.ts'
 import { storedValue } from './stored-json.ts'
 
-const liesInNone = (kinds: string): string => `
+const isInNoFolderOf = (kinds: string): string => `
   NOT EXISTS (SELECT 1 FROM email_folders held JOIN folder_kinds kind USING (account_id, folder_id)
     WHERE held.email_id = emails.id AND held.account_id = emails.account_id AND (${kinds}))`
 
 /** Condition on rows of `emails`: the message is not in spam, where senders pretend to be somebody else. */
-export const LIES_OUTSIDE_SPAM = liesInNone('kind.is_spam = 1')
+export const IS_OUTSIDE_SPAM = isInNoFolderOf('kind.is_spam = 1')
 /**
  * Condition on rows of `emails`: the message is neither in spam nor in the trash, which can hold deleted
  * spam.
  */
-export const LIES_OUTSIDE_BINS = liesInNone('kind.is_spam = 1 OR kind.is_trash = 1')
+export const IS_OUTSIDE_BINS = isInNoFolderOf('kind.is_spam = 1 OR kind.is_trash = 1')
 
-const OUTSIDE_BINS_SQL = `SELECT id FROM emails WHERE id = ? AND ${LIES_OUTSIDE_BINS}`
+const OUTSIDE_BINS_SQL = `SELECT id FROM emails WHERE id = ? AND ${IS_OUTSIDE_BINS}`
 
-export const _liesOutsideBins = (store: StoreContext, emailId: string): boolean =>
+export const _isOutsideBins = (store: StoreContext, emailId: string): boolean =>
   store.get(OUTSIDE_BINS_SQL, emailId) !== undefined
 
 type Statements = Pick<DatabaseSync, 'prepare'>

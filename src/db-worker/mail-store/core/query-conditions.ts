@@ -32,7 +32,7 @@ export const HELD_BY_ACCOUNT = `(e.account_id = :account
 const LATE_ANSWER_MS = 60_000
 
 /** The user may be writing this draft. Until the server has it, nothing from there may replace it. */
-export const IS_DRAFT_AT_WORK = `(e.draft_state IS NOT NULL
+export const IS_DRAFT_BEING_EDITED = `(e.draft_state IS NOT NULL
   OR EXISTS (SELECT 1 FROM draft_pending unsaved WHERE unsaved.email_id = e.id)
   OR e.id IN (
     SELECT live.email_id FROM op_queue live WHERE live.op_type = 'draft-upsert'

@@ -44,18 +44,18 @@ export const removeDatabase = (path: string): void => {
   for (const ending of ['', ...COMPANIONS]) rmSync(`${path}${ending}`, { force: true })
 }
 
-export const putAside = (path: string): void => {
+export const moveDatabaseAside = (path: string): void => {
   const copy = damagedCopyOf(path)
   removeDatabase(copy)
   renameSync(path, copy)
-  finishPuttingAside(path)
+  finishMovingAside(path)
 }
 
 /**
  * Moves the companions of the old file too. Must run before a fresh file is created: SQLite would delete
  * them, or take them for its own.
  */
-export const finishPuttingAside = (path: string): void => {
+export const finishMovingAside = (path: string): void => {
   const copy = damagedCopyOf(path)
   if (existsSync(path) || !existsSync(copy)) return
   for (const ending of COMPANIONS) {

@@ -10,7 +10,7 @@ import { _backfillFolderKinds } from '../core/folder-kinds.ts'
 import { columnsOf, copyRows, hasTable } from '../core/tables.ts'
 import { beginRebuild } from '../search/full-text-index.ts'
 import { emptyJournal } from './checkpoint.ts'
-import { DamagedDefinitionsError, finishPuttingAside, isDamage, putAside } from './damaged-file.ts'
+import { DamagedDefinitionsError, finishMovingAside, isDamage, moveDatabaseAside } from './damaged-file.ts'
 import { migrate, QUEUE_STASH } from './migrations.ts'
 import { _applyBakedQueryStats } from './planner-stats.ts'
 import { rescueRows } from './rescue-rows.ts'
@@ -48,12 +48,12 @@ const LATER_ACCOUNT_COLUMNS = [
 ] as const
 
 export const openDatabase = (path: string, log: Log): DatabaseSync => {
-  finishPuttingAside(path)
+  finishMovingAside(path)
   try {
     return openFile(path, log)
   } catch (error) {
     if (!isDamage(error)) throw error
-    putAside(path)
+    moveDatabaseAside(path)
     return openFile(path, log)
   }
 }

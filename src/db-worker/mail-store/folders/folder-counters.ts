@@ -299,7 +299,7 @@ export const inCountedTransaction = <Result>(store: StoreContext, work: () => Re
  * Runs a counted transaction that may change these messages or their folders. It compares them before and
  * after; a message may appear or disappear meanwhile.
  */
-export const countedWrite = <Result>(
+export const writeAndUpdateCounts = <Result>(
   store: StoreContext,
   emailIds: readonly string[],
   work: () => Result,

@@ -110,7 +110,7 @@ export const folderCursors = (store: StoreContext) => {
      * Lowers the floor to a message or conversation that the user has moved into the folder, if the server
      * has no older mail than the cache.
      */
-    coverMovedMail(
+    lowerFloorToMovedMail(
       accountId: string,
       folderId: string,
       moved: Readonly<{ emailId: string } | { threadId: string }>,
@@ -123,14 +123,14 @@ export const folderCursors = (store: StoreContext) => {
       })
     },
     /** Lowers the floor in the same way to all mail that recent changes have moved into the folder. */
-    coverMailJustMovedIn: (accountId: string, folderId: string): void =>
+    lowerFloorToRecentMoves: (accountId: string, folderId: string): void =>
       void store.run(COVER_JUST_MOVED_SQL, { account: accountId, folder: folderId }),
     /**
      * Lowers the floor to the drafts of a folder, after a page of it was written. A draft that was saved
      * here has an earlier time than its server's copy, by which the list would end above it. Returns whether
      * the floor has moved.
      */
-    coverDrafts: (accountId: string, folderId: string): boolean =>
+    lowerFloorToDrafts: (accountId: string, folderId: string): boolean =>
       store.run(COVER_DRAFTS_SQL, { account: accountId, folder: folderId }) > 0,
     clearFolderCursor: all.clear,
     clearAllFolderCursorsForAccount: all.clearAccount,

@@ -3,12 +3,12 @@
 
 import { updateGmailStarLabel } from '#shared/mail/folder-ids.ts'
 import type { EmailRow } from '#shared/types/email.ts'
-import { _liesOutsideBins } from '../core/folder-kinds.ts'
+import { _isOutsideBins } from '../core/folder-kinds.ts'
 import { lastFolderLeft, RESTORE_PIN_SQL } from '../core/overlay-sql.ts'
 import { _normaliseFolderIdSet, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { _learnPeopleOf } from '../records/contacts.ts'
-import { countedWrite } from './folder-counters.ts'
+import { _addContactsOfEmail } from '../records/contacts.ts'
+import { writeAndUpdateCounts } from './folder-counters.ts'
 
 export const folderMembership = (store: StoreContext) => ({
   /**
@@ -140,7 +140,9 @@ export const replaceEmailFolders = (
     row?.platform?.toLowerCase() === 'gmail' ? updateGmailStarLabel(folders, row.is_starred === 1) : folders
   const places = _withRestorePins(store, emailId, accountId, listedIn)
   const dateIso = row?.date ?? new Date(store.now()).toISOString()
-  countedWrite(store, [emailId], () => _writeFolderMembership(store, emailId, accountId, places, dateIso))
+  writeAndUpdateCounts(store, [emailId], () =>
+    _writeFolderMembership(store, emailId, accountId, places, dateIso),
+  )
 }
 
 type Place = Readonly<{ emailId: string; dateTs: number }>
@@ -217,7 +219,7 @@ export const _writeFolderMembership = (
 ): void => {
   const wanted = _normaliseFolderIdSet(folders)
   const left = foldersHolding(store, accountId, emailId).filter(folderId => !wanted.has(folderId))
-  const mayLeaveBin = left.length > 0 && !_liesOutsideBins(store, emailId)
+  const mayLeaveBin = left.length > 0 && !_isOutsideBins(store, emailId)
   for (const folderId of left) {
     store.run(
       'DELETE FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ?',
@@ -240,7 +242,7 @@ export const _writeFolderMembership = (
     )
   }
   // People in spam are not added to the contacts, so those of this message are added now that it has left.
-  if (mayLeaveBin && _liesOutsideBins(store, emailId)) _learnPeopleOf(store, emailId)
+  if (mayLeaveBin && _isOutsideBins(store, emailId)) _addContactsOfEmail(store, emailId)
 }
 
 const foldersHolding = (store: StoreContext, accountId: string, emailId: string): readonly string[] =>

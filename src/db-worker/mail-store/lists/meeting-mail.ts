@@ -1,6 +1,6 @@
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
-import { LIES_OUTSIDE_SPAM } from '../core/folder-kinds.ts'
+import { IS_OUTSIDE_SPAM } from '../core/folder-kinds.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { HAS_INVITATION } from '../file/schema.ts'
 
@@ -14,7 +14,7 @@ export const meetingMail = (store: StoreContext) => ({
       .all<EmailTableRow>(
         `SELECT * FROM emails INDEXED BY idx_emails_invitation
         WHERE account_id = ? AND ${HAS_INVITATION} AND instr(extras_json, ?) > 0
-          AND ${LIES_OUTSIDE_SPAM}`,
+          AND ${IS_OUTSIDE_SPAM}`,
         accountId,
         JSON.stringify(uid),
       )

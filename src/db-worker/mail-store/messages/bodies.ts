@@ -6,12 +6,12 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { EmailAttachment } from '#shared/types/email.ts'
 import { inTransaction } from '../../transaction.ts'
 import type { EmailTableRow, IncomingEmail } from '../core/email-record.ts'
-import { IS_DRAFT_AT_WORK } from '../core/query-conditions.ts'
+import { IS_DRAFT_BEING_EDITED } from '../core/query-conditions.ts'
 import { columnText } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
 import { reindexEmail } from '../search/full-text-index.ts'
-import { _isDraftAtWork, type DraftGuard, isSparedDraft } from './draft-states.ts'
+import { _isDraftBeingEdited, type DraftGuard, isSkippedDraft } from './draft-states.ts'
 import { putBody, storedEmailRow } from './row-write.ts'
 
 /** Days for which bodies are fetched in advance. Older mail gets its body when it is opened. */
@@ -37,7 +37,7 @@ export type PrefetchExtras = Readonly<{
 const NEXT_CANDIDATE_SQL = `
   SELECT e.id AS emailId, e.thread_id AS threadId, e.account_id AS accountId, a.email AS accountEmail
   FROM emails e INDEXED BY idx_emails_needs_body CROSS JOIN accounts a ON a.id = e.account_id
-  WHERE e.has_full_body = 0 AND e.date >= :floor AND e.thread_id IS NOT NULL AND NOT ${IS_DRAFT_AT_WORK}
+  WHERE e.has_full_body = 0 AND e.date >= :floor AND e.thread_id IS NOT NULL AND NOT ${IS_DRAFT_BEING_EDITED}
     AND e.id NOT IN (SELECT value FROM json_each(:emails))
     AND e.account_id NOT IN (SELECT value FROM json_each(:accounts))
     AND e.thread_id NOT IN (SELECT value FROM json_each(:threads))
@@ -47,7 +47,7 @@ export const bodies = (store: StoreContext) => ({
   /** Stores the body that the server has just returned, even an empty one. */
   updateEmailBody(emailId: string, body: IncomingEmail, guard?: DraftGuard): void {
     const row = emailId && body ? storedEmailRow(store, emailId) : undefined
-    if (!row || isSparedDraft(store, emailId, guard)) return
+    if (!row || isSkippedDraft(store, emailId, guard)) return
     const html = columnText(body.htmlBody || body.html_body)
     const text = columnText(body.textBody || body.text_body)
     inTransaction(store.connection, () => writeBody(store, row, html, text, Boolean(html || text)))
@@ -69,7 +69,7 @@ export const bodies = (store: StoreContext) => ({
     guard?: DraftGuard,
   ): void {
     const row = emailId ? storedEmailRow(store, emailId) : undefined
-    if (!row || isSparedDraft(store, emailId, guard)) return
+    if (!row || isSkippedDraft(store, emailId, guard)) return
     writeExtras(store, emailId, { ...storedRecord(row.extras_json), attachments })
   },
 
@@ -100,7 +100,7 @@ export const bodies = (store: StoreContext) => ({
   ): 'written' | 'protected' | 'no-row' {
     const row = emailId ? storedEmailRow(store, emailId) : undefined
     if (!row) return 'no-row'
-    if (_isDraftAtWork(store, emailId)) return 'protected'
+    if (_isDraftBeingEdited(store, emailId)) return 'protected'
     inTransaction(store.connection, () => {
       const known = storedRecord(row.extras_json)
       // A known invitation stays, since it may contain the user's answer.

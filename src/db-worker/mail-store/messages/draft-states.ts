@@ -2,7 +2,7 @@
 
 import type { EmailRow } from '#shared/types/email.ts'
 import { type EmailTableRow, rowToEmail } from '../core/email-record.ts'
-import { IS_DRAFT_AT_WORK } from '../core/query-conditions.ts'
+import { IS_DRAFT_BEING_EDITED } from '../core/query-conditions.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { _hasPendingDraft, hasWaitingSave } from './pending-drafts.ts'
 
@@ -10,17 +10,22 @@ type DraftState = NonNullable<EmailRow['draftState']>
 
 export type DraftGuard = Readonly<{
   /** For an answer of the server: the write skips a draft that the user may be editing. */
-  sparesDraftAtWork?: boolean
+  skipsEditedDraft?: boolean
   /** For the answer to a save: the write skips a draft that has been saved again since. */
-  sparesNewerSave?: boolean
+  skipsNewerSave?: boolean
 }>
 
-export const _isDraftAtWork = (store: StoreContext, emailId: string): boolean =>
-  store.get(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_AT_WORK}`, emailId || null) !== undefined
+export const _isDraftBeingEdited = (store: StoreContext, emailId: string): boolean =>
+  store.get(`SELECT 1 FROM emails e WHERE e.id = ? AND ${IS_DRAFT_BEING_EDITED}`, emailId || null) !==
+  undefined
 
-export const isSparedDraft = (store: StoreContext, emailId: string, guard: DraftGuard | undefined): boolean =>
-  (guard?.sparesDraftAtWork === true && _isDraftAtWork(store, emailId)) ||
-  (guard?.sparesNewerSave === true && (_hasPendingDraft(store, emailId) || hasWaitingSave(store, emailId)))
+export const isSkippedDraft = (
+  store: StoreContext,
+  emailId: string,
+  guard: DraftGuard | undefined,
+): boolean =>
+  (guard?.skipsEditedDraft === true && _isDraftBeingEdited(store, emailId)) ||
+  (guard?.skipsNewerSave === true && (_hasPendingDraft(store, emailId) || hasWaitingSave(store, emailId)))
 
 export const draftStates = (store: StoreContext) => {
   const clear = (emailId: string, state: DraftState): boolean =>
@@ -31,7 +36,7 @@ export const draftStates = (store: StoreContext) => {
     ) > 0
 
   return {
-    isDraftAtWork: (emailId: string): boolean => _isDraftAtWork(store, emailId),
+    isDraftBeingEdited: (emailId: string): boolean => _isDraftBeingEdited(store, emailId),
 
     setEmailDraftState(emailId: string, state: DraftState | null): void {
       store.run('UPDATE emails SET draft_state = ? WHERE id = ?', state, emailId || null)

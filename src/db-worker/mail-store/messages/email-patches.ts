@@ -17,7 +17,7 @@ import {
 } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { storedRecord } from '../core/stored-json.ts'
-import { countedWrite } from '../folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { _withRestorePins, _writeFolderMembership, readFoldersByEmail } from '../folders/folder-membership.ts'
 import { reindexEmail } from '../search/full-text-index.ts'
 import { _isThreadSnoozed } from '../threads/thread-snooze.ts'
@@ -80,7 +80,7 @@ export const emailPatches = (store: StoreContext) => ({
   patchEmailMeta(emailId: string, patch: FlagPatch): readonly string[] {
     if (!emailId || !patch) return []
     const { unread = null, isStarred = null } = patch
-    countedWrite(store, [emailId], () =>
+    writeAndUpdateCounts(store, [emailId], () =>
       store.run(
         `UPDATE emails SET unread = ifnull(?, unread), is_starred = ifnull(?, is_starred) WHERE id = ?`,
         unread === null ? null : Number(unread),
@@ -122,7 +122,7 @@ export const emailPatches = (store: StoreContext) => ({
       folderDelta: move.isDelta ? `+${move.added.length}/-${move.removed.length}` : '-',
       keys: `[${keys.join(',')}]`,
     })
-    countedWrite(store, [emailId], () => {
+    writeAndUpdateCounts(store, [emailId], () => {
       writeColumns(store, emailId, columns)
       if (extras.length > 0) {
         const merged = { ...storedRecord(row.extras_json), ...Object.fromEntries(extras) }

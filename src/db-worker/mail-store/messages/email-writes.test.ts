@@ -113,7 +113,7 @@ test('nothing from a server changes a draft with unsaved text', () => {
 
   // The message was sent after all, but this write skips drafts.
   opened.mail.setEmailDraftState('d1', 'send_failed')
-  opened.mail.setEmails([{ ...fromServer, isDraft: false }], { sparesDraftAtWork: true })
+  opened.mail.setEmails([{ ...fromServer, isDraft: false }], { skipsEditedDraft: true })
   expect([opened.mail.getEmail('d1')?.isDraft, opened.mail.hasPendingDraft('d1')]).toEqual([true, true])
 })
 

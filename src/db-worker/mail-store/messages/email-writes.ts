@@ -10,7 +10,7 @@ import {
   normaliseEmail,
   rowToEmail,
 } from '../core/email-record.ts'
-import { _liesOutsideBins } from '../core/folder-kinds.ts'
+import { _isOutsideBins } from '../core/folder-kinds.ts'
 import {
   calculateExpiryIso,
   columnText,
@@ -19,11 +19,10 @@ import {
   resolveFoldersForWrite,
 } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { countedWrite, inCountedTransaction } from '../folders/folder-counters.ts'
-import { _isLastFolder } from '../folders/folder-membership.ts'
+import { inCountedTransaction, writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { addContactsFromRecord, type ContactMention } from '../records/contact-extraction.ts'
 import { _evictContactsIfOverCap, _upsertContactsInTx } from '../records/contacts.ts'
-import { type DraftGuard, isSparedDraft } from './draft-states.ts'
+import { type DraftGuard, isSkippedDraft } from './draft-states.ts'
 import {
   _adoptImapSentCopy,
   _commitOrphanPulls,
@@ -57,7 +56,10 @@ export const emailWrites = (store: StoreContext) => {
   ): void => {
     const id = columnText(email?.id)
     if (!id || (!options.bypassPendingGuard && isFormerId(store, id))) return
-    if (isSparedDraft(store, id, options) || (!options.bypassPendingGuard && isShielded(store, id, email))) {
+    if (
+      isSkippedDraft(store, id, options) ||
+      (!options.bypassPendingGuard && hasUnsavedText(store, id, email))
+    ) {
       store.log.info('[OfflineCache] setEmail skip dirty_draft', { emailId: id })
       return
     }
@@ -108,8 +110,8 @@ export const emailWrites = (store: StoreContext) => {
           counts.attempted++
           if (email.accountId) accounts.add(String(email.accountId))
           if (
-            isSparedDraft(store, id, options) ||
-            isShielded(store, id, email) ||
+            isSkippedDraft(store, id, options) ||
+            hasUnsavedText(store, id, email) ||
             isOlderThanSave(store, id, email)
           ) {
             counts.dirty++
@@ -142,8 +144,8 @@ export const emailWrites = (store: StoreContext) => {
      * Returns the number of deleted messages: 0 for a draft that has just taken over the id of its server.
      */
     deleteEmail(emailId: string, guard?: DraftGuard): number {
-      if (!emailId || isSparedDraft(store, emailId, guard)) return 0
-      return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
+      if (!emailId || isSkippedDraft(store, emailId, guard)) return 0
+      return writeAndUpdateCounts(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
     },
 
     /** Updates the stored message. Waiting changes stay in the queue, since the server may refuse them. */
@@ -166,7 +168,7 @@ export const emailWrites = (store: StoreContext) => {
  * uncertain send replaces the text, which is then deleted: call this only when nothing else protects the
  * message.
  */
-const isShielded = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
+const hasUnsavedText = (store: StoreContext, id: string, email: IncomingEmail): boolean => {
   const stored = _hasPendingDraft(store, id) && storedEmailRow(store, id)
   // The draft's account was removed and has come back. It must be stored again, or nobody could open the
   // unsaved text.
@@ -243,7 +245,7 @@ const writeEmail = (
   // Outlook's Sent copy keeps the id of its draft.
   const hasNewPeople = !record.isDraft && (!existingRow || stored?.is_draft === 1)
   // Leaves out spam: somebody who types a name would be offered the stranger who has used it.
-  if (hasNewPeople && _liesOutsideBins(store, id))
+  if (hasNewPeople && _isOutsideBins(store, id))
     addContactsFromRecord(contacts, record, parseDateMs(record.date))
   return !existingRow
 }

@@ -30,7 +30,7 @@ import {
 } from '../core/email-record.ts'
 import { isOwnImapMessage, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { countedWrite } from '../folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { readFoldersByEmail } from '../folders/folder-membership.ts'
 import { _renameEmailKeyDirect, _renameEmailKeyMerge } from './key-renames.ts'
 import { _emailCarriesBody, storedEmailRow } from './row-write.ts'
@@ -102,7 +102,7 @@ export const _adoptImapSentCopy = (
   const ownFolders = readFoldersByEmail(store, accountId, [own.id]).get(own.id) ?? []
   if (!ownFolders.some(folder => folders.includes(folder))) return asItIs
 
-  const isAdopted = countedWrite(store, [own.id, id], () => replaceLocalCopy(store, own.id, id))
+  const isAdopted = writeAndUpdateCounts(store, [own.id, id], () => replaceLocalCopy(store, own.id, id))
   const keepsSnippet = !email.snippet && !_emailCarriesBody(email)
   const lacksBlindCopies = listOf(email.bcc as readonly string[]).length === 0
   return {

@@ -6,7 +6,7 @@ import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { isUniqueConstraintError, mergeExtrasJson, rowToEmail } from '../core/email-record.ts'
 import { OP_TYPES } from '../core/op-types-sql.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { countedWrite } from '../folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { _writeFolderMembership } from '../folders/folder-membership.ts'
 import { reindexEmail } from '../search/full-text-index.ts'
 import { hasWaitingSave } from './pending-drafts.ts'
@@ -43,7 +43,7 @@ const createFormerIds = () => new Set<string>()
 export const isFormerId = (store: StoreContext, emailId: string): boolean =>
   store.memory(createFormerIds).has(emailId)
 
-const noteFormerId = (store: StoreContext, oldId: string, newId: string): void => {
+const recordFormerId = (store: StoreContext, oldId: string, newId: string): void => {
   const ids = store.memory(createFormerIds)
   ids.add(oldId)
   ids.delete(newId)
@@ -75,7 +75,7 @@ export const keyRenames = (store: StoreContext) => ({
     if (!newId) return false
     const ids = oldId && oldId !== newId ? [oldId, newId] : [newId]
     const confirm = (rename: () => boolean): boolean =>
-      countedWrite(store, ids, () => {
+      writeAndUpdateCounts(store, ids, () => {
         const isThere = rename()
         // Marks what the synchronisation has read before this time as older than the save.
         store.run('UPDATE emails SET cached_at = ? WHERE id = ?', new Date(store.now()).toISOString(), newId)
@@ -104,7 +104,7 @@ export const keyRenames = (store: StoreContext) => ({
   /** Returns false when there is nothing to carry over. The old message is then useless. */
   confirmImapMove(oldId: string, newId: string, accountId: string, folderId: string): boolean {
     if (!oldId || !newId || oldId === newId || !folderId || !isImapAccountId(accountId)) return false
-    return countedWrite(store, [oldId, newId], () =>
+    return writeAndUpdateCounts(store, [oldId, newId], () =>
       _confirmImapMoveInCurrentTransaction(store, oldId, newId, accountId, folderId),
     )
   },
@@ -114,7 +114,7 @@ export const keyRenames = (store: StoreContext) => ({
 export const _renameEmailKeyDirect = (store: StoreContext, oldId: string, newId: string): boolean => {
   const changes = store.run('UPDATE emails SET id = ? WHERE id = ?', newId, oldId)
   if (changes === 0) return false
-  noteFormerId(store, oldId, newId)
+  recordFormerId(store, oldId, newId)
   store.run(
     `UPDATE email_fts SET email_id = :id WHERE rowid = (SELECT emails.rowid FROM emails WHERE emails.id = :id)`,
     { id: newId },
@@ -135,7 +135,7 @@ export const _renameEmailKeyMerge = (store: StoreContext, oldId: string, newId: 
   const old = storedEmailRow(store, oldId)
   const provided = storedEmailRow(store, newId)
   if (!provided) return false
-  noteFormerId(store, oldId, newId)
+  recordFormerId(store, oldId, newId)
   copyBodyIfMissing(store, oldId, newId)
   reindexEmail(store, provided)
   if (old?.draft_state === 'sending') {

@@ -5,7 +5,7 @@ import { OP_TYPES } from '../core/op-types-sql.ts'
 import { OVERLAY_PENDING_STATUSES } from '../core/overlay-sql.ts'
 import { SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { countedWrite } from '../folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { _confirmImapMoveInCurrentTransaction, removeEmailRow } from './key-renames.ts'
 
 /**
@@ -65,7 +65,7 @@ export const renumberedMail = (store: StoreContext) => ({
     )
     // Merges only with a single match: mail that also came by a mailing list is there twice.
     if (present && others.length === 0)
-      countedWrite(store, [emailId, present.id], () =>
+      writeAndUpdateCounts(store, [emailId, present.id], () =>
         _confirmImapMoveInCurrentTransaction(
           store,
           emailId,

@@ -141,7 +141,7 @@ export const storedEmailRows = (store: StoreContext, emailIds: readonly string[]
   )
 
 /** Keeps stored ids that lists and change feeds do not always send. Only an explicit null removes one. */
-const keepUntoldIds = (email: NormalisedEmail, stored: EmailTableRow): NormalisedEmail => ({
+const keepMissingIds = (email: NormalisedEmail, stored: EmailTableRow): NormalisedEmail => ({
   ...email,
   messageId: email.messageId || stored.message_id,
   ...(email.isDraft === true && {
@@ -165,7 +165,7 @@ const fillFromStoredRow = (
     ...email,
     ...(keepsSnippet && { snippet: stored.snippet }),
     ...(email.unreadUntrusted === true && { unread: stored.unread === 1 }),
-    ...(isImapAccountId(accountId) && !email.isDraft && keepBlindCopies(email, stored)),
+    ...(isImapAccountId(accountId) && !email.isDraft && keepBccRecipients(email, stored)),
     ...('attachments' in email && {
       attachments: preserveEmptyAttachmentIds(email.attachments, stored.extras_json),
     }),
@@ -176,7 +176,7 @@ const fillFromStoredRow = (
  * Keeps the Bcc recipients of a sent message: the server's copy does not name them, so only this device
  * knows them.
  */
-const keepBlindCopies = (
+const keepBccRecipients = (
   { bcc }: IncomingEmail,
   { extras_json: extras }: EmailTableRow,
 ): Readonly<{ bcc?: unknown }> =>
@@ -208,7 +208,7 @@ export const _putEmail = (
   const stored = isRowKnown ? (existingRow ?? undefined) : storedEmailRow(store, id)
   const isEmptied = extrasMode === 'overwrite' && isEmptiedDraft(received)
   const body = bodyOf(received) ?? (isEmptied ? { html: null, text: null } : null)
-  const told = stored && extrasMode === 'preserve' ? keepUntoldIds(received, stored) : received
+  const told = stored && extrasMode === 'preserve' ? keepMissingIds(received, stored) : received
   const email = fillFromStoredRow(told, accountId, body !== null, stored)
   const now = new Date(store.now()).toISOString()
   const date = email.date ?? now

@@ -6,7 +6,7 @@ import type { UndoRestoreRequest, UnreadChange } from '#shared/types/op-queue.ts
 import { OUTLOOK_WELL_KNOWN_LITERALS } from '../core/outlook-folder-names.ts'
 import { parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { countedWrite } from '../folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { placeInFolder } from '../folders/folder-membership.ts'
 import { _rawUnreadByEmailSync } from '../folders/folder-read.ts'
 import { _restoreThreadToFolderSync } from '../threads/thread-moves.ts'
@@ -92,7 +92,9 @@ export const _ensureEmailInFolderSync = (
     accountId: shortHash(accountId),
     dateTs,
   })
-  countedWrite(store, [emailId], () => placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
+  writeAndUpdateCounts(store, [emailId], () =>
+    placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]),
+  )
   return true
 }
 

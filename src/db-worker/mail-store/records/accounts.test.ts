@@ -116,10 +116,10 @@ test.each([
     const many = Array.from({ length: 600 }, (_, n) => ({ id: `own${n}`, accountId: 'a', textBody: 'lamp' }))
     mail.setEmails(many.map(email => ({ email, folders: ['INBOX', 'Work'] })))
     const hasMailLeft = () => values(`SELECT 1 FROM email_folders WHERE account_id = 'a' LIMIT 1`).length > 0
-    expect([mail.deletePieceOfAccount('a'), hasMailLeft()]).toEqual([true, true])
+    expect([mail.deletePartOfAccount('a'), hasMailLeft()]).toEqual([true, true])
     // An account that is added again in the middle must not count as complete.
     expect(mail.getFolderCursor('a', 'INBOX')).toBeNull()
-    expect([mail.deletePieceOfAccount('a'), hasMailLeft()]).toEqual([false, false])
+    expect([mail.deletePartOfAccount('a'), hasMailLeft()]).toEqual([false, false])
   }
   mail.deleteAccount('a')
   expect(values(`SELECT id || ' ' || account_id FROM emails ORDER BY id`)).toEqual(['left b', 'shared c'])

@@ -103,7 +103,7 @@ export const accounts = (store: StoreContext) => ({
    * Deletes a part of an account's mail, since other reads would wait for seconds while a large account is
    * deleted at once. Returns whether to continue with another part before `deleteAccount`.
    */
-  deletePieceOfAccount(accountId: string): boolean {
+  deletePartOfAccount(accountId: string): boolean {
     const listed = store.all<{ email_id: string }>(
       'SELECT email_id FROM email_folders WHERE account_id = ? LIMIT ?',
       accountId,

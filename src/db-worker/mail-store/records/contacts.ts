@@ -6,7 +6,7 @@ import { cutText } from '#shared/text/cut.ts'
 import { simplifyLetters, stripAccents } from '#shared/text/plain-letters.ts'
 import { inTransaction } from '../../transaction.ts'
 import { escapeLikePattern, senderIs } from '../core/address-matching.ts'
-import { LIES_OUTSIDE_BINS } from '../core/folder-kinds.ts'
+import { IS_OUTSIDE_BINS } from '../core/folder-kinds.ts'
 import { queriesOn } from '../core/queries.ts'
 import { clamp, parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
@@ -141,7 +141,7 @@ export const _upsertContactsInTx = (store: StoreContext, mentions: readonly Cont
  * Adds the people of a stored message to the contacts, unless it is a draft. Must run inside the transaction
  * that moves it.
  */
-export const _learnPeopleOf = (store: StoreContext, emailId: string): void => {
+export const _addContactsOfEmail = (store: StoreContext, emailId: string): void => {
   const row = store.get<{ from_addr: string | null; date: string | null; extras_json: string }>(
     'SELECT from_addr, date, extras_json FROM emails WHERE id = ? AND is_draft = 0',
     emailId,
@@ -182,7 +182,7 @@ export const backfillContactsIfNeeded = (store: StoreContext): void => {
     extras_json: string
   }>(`
     SELECT from_addr, date, extras_json FROM emails
-    WHERE (from_addr IS NOT NULL OR extras_json <> '{}') AND is_draft = 0 AND ${LIES_OUTSIDE_BINS}`)
+    WHERE (from_addr IS NOT NULL OR extras_json <> '{}') AND is_draft = 0 AND ${IS_OUTSIDE_BINS}`)
 
   for (const { from_addr, date, extras_json } of rows) {
     addContactsFromEmail(mentions, from_addr, extras_json, parseDateMs(date))

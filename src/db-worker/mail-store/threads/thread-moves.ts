@@ -10,7 +10,7 @@ import { restorePinSql } from '../core/overlay-sql.ts'
 import { HELD_BY_ACCOUNT } from '../core/query-conditions.ts'
 import { parseDateMs, SERVER_SIDE_IMAP_ID } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { countedWrite } from '../folders/folder-counters.ts'
+import { writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import {
   _restorePinnedFolders,
   placeInFolder,
@@ -43,7 +43,7 @@ export const threadMoves = (store: StoreContext) => {
   ): FolderRowSnapshot | null => {
     if (!emailId || !accountId || !folderId) return null
     if (_restorePinnedFolders(store, emailId, accountId).includes(folderId)) return null
-    const removed = countedWrite(store, [emailId], () =>
+    const removed = writeAndUpdateCounts(store, [emailId], () =>
       store.get<{ date_ts: number }>(
         `DELETE FROM email_folders WHERE account_id = ? AND email_id = ? AND folder_id = ? RETURNING date_ts`,
         accountId,
@@ -89,7 +89,9 @@ export const threadMoves = (store: StoreContext) => {
 
     restoreEmailFolderRow({ emailId, accountId, folderId, dateTs }: FolderRowSnapshot): void {
       if (!emailId || !accountId || !folderId) return
-      countedWrite(store, [emailId], () => placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]))
+      writeAndUpdateCounts(store, [emailId], () =>
+        placeInFolder(store, accountId, folderId, [{ emailId, dateTs }]),
+      )
     },
 
     /** Returns how many messages have left. */
@@ -97,7 +99,7 @@ export const threadMoves = (store: StoreContext) => {
       if (!threadId || !accountId || !folderId) return 0
       const values = { thread: threadId, account: accountId, folder: folderId }
       const leaving = idsOf(store, LEAVING_MEMBERS_SQL, values)
-      return countedWrite(store, leaving, () => removeFromFolder(store, accountId, folderId, leaving))
+      return writeAndUpdateCounts(store, leaving, () => removeFromFolder(store, accountId, folderId, leaving))
     },
 
     /**
@@ -210,7 +212,7 @@ const followImapMoves = (
       !newIds.includes(id) &&
       moves[id]?.didMove !== false,
   )
-  countedWrite(store, [...moved, ...newIds], () => {
+  writeAndUpdateCounts(store, [...moved, ...newIds], () => {
     for (const emailId of moved) {
       const { id, folderId: newFolder } = moves[emailId] ?? {}
       const isFollowed =
@@ -276,7 +278,7 @@ export const _restoreThreadToFolderSync = (
     dateTs: dateTs ?? (parseDateMs(date) || store.now()),
     isThere: isThere === 1,
   }))
-  countedWrite(
+  writeAndUpdateCounts(
     store,
     members.map(({ emailId }) => emailId),
     () => placeInFolder(store, accountId, folderId, members),

@@ -7,7 +7,7 @@ import { isSnoozeEnabledSync } from '#shared/mail/snooze.ts'
 import { inTransaction } from '../../transaction.ts'
 import { parseDateMs } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
-import { _invalidateBaseCounts, countedWrite } from '../folders/folder-counters.ts'
+import { _invalidateBaseCounts, writeAndUpdateCounts } from '../folders/folder-counters.ts'
 import { GMAIL_PLACES_BESIDE_INBOX, removeFromFolder } from './thread-moves.ts'
 
 type SnoozeState = 'snoozed' | 'resurfaced'
@@ -347,7 +347,7 @@ export const threadSnooze = (store: StoreContext) => {
       const rows = store.all<{ email_id: string; thread_id: string }>(HIDDEN_ROWS_SQL, folderId, accountId)
       if (rows.length === 0) return []
       const emailIds = rows.map(row => row.email_id)
-      countedWrite(store, emailIds, () => removeFromFolder(store, accountId, folderId, emailIds))
+      writeAndUpdateCounts(store, emailIds, () => removeFromFolder(store, accountId, folderId, emailIds))
       return [...new Set(rows.map(row => row.thread_id))]
     },
 

@@ -46,7 +46,7 @@ export const retryAwaitedServers = async (
 ): Promise<void> => {
   const released = await tryOrWarn(
     error => log.warn('retryAwaitedServers failed', { msg: error }),
-    () => run?.opQueueStorage.releaseAwaitedServers(accountId),
+    () => run?.opQueueStorage.releaseImapChanges(accountId),
   )
   if (released) log.info('retryAwaitedServers', { released })
   for (const [id, fiber] of fibers) {

@@ -49,7 +49,7 @@ import { uploadNewDraftAside } from './sending/unanswered-drafts.ts'
 import { settleUncertainSends } from './sending/uncertain-sends.ts'
 import { createUndoState } from './undo/removal-ledger.ts'
 import { undoRemoval } from './undo/undo-removal.ts'
-import { sendHeldMoves, takeBackUnsentMoves } from './undo/unsent-moves.ts'
+import { cancelUnsentMoves, sendHeldMoves } from './undo/unsent-moves.ts'
 import { RETRY_DELAYS } from './worker/retry-delays.ts'
 
 type Surroundings = Partial<Pick<OpsContext, 'logger' | 'clock' | 'delays' | 'telemetry'>>
@@ -111,7 +111,7 @@ export const createOpsService = ({
       listActiveFolderReadOps,
       undoRemoval,
       sendHeldMoves,
-      takeBackUnsentMoves,
+      cancelUnsentMoves,
 
       queueDraftUpsert,
       storeDraftSaveNow,

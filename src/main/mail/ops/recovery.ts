@@ -22,7 +22,7 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
   const sends = ops.filter(({ opType }) => opType === 'send')
   const { interruptedSends } = await opQueueStorage.recoverRunning()
   if ((await opQueueStorage.expireStaleQueued()) > 0) await giveUpExpiredChanges(context, run, ops)
-  await opQueueStorage.releaseAwaitedServers()
+  await opQueueStorage.releaseImapChanges()
   const waitingSends = sends.filter(({ status }) => status === 'queued')
   const failedSends = sends.filter(({ status }) => status === 'dead')
   const keepingSends = await listSendsWithUnrestoredText(context, run, failedSends)

@@ -240,7 +240,7 @@ const writeAttachments = async (
   try {
     assertLease(lease)
     const entries = _reconciledToCacheAttachments(attachments)
-    await cache?.setEmailAttachmentsWithPersist(emailId, entries, { sparesNewerSave: true })
+    await cache?.setEmailAttachmentsWithPersist(emailId, entries, { skipsNewerSave: true })
     return true
   } catch (error) {
     log.warn('applyDraftUpsertResult attachment writeback failed', { emailId, reason: error })

@@ -41,7 +41,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       if (!storage) return
       // The archive is no label, so the database works out which mail lies there.
       await storage().patchEmail(emailId, { removedFolderIds: ['INBOX'] }, accountId)
-      await storage().coverMovedMail(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID, { emailId })
+      await storage().lowerFloorToMovedMail(accountId, GMAIL_SYNTHETIC_ARCHIVE_ID, { emailId })
       _emitAccountEmails(mailbox, accountId, GMAIL_SYNTHETIC_ARCHIVE_ID)
     },
     async returnGmailEmail(emailId, accountId) {
@@ -49,7 +49,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       if (!storage) return
       const labels = { addedFolderIds: ['INBOX'], removedFolderIds: ['SPAM', 'TRASH'] }
       await storage().patchEmail(emailId, labels, accountId)
-      await storage().coverMovedMail(accountId, 'INBOX', { emailId })
+      await storage().lowerFloorToMovedMail(accountId, 'INBOX', { emailId })
       await announceArrival(mailbox, accountId, 'INBOX', 'ops_return_email')
     },
 
@@ -70,7 +70,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
         noteOutlookMove(mailbox, accountId, [emailId], folderId)
         await storage().setEmailFolders(emailId, accountId, foldersAfterMove(accountId, folders, folderId))
       }
-      await storage().coverMovedMail(accountId, folderId, { emailId: providerEmailId ?? emailId })
+      await storage().lowerFloorToMovedMail(accountId, folderId, { emailId: providerEmailId ?? emailId })
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_email')
     },
 
@@ -85,7 +85,7 @@ export const messageWrites = (mailbox: MailboxContext) =>
       noteOutlookMove(mailbox, accountId, members, folderId)
       await storage().relocateThreadToFolder(threadId, accountId, folderId, sourceFolderId, movedEmails)
       noteImapArrivals(mailbox, accountId, folderId, movedEmails)
-      await storage().coverMovedMail(accountId, folderId, { threadId })
+      await storage().lowerFloorToMovedMail(accountId, folderId, { threadId })
       await announceArrival(mailbox, accountId, folderId, 'ops_relocate_thread')
     },
   }) satisfies Partial<OpsCacheBridge>

@@ -14,7 +14,7 @@ export const listMovedMail = async <Item extends FiledEmail>(
   targetFolderId: string,
 ): Promise<readonly Item[]> => {
   const places = listPlaces(mailbox, items)
-  const returned = await _requireOps(mailbox).takeBackUnsentMoves(places, targetFolderId)
+  const returned = await _requireOps(mailbox).cancelUnsentMoves(places, targetFolderId)
   return items.filter((_, index) => !returned.has(places[index]?.emailId ?? ''))
 }
 

@@ -40,7 +40,7 @@ export const _writeLocalDraftRowToCache = async (
     const folders = isGmail ? updateGmailStarLabel([row.folderId], row.isStarred) : [row.folderId]
     await cache.setEmail(row, { folders, bypassPendingGuard: true, extrasMode: 'overwrite' })
     assertLease(lease)
-    await mailbox.storage?.coverDrafts(accountId, row.folderId)
+    await mailbox.storage?.lowerFloorToDrafts(accountId, row.folderId)
     assertLease(lease)
     if (cached === null) _bumpFolderTotalInCache(mailbox, accountId, 'drafts', 1)
     mailbox.sendToRenderers('mail', 'onEmailDetailUpdated', { accountId, emailId })
@@ -134,7 +134,7 @@ export const _pullDraftDetailIntoCache = async (
   const accountEmail = getAccountEmail(mailbox, accountId)
   if (accountEmail === null) return
   const lease = captureAccountCacheLease(mailbox, accountId)
-  const guard = { sparesNewerSave: true }
+  const guard = { skipsNewerSave: true }
   try {
     const detail = await api.readEmail({ emailId, accountEmail, accountId })
     assertLease(lease)

@@ -173,7 +173,8 @@ const storePage = async (
   const moveFloor = async () => {
     const floorMs = await readFloorMs()
     if (isCurrent()) await storage.pullDownSyncedOldestDate(accountId, folderId, floorMs)
-    if (isCurrent() && emails.some(({ isDraft }) => isDraft)) await storage.coverDrafts(accountId, folderId)
+    if (isCurrent() && emails.some(({ isDraft }) => isDraft))
+      await storage.lowerFloorToDrafts(accountId, folderId)
   }
   await Promise.all([extendLadderToCache(mailbox, accountId, folderId, isCurrent), moveFloor()])
 }

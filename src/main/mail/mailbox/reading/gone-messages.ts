@@ -52,8 +52,8 @@ export const settleFailedRead = async (
       return new MailApiError({ message: `${action}: group post unavailable`, code: 'group-open-failed' })
     }
     // The unsaved text of a draft exists nowhere else.
-    const isDraftAtWork = await mailbox.storage?.isDraftAtWork(target.emailId)
-    if (!isDraftAtWork && isCurrent())
+    const isDraftBeingEdited = await mailbox.storage?.isDraftBeingEdited(target.emailId)
+    if (!isDraftBeingEdited && isCurrent())
       await mailbox.syncManager?.hardDeleteEmail(target.emailId, target.accountId ?? null)
   } catch (failure) {
     mailbox.log.warn(`${action} email-gone hardDelete failed`, { id: target.emailId, reason: failure })

@@ -46,7 +46,7 @@ const lookForCopy = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
   const hasLeft =
     (messageId && api.hasUnfiledCopy(accountId, messageId)) ||
     (await findInSent({ api, cache, op, accountEmail }, data, messageId))
-  if (!hasLeft) return opQueueStorage.noteSendError(opId, NOT_IN_SENT)
+  if (!hasLeft) return opQueueStorage.updateSendError(opId, NOT_IN_SENT)
   let isEnded = false
   // The copy comes with the update of Sent that follows.
   await cache.completeSendSuccess({ ...data, emailId }, { messageId: '', platform: 'imap' }, async () => {

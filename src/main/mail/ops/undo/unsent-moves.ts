@@ -7,13 +7,13 @@ export type FiledEmail = Readonly<{ emailId: string; accountId: string; folderId
 /**
  * Cancels moves into these folders that no server has heard of. Returns the messages that are in the target by now.
  */
-export const takeBackUnsentMoves = async (
+export const cancelUnsentMoves = async (
   context: OpsContext,
   places: readonly FiledEmail[],
   targetFolderId: string,
 ): Promise<ReadonlySet<string>> => {
   const { opQueueStorage } = _assertStarted(context)
-  const { removed, returnedIds } = await opQueueStorage.takeBackUnsentMoves(places, targetFolderId)
+  const { removed, returnedIds } = await opQueueStorage.cancelUnsentMoves(places, targetFolderId)
   for (const move of removed) await _afterDiscard(context, move)
   return new Set(returnedIds)
 }

@@ -39,7 +39,7 @@ export const accountData = ({
     try {
       // The mail is deleted in pieces: behind a large account all reads would wait for seconds. What the user adds
       // again meanwhile stays.
-      while (leases.isAccountRemoved(accountId) && (await storage.deletePieceOfAccount(accountId)));
+      while (leases.isAccountRemoved(accountId) && (await storage.deletePartOfAccount(accountId)));
       if (leases.isAccountRemoved(accountId)) await storage.deleteAccount(accountId)
     } finally {
       unfinishedRemovals.delete(accountId)

@@ -29,7 +29,7 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
     if (recentDeletions.has(email.id)) return
     await storage.setEmail(email, folders, options)
     // Only the database knows whether it has spared a draft.
-    if (options.sparesDraftAtWork) bodies.delete(email.id)
+    if (options.skipsEditedDraft) bodies.delete(email.id)
     else bodies.set(email.id, email)
   },
 
@@ -71,7 +71,7 @@ export const messageWrites = ({ storage, leases, bodies, recentDeletions }: Cach
     const textBody =
       record.textBody || record.text_body || (typeof record.body === 'string' ? record.body : null)
     await storage.updateEmailBody(emailId, { htmlBody, textBody }, guard)
-    if (guard?.sparesDraftAtWork || guard?.sparesNewerSave) bodies.delete(emailId)
+    if (guard?.skipsEditedDraft || guard?.skipsNewerSave) bodies.delete(emailId)
     else bodies.set(emailId, { htmlBody, textBody })
   },
 

@@ -63,7 +63,7 @@ export const _rearmHasMoreForBelowFloorAdds = async (
         if ((await readHidingFloor()) === null) continue
         assertLease(lease)
         // Mail that the user has just moved into the folder says nothing about the server's older mail.
-        if (view === 'all') await sync.storage.coverMailJustMovedIn(accountId, folderId)
+        if (view === 'all') await sync.storage.lowerFloorToRecentMoves(accountId, folderId)
         const floorMs = await readHidingFloor()
         if (floorMs === null) continue
         assertLease(lease)

@@ -112,7 +112,7 @@ export const _fetchAndApplyTopN = async (
     ...(mode === 'bootstrap' && { hasMore }),
   })
   const hasDrafts = received.some(({ isDraft }) => isDraft)
-  if (hasDrafts && (await sync.storage.coverDrafts(accountId, folderId)))
+  if (hasDrafts && (await sync.storage.lowerFloorToDrafts(accountId, folderId)))
     _emit(sync, 'topNPageWritten', { accountId, folderId })
   return {
     hasMore,
