@@ -1,5 +1,5 @@
-// The client of the backend's mail API. Its requests lie in files by subject: a file exports one function that makes
-// them, and has its place in the list below, in alphabetical order.
+// The client of the backend's mail API. Its requests are grouped in files by subject. Each file exports one
+// function that creates them, and is listed below in alphabetical order.
 
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'

@@ -15,39 +15,39 @@ type Given = Readonly<{ message: string; cause?: unknown }> & {
   readonly [Name in keyof OwnFields]?: OwnFields[Name] | undefined
 }
 
-/** The one error of every request for mail. Fields that say nothing are absent. */
+/** The error of every mail request. Unknown fields are absent. */
 export class MailApiError extends Error {
   override readonly name = 'MailApiError'
-  /** That of the server's envelope; -1 for whatever this application finds out itself. */
+  /** Status of the server's envelope, or -1 for an error found by this application. */
   readonly status: number
   readonly code?: string
-  /** With 404 or 410 callers take the mail or the cursor as gone. */
+  /** With 404 or 410, callers treat the mail or the cursor as gone. */
   readonly httpStatus?: number
   readonly retryAfterMs?: number
-  /** Only of an expired cursor: no full sync before `retryAfterMs` has passed. */
+  /** Only set for an expired cursor: no full sync is allowed before `retryAfterMs` has passed. */
   readonly resyncStorm?: boolean
   readonly recommendedClientAction?: string
   readonly fromIdentitySource?: 'alias' | 'group' | 'shared' | 'unknown'
   readonly groupKind?: 'unified' | 'other'
   readonly attemptedFromAddress?: string | null
-  /** False: the same request can never succeed. */
+  /** False when the same request can never succeed. */
   readonly retryable?: boolean
   readonly unresolvedRecipients?: readonly UnresolvedRecipient[]
-  /** The cause within `code`. */
+  /** Details within `code`. */
   readonly reason?: string
   readonly server?: 'imap' | 'smtp'
-  /** What the mail provider itself said. */
+  /** The original text of the mail provider. */
   readonly providerMessage?: string
-  /** False: the provider never saw the password. */
+  /** False when the provider never saw the password. */
   readonly loginAttempted?: boolean
-  /** The server's own word for what happened, where `code` only tells how the request ended. */
+  /** The server's own code for what happened, where `code` only tells how the request ended. */
   readonly errorCode?: string
   readonly provider?: string
-  /** The send never began, so it can be repeated under its id without a second delivery. */
+  /** The send never began, so it can be repeated under its id without delivering twice. */
   readonly retryWithSameKey?: true
-  /** The gateway answered, and no server behind it has seen the request. */
+  /** The gateway has answered, and no server behind it has seen the request. */
   readonly edgeNotDelivered?: true
-  /** The user's own session has ended, which says nothing about the request or the mailbox. */
+  /** The user's own session has ended, which says nothing about the request or the account. */
   readonly signedOut?: true
 
   constructor({ message, cause, status = -1, ...fields }: Given) {
@@ -61,7 +61,10 @@ type ProviderErrorFields = Readonly<
   Pick<MailApiError, 'errorCode' | 'retryable' | 'reason' | 'provider' | 'retryAfterMs' | 'retryWithSameKey'>
 >
 
-/** What an error body tells about the mail provider, beside the code. A back-off of the answer's header wins. */
+/**
+ * Reads what an error body says about the mail provider, besides the code. A back-off in the header takes
+ * precedence.
+ */
 export const readProviderErrorFields = (
   body: unknown,
   headerRetryAfterMs?: number | null,
@@ -87,7 +90,7 @@ export const secondsAsMs = (seconds: unknown): number | undefined => {
 const notNegative = (ms: number | null | undefined): number | undefined =>
   typeof ms === 'number' && ms >= 0 ? ms : undefined
 
-/** Absent when the server names none. */
+/** Returns undefined when the server names none. */
 export const parseUnresolvedRecipients = (value: unknown): readonly UnresolvedRecipient[] | undefined => {
   const recipients = wireList(value).flatMap(entry => {
     if (typeof entry === 'string') return parseUnresolvedRecipient(entry)

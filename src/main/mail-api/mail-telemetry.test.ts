@@ -4,7 +4,7 @@ import { createMailTelemetry } from './mail-telemetry.ts'
 
 const address = 'anna@mail.example'
 
-/** Fits every operation: each reads its own fields. */
+/** Suits every operation, since each reads its own fields. */
 const input = {
   accountId: `imap-${address}`,
   folder: address,
@@ -24,7 +24,7 @@ const input = {
   durationMs: -3,
 }
 
-test('no event tells an address', () => {
+test('no event contains an address', () => {
   const track = vi.fn()
   const warn = vi.fn()
   const { oneClickTidy, ...operations } = createMailTelemetry(track, { warn })
@@ -36,7 +36,7 @@ test('no event tells an address', () => {
   expect(leaking.map(([name]) => name)).toEqual([])
 })
 
-test('a tracker that fails costs its caller nothing and the log one line', () => {
+test('a failing tracker does not affect its caller, and adds one line to the log', () => {
   const warn = vi.fn()
   const failing = createMailTelemetry(
     () => {

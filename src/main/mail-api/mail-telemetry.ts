@@ -6,7 +6,7 @@ import type { Log } from '#shared/types/log.ts'
 
 type Track = (name: string, properties: Readonly<Record<string, unknown>>) => void
 
-/** Everything that is reported about mail goes out here, and no failure of it reaches the caller. */
+/** Sends all telemetry about mail. Its errors never reach the caller. */
 export const createMailTelemetry = (track: Track, log: Pick<Log, 'warn'>) =>
   createFacade('Mail', mailEvents, (build, operation) => (...input) => {
     let name = operation
@@ -19,7 +19,7 @@ export const createMailTelemetry = (track: Track, log: Pick<Log, 'warn'>) =>
     }
   })
 
-/** `action` sends what `buildMailAction` builds. */
+/** `action` sends the event that `buildMailAction` builds. */
 export const MailTelemetry = createMailTelemetry(
   (name, properties) => trackingService.track(name, properties),
   getLogger('main'),

@@ -1,10 +1,11 @@
-// Whoever lists or removes accounts deletes local mail on the strength of the answer, so only an explicit success counts.
+// Checks the answers about accounts strictly. Callers delete local mail because of them, so only an explicit
+// success counts.
 
 import type { WireRecord } from '#shared/read-fields.ts'
 import { MailApiError } from '../mail-api-error.ts'
 import { _unwrap, type FinishedRequest, httpStatusError } from '../transport/envelope.ts'
 
-/** What the request has done on the server is open. */
+/** Makes the error for an answer that does not tell whether the server has carried out the request. */
 export const invalidAccountResponse = (action: string): MailApiError =>
   new MailApiError({ message: `${action}: invalid account response`, code: 'account-response-invalid' })
 

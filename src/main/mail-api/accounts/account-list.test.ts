@@ -37,7 +37,7 @@ test('lists a Gmail, a degraded Outlook and an IMAP account', async () => {
   expect(Object.values(stats).map(({ state }) => state)).toEqual(['not_empty', 'unknown', 'not_empty'])
 })
 
-test('a group mailbox has posts, and is no folder of the tree', async () => {
+test('a group mailbox has posts, and is not a folder of the tree', async () => {
   const { api } = await openMailApi()
   const [, outlook] = await api.listAccounts(EVERYTHING)
   const [group] = outlook?.groups ?? []
@@ -51,7 +51,7 @@ test('a group mailbox has posts, and is no folder of the tree', async () => {
   expect(flattenAccountFolders(outlook?.folders).map(({ id }) => id)).not.toContain(folderId)
 })
 
-test('an account comes back from the cache as it was listed, but for counts that may be stale', async () => {
+test('an account returns from the cache as it was listed, except for counts that may be stale', async () => {
   const { api } = await openMailApi()
   const { mail } = openStore()
   const listed = await api.listAccounts(EVERYTHING)
@@ -72,7 +72,7 @@ test('an account comes back from the cache as it was listed, but for counts that
   }
 })
 
-test('one bad entry, or an answer that is no explicit success, fails the whole listing', async () => {
+test('one bad entry, or an answer without explicit success, makes the whole list fail', async () => {
   const { api, backend } = await openMailApi()
   const good = { id: 'gmail-a@x.example', email: 'a@x.example', platform: 'gmail' }
   const badEntries = [
@@ -99,7 +99,7 @@ test('one bad entry, or an answer that is no explicit success, fails the whole l
   expect(await api.listAccounts()).toMatchObject([good])
 })
 
-test('folders of an IMAP mailbox come from its server; for one that the device does not serve the backend is asked again', async () => {
+test('folders of an IMAP account come from its server, or from the backend if the device does not serve it', async () => {
   const { api, backend, mail, accountId, connectOtherClient } = await openDirectMail()
   const other = await connectOtherClient()
   await other.mailboxCreate(['Projects', 'Inbox'])
@@ -117,7 +117,7 @@ test('folders of an IMAP mailbox come from its server; for one that the device d
   ])
 })
 
-/** Each entry is a folder as LIST tells it. A folder that is made joins them. */
+/** Each entry is a folder as LIST returns it. Newly created folders are added. */
 const listScriptedFolders = async (folders: string[]) => {
   const { api, backend } = await openDirectMail()
   const server = await scriptedImapServer()
@@ -133,7 +133,7 @@ const listScriptedFolders = async (folders: string[]) => {
   return (await api.listAccounts(EVERYTHING)).find(({ id }) => id === accountId)?.folders
 }
 
-test('of two IMAP folders that claim to be the trash, the second is listed as the user’s own', async () => {
+test('if two IMAP folders claim to be the trash, the second is listed as the user’s own', async () => {
   const trashes = ['(\\Trash) "/" Bin', '(\\Trash) "/" Old']
   const others = ['() "/" INBOX', '() "/" Drafts', '() "/" Sent', '(\\Noselect) "/" Shared']
   expect(await listScriptedFolders([...trashes, ...others])).toMatchObject({
@@ -147,7 +147,7 @@ test('of two IMAP folders that claim to be the trash, the second is listed as th
   })
 })
 
-test('an IMAP mailbox with nothing but its inbox gets folders for drafts, sent and deleted mail', async () => {
+test('an IMAP account with only an inbox gets folders for drafts, sent and deleted mail', async () => {
   expect(await listScriptedFolders(['() "/" INBOX'])).toMatchObject({
     primary: [
       { id: 'INBOX' },
@@ -159,12 +159,12 @@ test('an IMAP mailbox with nothing but its inbox gets folders for drafts, sent a
   })
 })
 
-test('a mail server that takes its time holds up no other mailbox', async () => {
+test('a slow mail server does not delay other accounts', async () => {
   const { api, backend, mail, accountId } = await openDirectMail()
   mail.disconnect(mail.of('imap').accountId)
   const connect = async (address: string) => {
     const server = await scriptedImapServer()
-    // The first list leaves each mailbox with a session and without known folders.
+    // The first list leaves each account with a session but without known folders.
     server.answer(/^LIST "" "?\*/, ['NO Later'])
     server.answer(/^STATUS/, ['* STATUS INBOX (MESSAGES 5 UNSEEN 2 UIDVALIDITY 1)', 'OK Done'])
     const endpoint = endpointOf(server, 'implicit')
@@ -191,7 +191,7 @@ test('a mail server that takes its time holds up no other mailbox', async () => 
   expect(accounts.filter(({ foldersUnavailable }) => foldersUnavailable)).toEqual([])
 })
 
-test('an IMAP server that refuses the login fails nothing but the folders of its account', async () => {
+test('an IMAP server that refuses the login only affects the folders of its account', async () => {
   const { api, mail, backend, rotateLogin } = await openDirectMail()
   mail.disconnect(mail.of('imap').accountId)
   rotateLogin('wrong')

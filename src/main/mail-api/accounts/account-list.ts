@@ -1,5 +1,5 @@
-// The user's connected mailboxes. The backend lists them all; the folders of an IMAP mailbox come from its own mail
-// server wherever this device serves it.
+// Lists the user's connected accounts. The backend lists them all; the folders of an IMAP account come from
+// its own mail server if this device connects to it.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -29,33 +29,39 @@ type ListOptions = Readonly<{
   includeFolders?: boolean
   includeGroups?: boolean
   includeMailboxStats?: boolean
-  /** What is known of an IMAP server's folders can be a minute old. This asks the server. */
+  /** Asks the mail server for the folders of an IMAP account, which are otherwise up to a minute old. */
   renewFolders?: boolean
-  /** Reads the accounts that this device has mail of. They allow a list with an entry that cannot be read. */
+  /**
+   * Reads the accounts whose mail this device has. With them the list succeeds although an entry cannot be
+   * read.
+   */
   readKnown?: () => Promise<readonly Account[]>
 }>
 
-/** `includeServerImap` asks the backend for the folders of IMAP mailboxes too. */
+/** `includeServerImap` asks the backend for the folders of IMAP accounts too. */
 type Listing = ListOptions & Readonly<{ includeServerImap?: boolean }>
 
 type Entry = Readonly<{ entry: WireRecord; account: Account }>
 
 type AccountsWithStats = Readonly<{
   accounts: readonly Account[]
-  /** By account id. */
+  /** Keyed by account id. */
   stats: Readonly<Record<string, MailboxStats>>
 }>
 
 const ACTION = 'listAccounts'
 const LIST_TIMEOUT_MS = 25_000
 const PROVIDERS: readonly string[] = ['gmail', 'outlook', 'imap']
-/** Of an IMAP mailbox. Without them the user finds no draft again, nor what was sent or deleted. */
+/**
+ * Folders that every IMAP account needs. Without them the user would not find drafts, sent or deleted mail
+ * again.
+ */
 const NEEDED_ROLES = ['drafts', 'sent', 'trash'] as const
 
 const log = getLogger('main')
 
 export const accountList = (api: MailApi) => ({
-  /** In the backend's order, not in the user's: that is `getAccountOrder`. */
+  /** Returns the accounts in the backend's order. The user's order comes from `getAccountOrder`. */
   listAccounts: async (options: ListOptions = {}): Promise<readonly Account[]> =>
     (await _listAccounts(api, options)).accounts,
 
@@ -66,7 +72,7 @@ export const accountList = (api: MailApi) => ({
 const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWithStats> => {
   const { includeFolders = false, includeMailboxStats = false } = listing
   const entries = await readEntries(await requestEntries(api, listing), listing.readKnown)
-  // Side by side: a mail server that does not answer holds up no other mailbox.
+  // Runs in parallel, so that a mail server that does not answer delays no other account.
   const completed = await Promise.all(entries.map(entry => completeAccount(api, entry, listing)))
   const accounts = completed.filter(account => account !== null)
   if (accounts.length < entries.length) return _listAccounts(api, { ...listing, includeServerImap: true })
@@ -83,7 +89,7 @@ const _listAccounts = async (api: MailApi, listing: Listing): Promise<AccountsWi
   return { accounts, stats: Object.fromEntries(stats) }
 }
 
-/** Null when only the backend can tell the folders, and was not asked for them. */
+/** Returns null when only the backend knows the folders, and was not asked for them. */
 const completeAccount = async (
   api: MailApi,
   { entry, account: listed }: Entry,
@@ -94,7 +100,7 @@ const completeAccount = async (
   if (account.platform !== 'imap' || !listing.includeFolders || !api.direct.runtime()) return account
   const served = await withDeviceFolders(api, account, listing)
   if (served || !listing.includeServerImap) return served
-  // The backend cannot serve it either.
+  // The backend cannot serve the account either.
   if (!account.folders) api.direct.runtime()?.suspend(account.id)
   return account
 }
@@ -117,8 +123,9 @@ const requestEntries = async (
 }
 
 /**
- * An account that was skipped would count as removed. So one bad entry fails the listing, unless all known accounts are
- * there: it then stands for what is known of its account, or is left out.
+ * Reads all entries. An account that was skipped would count as removed, so one malformed entry fails the
+ * listing, unless all known accounts are there: then the known record replaces the entry, or the entry is
+ * left out.
  */
 const readEntries = async (
   entries: readonly WireRecord[],
@@ -151,9 +158,9 @@ const recoverImap = async ({ transport, direct }: MailApi, account: Account): Pr
   if (!(await _verifyImapRecovery(transport, account.id, account.imapLastValidatedAt ?? null))) return account
   const isLeftToBackend = isRefusedHereAlone(account.id)
   clearForProvenLogin(account.id)
-  // Else the next refusal would ask the user for a password that is right.
+  // Otherwise the next refusal would ask the user for a password that is right.
   if (isLeftToBackend) direct.runtime()?.leaveToBackend(account.id)
-  // Its next operation fetches the login anew.
+  // The next operation then fetches the login anew.
   else direct.runtime()?.suspend(account.id)
   return { ...account, needsReauth: false, suspended: false, reauthReason: null, reauthDetectedAt: null }
 }
@@ -165,7 +172,10 @@ const markDegraded = (account: Account, entry: WireRecord): Account => ({
   ...(!('folders' in entry) && { foldersUnavailable: true }),
 })
 
-/** Null when this device does not serve the mailbox. A mail server that fails never fails the listing. */
+/**
+ * Adds the folders as this device lists them, or returns null when it does not connect to the account. A
+ * mail server that fails never fails the listing.
+ */
 const withDeviceFolders = async (
   { direct }: MailApi,
   account: Account,
@@ -189,12 +199,12 @@ const withDeviceFolders = async (
   }
 }
 
-/** A new mailbox may have nothing but its inbox. */
+/** Lists the folders, and creates missing ones: a new account may have only its inbox. */
 const listNeededFolders = async (imap: NativeImap): Promise<readonly ImapFolder[]> => {
   const listed = await imap.folders()
   const owned = new Set(folderRoleOwners(listed).values())
   const missing = NEEDED_ROLES.filter(role => !owned.has(role))
-  // Without its inbox a list of folders is not whole.
+  // A list without the inbox is incomplete.
   if (missing.length === 0 || !owned.has('inbox')) return listed
   for (const role of missing)
     await imap
@@ -203,7 +213,10 @@ const listNeededFolders = async (imap: NativeImap): Promise<readonly ImapFolder[
   return imap.folders()
 }
 
-/** Flat: a nested folder names its parent. Of two folders that claim one role, the second is the user's own. */
+/**
+ * Converts the folders into a flat list, in which a nested folder names its parent. Of two folders with the
+ * same role, the second counts as the user's own.
+ */
 const projectFolders = (listed: readonly ImapFolder[]): AccountFolders => {
   const roles = folderRoleOwners(listed)
   const folders = listed.filter(isSelectable).flatMap(imapFolder => {

@@ -17,7 +17,7 @@ test('the order is read once until it is cleared, and its first account is the p
   expect((await api.listAccounts()).map(account => account.isGlobalDefault)).toEqual([false, false, true])
 })
 
-test('an answer that was on its way at the clearing is not held', async () => {
+test('an answer that arrives after the order was cleared is not kept', async () => {
   const { api, backend } = await openMailApi()
   backend.faults.plan(READ, { answer: ok({ settings: { account_order: ['of the user before'] } }) })
   const overtaken = api.getAccountOrder()

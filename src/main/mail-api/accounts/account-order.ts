@@ -1,4 +1,4 @@
-// The order in which the user wants to see the accounts. The first is the primary one.
+// Stores the order in which the user wants to see the accounts. The first is the primary one.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf, stringsIn } from '#shared/read-fields.ts'
@@ -20,7 +20,7 @@ export const accountOrder = ({ transport }: MailApi) => {
   }
 
   return {
-    /** The held order stays until the caller clears it. */
+    /** Saves the order. The cached one stays until the caller clears it. */
     async reorderAccounts(accountIds: readonly string[]): Promise<void> {
       const action = 'reorderAccounts'
       const body = { account_order: accountIds }
@@ -28,13 +28,16 @@ export const accountOrder = ({ transport }: MailApi) => {
       log.info(`[MailApi] ${action} succeeded`, { count: accountIds.length })
     },
 
-    /** `renew` asks the backend again: another device may have changed the order. Without an answer the held one stays. */
+    /**
+     * Returns the order. `renew` asks the backend again, since another device may have changed it. Without
+     * an answer the cached one stays.
+     */
     async getAccountOrder({ renew = false } = {}): Promise<readonly string[]> {
       if (heldOrder && !renew) return heldOrder
       const askedIn = generation
       try {
         const order = await readOrder()
-        // After a clearing this answer is an older order, or another user's.
+        // If the cache was cleared meanwhile, this answer is an older order, or another user's.
         if (askedIn === generation) heldOrder = order
         return order
       } catch (error) {

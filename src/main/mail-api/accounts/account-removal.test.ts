@@ -6,7 +6,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const REMOVE_IMAP = 'DELETE /api/vu-zodar/mailbox/imap-smtp/accounts/{id}'
 
-test('a removed account leaves the listing and the order, and its mail is out of reach', async () => {
+test('a removed account leaves the list and the order, and its mail is no longer available', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId, owner } = mail.of('gmail')
   const removal = { email: owner.address, platform: 'gmail' }
@@ -20,7 +20,7 @@ test('a removed account leaves the listing and the order, and its mail is out of
   await expect(api.removeAccount(removal)).rejects.toMatchObject({ code: 'HTTP_404', status: 404 })
 })
 
-test('the device drops an IMAP mailbox only when the backend confirms, and never one that was connected again', async () => {
+test('the device drops an IMAP account only when the backend confirms, and never one that was connected again', async () => {
   const { api, backend, accountId, account } = await openDirectMail()
   const removal = { email: ` ${account.address.toUpperCase()}`, platform: 'imap' }
   const stored = backend.store.of(imapAccounts).find(accountId)

@@ -1,4 +1,5 @@
-// Removes a mailbox on the backend, and the login that this device keeps for it. Its cached mail is the caller's.
+// Removes an account on the backend, and the login that this device has stored for it. The caller deletes
+// its cached mail.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
@@ -13,7 +14,10 @@ type Cleanup = () => Promise<void>
 const log = getLogger('main')
 
 export const accountRemoval = ({ transport, direct }: MailApi) => {
-  /** Before the removal begins. The cleanup runs once, never fails, and spares a mailbox that was connected again. */
+  /**
+   * Prepares the cleanup before the removal begins. It runs once, never rejects, and spares an account that
+   * was connected again.
+   */
   const prepareAccountRemovalCleanup = ({ email, platform }: Removal): Cleanup => {
     let pending = platform === 'imap' ? direct.runtime()?.captureRemoval(imapAccountIdOf(email)) : undefined
     return async () => {

@@ -28,7 +28,7 @@ const openPausedMailbox = async () => {
     clearAuthFailures(accountId)
   })
   const listImap = async () => (await api.listAccounts()).find(({ id }) => id === accountId)
-  /** How many checks a listing sends after this time has passed. */
+  /** Returns how many checks a listing sends after this time. */
   const checksAfter = async (ms: number) => {
     const before = backend.requests.to(VERIFY).length
     vi.setSystemTime(Date.now() + ms)
@@ -38,7 +38,7 @@ const openPausedMailbox = async () => {
   return { ...opened, accountId, listImap, checksAfter, logins: backend.store.of(imapLogins) }
 }
 
-test('checks without a verdict back off from five minutes to six hours, and a proven login ends the pause', async () => {
+test('checks without a result back off from five minutes to six hours, and a working login ends the pause', async () => {
   const { backend, accountId, listImap, checksAfter } = await openPausedMailbox()
   backend.faults.plan(VERIFY, { drop: 'before-effect' })
   backend.faults.plan(VERIFY, { answer: json({ verified: false }) })
@@ -59,7 +59,7 @@ test('checks without a verdict back off from five minutes to six hours, and a pr
   expect(getImapVerifyHold(accountId)).toBeUndefined()
 })
 
-test('a refused login parks a blocked mailbox until the backend has logged in again', async () => {
+test('a refused login pauses the checks of a blocked account until the backend has logged in again', async () => {
   const { backend, accountId, checksAfter, logins } = await openPausedMailbox()
   backend.store.of(accountTroubles).clear()
   registerTerminalAuthFailure(accountId, 'needs_reauth')
@@ -77,7 +77,7 @@ test('a refused login parks a blocked mailbox until the backend has logged in ag
 test.for([
   ['a new sign-in', { parked: false, failures: 1 }],
   ['a reconnect', undefined],
-] as const)('a refusal that %s has overtaken parks nothing', async ([event, hold]) => {
+] as const)('a refusal that %s has overtaken pauses nothing', async ([event, hold]) => {
   const { backend, auth, accountId, listImap, logins } = await openPausedMailbox()
   logins.name(CHANGED_LOGIN)
   const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()

@@ -1,5 +1,6 @@
-// Asks the backend whether the stored login of a paused IMAP mailbox works again. Each time it really logs in, and
-// providers lock a mailbox after too many refused logins: so the checks back off, and end with a definite refusal.
+// Asks the backend whether the stored login of a paused IMAP account works again. Each time it really logs
+// in, and providers lock an account after too many refused logins. So the checks get rarer, and end with a
+// definite refusal.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf, wireText } from '#shared/read-fields.ts'
@@ -19,7 +20,7 @@ const BACKOFF_CAP_MS = 6 * 60 * 60_000
 
 const log = getLogger('main')
 
-/** Never fails. `lastValidatedAt` is the backend's last successful login: a newer one lifts the wait. */
+/** Never rejects. `lastValidatedAt` is the backend's last successful login: a newer one ends the wait. */
 export const _verifyImapRecovery = async (
   transport: Transport,
   accountId: string,
@@ -55,11 +56,11 @@ export const _verifyImapRecovery = async (
 
 const isWaiting = ({ parked, notBefore }: ImapVerifyHold): boolean => {
   const leftMs = notBefore - Date.now()
-  // Longer than any back-off, the system's clock was set back.
+  // A wait longer than any back-off means that the system's clock was set back.
   return parked || (leftMs > 0 && leftMs <= BACKOFF_CAP_MS)
 }
 
-/** A text that is no date never counts. */
+/** Whether the backend has logged in since. A text that is no date never counts. */
 const isRevalidated = (hold: ImapVerifyHold, validatedAt = ''): boolean =>
   Date.parse(validatedAt) > (hold.validatedAt ? Date.parse(hold.validatedAt) : Number.NEGATIVE_INFINITY)
 
@@ -72,7 +73,7 @@ const requestVerdict = async (transport: Transport, accountId: string): Promise<
     return { kind: 'open', outcome: 'network' }
   }
   const open = { kind: 'open', outcome: client.ok ? 'unverified' : String(client.status) } as const
-  // An answer for whoever was signed in before proves nothing.
+  // An answer for the user who was signed in before proves nothing.
   if (transport.auth.getSessionId() !== sessionId) return open
   const body = recordOf(client.data)
   if (client.ok && body.verified === true) return { kind: 'verified' }

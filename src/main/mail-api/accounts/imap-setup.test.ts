@@ -33,7 +33,7 @@ test('the catalogue keeps only presets that can be used', async () => {
   })
 })
 
-test('discovery names a preset, a sign-in or servers, and never one that leads nowhere', async () => {
+test('discovery returns a preset, a sign-in or servers, and never an unusable result', async () => {
   const { api, backend } = await openMailApi()
   const addresses = ['a@me.com', 'a@gmail.com', email, 'a@unknown.example']
   expect(await Promise.all(addresses.map(api.discoverImapSmtpSettings))).toMatchObject([
@@ -65,7 +65,7 @@ test('discovery names a preset, a sign-in or servers, and never one that leads n
   }
 })
 
-test('only a login that was accepted connects the mailbox and lifts its block; no log line tells it', async () => {
+test('only an accepted login connects the account and lifts its block, and it is never logged', async () => {
   const readLog = captureLog()
   const { api, backend, mail } = await openMailApi()
   const { accountId } = mail.of('imap')
@@ -96,7 +96,7 @@ test('only a login that was accepted connects the mailbox and lifts its block; n
   ])
 })
 
-test('a connect that is answered after a change of user lifts no block of the next one', async () => {
+test('connecting an account lifts no block of the next user if the user changes meanwhile', async () => {
   const { api, backend, mail } = await openMailApi()
   const { accountId } = mail.of('imap')
   const answer = Promise.withResolvers<void>()
@@ -110,7 +110,7 @@ test('a connect that is answered after a change of user lifts no block of the ne
   expect(isAccountAuthBlocked(accountId)).toBe(true)
 })
 
-test('a mailbox counts as connected also when its earlier login cannot be deleted from this device', async () => {
+test('an account counts as connected even if its earlier login cannot be deleted from this device', async () => {
   const reconnect = () => Promise.reject(new Error('The file is in use'))
   const { api, mail } = await openMailApi({
     createRuntime: start => Object.assign(new NativeMailRuntime(start), { reconnect }),

@@ -1,4 +1,4 @@
-// Connects a mailbox that is reached over IMAP and SMTP. The backend checks both logins and keeps the password.
+// Connects an account over IMAP and SMTP. The backend checks both logins and stores the password.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { errorNameOf } from '#shared/outside-values.ts'
@@ -18,7 +18,7 @@ import { parseImapAccount } from '../wire/imap-account.ts'
 import { parseImapSmtpCatalog, parseImapSmtpDiscovery } from '../wire/imap-setup.ts'
 import { IMAP_SMTP_PATH } from './paths.ts'
 
-// The backend talks to the provider's servers while these two requests wait.
+// Long time limits, since the backend contacts the provider's servers meanwhile.
 const DISCOVERY_TIMEOUT_MS = 25_000
 const CONNECT_TIMEOUT_MS = 45_000
 const HANDOFF_TIMEOUT_MS = 20_000
@@ -57,9 +57,10 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       const account = parseImapAccount((await post(action, 'accounts', body, CONNECT_TIMEOUT_MS)).account)
       if (!account) throw new MailApiError({ message: `${action}: invalid account response` })
       log.info(`[MailApi] ${action} succeeded`, { profile })
-      // Another user has signed in meanwhile, whose login and block of this mailbox are their own.
+      // Another user has signed in meanwhile. The login and its block now belong to them.
       if (direct.runtime() !== runtime) return account
-      // The mailbox is connected even when its earlier login, which serves no more, cannot be deleted from the disk.
+      // The account is connected even if its former login, which is no longer used, cannot be deleted from
+      // the disk.
       await runtime
         ?.reconnect(account.id)
         .catch(error =>
@@ -69,7 +70,10 @@ export const imapSetup = ({ transport, direct }: MailApi) => {
       return account
     },
 
-    /** The backend submits the prompt itself. Whoever sends it again into the opened chat runs a second turn. */
+    /**
+     * Starts a chat with the agent. The backend submits the prompt itself: sending it again into the opened
+     * chat would start a second turn.
+     */
     async startImapAgentHandoff(
       request: Readonly<{ email: string; prompt: string }>,
     ): Promise<Readonly<{ projectId: string }>> {

@@ -21,7 +21,7 @@ const getClaim = async (api: EmailApiService, request?: Partial<BindRequest>) =>
   return { bindCode: link.searchParams.get('bind_code') ?? '', codeVerifier: verifier }
 }
 
-test('a wrong verifier, a used claim and an expired one get the same refusal, and no mailbox', async () => {
+test('a wrong verifier, a used claim and an expired one get the same refusal and no account', async () => {
   const { api, mail } = await openMailApi()
   const [first, second] = [await getClaim(api), await getClaim(api)]
   const refusalOf = (redeem: typeof first) =>
@@ -39,7 +39,7 @@ test('a wrong verifier, a used claim and an expired one get the same refusal, an
   expect(mail.all).toHaveLength(3)
 })
 
-test('each named refusal carries what the user has to be told', async () => {
+test('each refusal with a code contains what the user must be told', async () => {
   const { api, backend, mail } = await openMailApi()
   const details = {
     account_limit_exceeded: { sovereignCloud: undefined, mailProvider: undefined, allowedDomains: undefined },
@@ -55,7 +55,7 @@ test('each named refusal carries what the user has to be told', async () => {
   expect(mail.all).toHaveLength(3)
 })
 
-test('a reconnect heals its own mailbox and can bind no other', async () => {
+test('a reconnect repairs its own account and cannot bind another', async () => {
   const { api, backend, mail } = await openMailApi()
   const { accountId, owner } = mail.of('outlook')
   const request = { provider: 'microsoft', targetEmail: owner.address.toUpperCase() }
@@ -72,7 +72,7 @@ test('a reconnect heals its own mailbox and can bind no other', async () => {
   expect((await api.listAccounts()).map(({ needsReauth }) => needsReauth)).toEqual([false, false, false])
 })
 
-test('a backend without the bind says so, and its older page adds the mailbox itself', async () => {
+test('a backend without the bind reports that, and its older page adds the account itself', async () => {
   const { api, backend, environment, mail } = await openMailApi()
   backend.store.of(consentScript).lacksBind = true
   const redeem = { bindCode: 'claim', codeVerifier: '' }
@@ -102,7 +102,7 @@ test('a backend without the bind says so, and its older page adds the mailbox it
   expect(mail.all.at(3)?.accountId).toBe('outlook-mara@harbour-trust.example')
 })
 
-test('answers of other servers are read for what they say, and a redeem is posted once', async () => {
+test('answers of other servers are understood, and a redeem is posted once', async () => {
   const { api, backend } = await openMailApi()
   const requests = {
     [START]: () => startBind(api).then(({ verifier, ...started }) => started),
@@ -141,7 +141,7 @@ test('answers of other servers are read for what they say, and a redeem is poste
   expect(backend.requests.to(COMPLETE)).toHaveLength(3)
 })
 
-test("the user's token is fetched once, and one that arrives after the clearing is not kept", async () => {
+test("the user's token is fetched once, and one that arrives after the tokens were cleared is not kept", async () => {
   const { api, backend } = await openMailApi()
   const held = Promise.withResolvers<void>()
   backend.faults.plan(TOOLS, {
@@ -158,7 +158,7 @@ test("the user's token is fetched once, and one that arrives after the clearing 
   expect(backend.requests.to(TOOLS)).toHaveLength(2)
 })
 
-test('no secret of a bind reaches the log, also when its requests fail', async () => {
+test('no secret of a bind is logged, even when its requests fail', async () => {
   const readLog = captureLog()
   const { api, backend } = await openMailApi()
   const { authorizeUrl, bindToken, flowRef, verifier } = await startBind(api)
@@ -174,7 +174,7 @@ test('no secret of a bind reaches the log, also when its requests fail', async (
   expect(secrets.filter(secret => log.includes(secret))).toEqual([])
 })
 
-test('the own user can only deny, and is refused by the older page', async () => {
+test('the user can only deny a bind to their own account, and the older page refuses it', async () => {
   const { api, environment } = (await openMailApi()).asOwnUser()
   const { authorizeUrl } = await startBind(api)
   const page = await (await fetch(authorizeUrl)).text()

@@ -1,5 +1,6 @@
-// Adding a Gmail or Outlook mailbox through the browser. The start carries a challenge, the consent brings a claim, and
-// only the redeem, with claim and verifier, adds the mailbox. Nothing that these requests carry may reach a log line.
+// Adds a Gmail or Outlook account through the browser. The start sends a challenge, the consent returns a
+// claim, and only redeeming it, together with the verifier, adds the account. Nothing in these requests may
+// reach a log line.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import {
@@ -25,7 +26,7 @@ import { MailApiError, secondsAsMs } from '../mail-api-error.ts'
 import { _unwrap, type FinishedRequest } from '../transport/envelope.ts'
 
 export type BindRequest = Readonly<{
-  /** As the server names it. */
+  /** The server's name of the provider. */
   provider: string
   scopes: string
   codeChallenge: string
@@ -33,19 +34,19 @@ export type BindRequest = Readonly<{
   clientSource: string
   forceAccountSelection?: boolean | undefined
   loginHint?: string | undefined
-  /** For a reconnect: no other mailbox may be bound. */
+  /** For a reconnect: no other account may be added. */
   targetEmail?: string | undefined
-  /** Comes back in the link. */
+  /** Returned in the link. */
   clientRef?: string | undefined
 }>
 
 type BindStart = Readonly<{
   bindToken: string
   authorizeUrl: string
-  /** Seconds for which the claim lives. */
+  /** Seconds until the claim expires. */
   expiresIn: number
   targetEmailEnforced?: true | undefined
-  /** Absent where the server cannot be polled. */
+  /** Absent when the server cannot be polled. */
   flowRef?: string | undefined
 }>
 
@@ -53,10 +54,10 @@ type Redeem = Readonly<{ bindCode: string; codeVerifier: string; via?: 'poll' | 
 
 type BindResult = Readonly<{
   provider: string
-  /** The kind of mailbox, such as "gmail". */
+  /** The kind of account, such as "gmail". */
   platform: string
   accounts: readonly string[]
-  /** Both or neither: the address turned out to be an alias of that mailbox. */
+  /** Both are set when the requested address is an alias of an existing account. */
   mergedInto?: string
   requestedEmail?: string
   warning?: string
@@ -70,11 +71,15 @@ const SUCCESS_STATUSES: readonly unknown[] = [undefined, 0, 'ok', 'success']
 const log = getLogger('main')
 
 export const oauthBind = ({ transport }: MailApi) => {
-  // Replaced at each clearing, so that an answer which is still on its way lands in the old one.
+  // Replaced whenever it is cleared, so that an answer which is still on its way changes only the old
+  // object.
   let user: { encryptedId?: string } = {}
 
   return {
-    /** Tells the backend who asks for a consent page, whatever sign-in the browser holds. */
+    /**
+     * Returns a token that tells the backend who asks for a consent page, whoever is signed in in the
+     * browser.
+     */
     async getEncryptedDorovId(): Promise<string> {
       const asking = user
       if (asking.encryptedId) return asking.encryptedId
@@ -127,7 +132,7 @@ export const oauthBind = ({ transport }: MailApi) => {
       return { stage: 'pending' }
     },
 
-    /** Posted once: the first redeem uses the claim up. */
+    /** Redeems a claim. Never retried, since the first request uses it up. */
     async completeOauthBind({ bindCode, codeVerifier, via }: Redeem): Promise<BindResult> {
       const action = 'completeOauthBind'
       const body = { bind_code: bindCode, code_verifier: codeVerifier, ...(via && { via }) }
@@ -150,7 +155,10 @@ const startBody = ({ loginHint, targetEmail, clientRef, ...request }: BindReques
   ...(clientRef && { client_ref: clientRef }),
 })
 
-/** The server gives one and the same 401 for a claim that is expired, used, or shown with another verifier. */
+/**
+ * Reads an answer. The server sends the same 401 for a claim that is expired, used, or shown with another
+ * verifier.
+ */
 const _unwrapOauthBind = ({ status: httpStatus, data }: FinishedRequest, action: string): WireRecord => {
   if (httpStatus === 404) throw new OauthBindUnsupportedError(action)
   const body = recordOf(data)

@@ -7,7 +7,7 @@ import { computedAtOf } from './unread-counts.ts'
 
 const COUNTS = 'GET /api/vu-zodar/mailbox/folders/unread-counts'
 
-test('counts follow the mailbox, and their instants are no account', async () => {
+test('counts follow the account, and their times are not read as an account', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const before = (await api.getUnreadCounts())[accountId]?.INBOX ?? Number.NaN
@@ -26,7 +26,7 @@ test('counts follow the mailbox, and their instants are no account', async () =>
   await expect(api.getUnreadCounts()).rejects.toMatchObject({ code: 'HTTP_500' })
 })
 
-test('a mailbox with a session on this device has the device’s counts or none, never the backend’s', async () => {
+test('an account with a session on this device uses the device’s counts or none, never the backend’s', async () => {
   const { api, backend, accountId, connectOtherClient } = await openDirectMail()
   await (await connectOtherClient()).append('INBOX', 'Subject: Hello\r\n\r\nText')
   const answer = ok({ counts: { [accountId]: { INBOX: 99 } }, computed_at: { [accountId]: 1000 } })

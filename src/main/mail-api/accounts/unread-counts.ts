@@ -1,4 +1,4 @@
-// The unread counts of all folders, without the weight of a listing of the accounts.
+// Reads the unread counts of all folders with a much smaller request than a list of the accounts.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -9,9 +9,9 @@ import type { DirectRoute } from '../direct/direct-route.ts'
 import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 
-/** By folder id. */
+/** Keyed by folder id. */
 type FolderCounts = Readonly<Record<string, number>>
-/** By account id. */
+/** Keyed by account id. */
 type UnreadCounts = Readonly<Record<string, FolderCounts>>
 
 const ACTION = 'getUnreadCounts'
@@ -22,14 +22,17 @@ const log = getLogger('main')
 const computedAt = new WeakMap<UnreadCounts, Readonly<Record<string, number>>>()
 
 /**
- * By account id: when its provider was asked, in epoch milliseconds. Only the very value that `getUnreadCounts` gave
- * has these instants, a copy of it has none.
+ * Returns when each account's provider was asked, in epoch milliseconds. Only the very object that
+ * `getUnreadCounts` returned has these times, not a copy.
  */
 export const computedAtOf = (counts: UnreadCounts): Readonly<Record<string, number>> =>
   computedAt.get(counts) ?? {}
 
 export const unreadCounts = ({ transport, direct }: MailApi) => ({
-  /** Without the backend only for the mailboxes that this device serves. Fails when there are none. */
+  /**
+   * Counts unread mail. Without the backend, returns only the accounts to which this device connects
+   * directly, and rejects when there are none.
+   */
   async getUnreadCounts(): Promise<UnreadCounts> {
     const query = direct.runtime() && { client_imap: true }
     const request = transport.get(ACTION, PATH, query).then(client => unwrapAnswer(client, ACTION))
@@ -56,7 +59,7 @@ export const unreadCounts = ({ transport, direct }: MailApi) => ({
   },
 })
 
-/** Older servers put the accounts at the top of the answer. */
+/** Reads the counts by account. Older servers send the accounts at the top of the answer. */
 const parseCounts = ({ computed_at: _instants, ...answer }: WireRecord): Map<string, FolderCounts> => {
   const accounts = Object.entries([answer.counts, answer.data].find(isRecord) ?? answer)
   return new Map(
@@ -66,7 +69,7 @@ const parseCounts = ({ computed_at: _instants, ...answer }: WireRecord): Map<str
   )
 }
 
-/** `Number` alone would make 0 of a null, and that empties a badge. */
+/** Reads valid counts. `Number` alone would turn a null into 0, which empties a badge. */
 const validCounts = (folders: WireRecord): FolderCounts =>
   Object.fromEntries(
     Object.entries(folders).flatMap(([folderId, value]) => {

@@ -107,7 +107,7 @@ describe.each(['gmail', 'outlook'] as const)('at %s', provider => {
 
       const feed = await api.fetchChanges({ accountId, historyId })
       const patch = feed.updated.find(({ emailId }) => emailId === id)?.patch
-      // At Gmail a star comes with a label.
+      // Gmail stores a star as a label.
       if (place === before.place)
         expect([patch?.unread, patch?.is_starred], name).toEqual([changes.unread, changes.isStarred])
       else if (provider === 'outlook' || place === 'nowhere') expect(feed.deleted, name).toEqual([id])
@@ -116,7 +116,7 @@ describe.each(['gmail', 'outlook'] as const)('at %s', provider => {
   })
 })
 
-test('an action on a conversation takes the members of the folder at Outlook, and all of them at Gmail', async () => {
+test('an action on a conversation affects its members in the folder for Outlook, and all of them for Gmail', async () => {
   const { api, mail } = await openMailApi({ messagesPerMailbox: 5 })
   const trashed = async (provider: 'gmail' | 'outlook') => {
     const mailbox = mail.of(provider)
@@ -137,7 +137,7 @@ test('an action on a conversation takes the members of the folder at Outlook, an
   expect(sourcesAt('imap-a@x.example')).toEqual(['Work', undefined, 'group-1', undefined])
 })
 
-test('twenty messages of two accounts cost one request, and one that is gone fails alone', async () => {
+test('twenty messages of two accounts need one request, and a missing one fails alone', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 5 })
   const items = [mail.of('gmail'), mail.of('outlook')].flatMap(mailbox =>
     Array.from({ length: 10 }, () => targetOf(mailbox, mailbox.deliver())),
@@ -153,7 +153,7 @@ test('twenty messages of two accounts cost one request, and one that is gone fai
   expect(backend.requests.all).toHaveLength(1)
 })
 
-test('in a mailbox that has signed us out a batch changes nothing, and the queue learns why', async () => {
+test('a batch for an account that has signed us out changes nothing, and the queue gets the reason', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 5 })
   const [signedOut, other] = [mail.of('gmail'), mail.of('outlook')].map(mailbox =>
     targetOf(mailbox, mailbox.deliver()),
@@ -167,7 +167,7 @@ test('in a mailbox that has signed us out a batch changes nothing, and the queue
   expect(mail.of('gmail').find(signedOut.emailId)?.unread).toBe(true)
 })
 
-test('a batch answer keeps what the queue needs of each message, also through a merge', async () => {
+test('a batch answer keeps the data that the queue needs for each message, even when merged', async () => {
   const { api, backend } = await openMailApi()
   const times = (start: number) => ({ provider_request_started_at: start, accepted_at: start + 1 })
   const timing = (start: number) => ({ providerRequestStartedAt: start, acceptedAt: start + 1 })
@@ -191,7 +191,7 @@ test('a batch answer keeps what the queue needs of each message, also through a 
   })
 })
 
-test('times of the backend are read in each notation, and never repaired', async () => {
+test('times of the backend are read in every format, and never corrected', async () => {
   const read = (start: unknown, end: unknown) =>
     parseWriteTiming({ provider_request_started_at: start, accepted_at: end })
   expect(read('1000', '1970-01-01T00:00:02')).toEqual({ providerRequestStartedAt: 1000, acceptedAt: 2000 })
@@ -233,7 +233,7 @@ const QUEUED: readonly [Endpoint, Act][] = [
   [THREAD_ACTION, (api, target) => api.threadArchive(target)],
 ]
 
-test('no change takes a bad answer for a success, and a 5xx is one whatever its body says', async () => {
+test('no change treats a bad answer as success, and a 5xx always fails, whatever its body says', async () => {
   const { api, backend } = await openMailApi()
   const target = {
     emailId: 'a',
@@ -251,7 +251,7 @@ test('no change takes a bad answer for a success, and a 5xx is one whatever its 
   expect(backend.requests.all).toHaveLength(QUEUED.length * BAD_ANSWERS.length)
 })
 
-test('the backend refuses odd ids and bodies of the wrong shape, and changes nothing', async () => {
+test('the backend refuses invalid ids and malformed bodies, and changes nothing', async () => {
   const { mail, auth, environment } = await openMailApi({ messagesPerMailbox: 5 })
   const mailbox = mail.of('outlook')
   const { id, threadId } = mailbox.deliver()

@@ -1,4 +1,4 @@
-// What a batch does when this device cannot change a mailbox.
+// Tests batches for accounts that this device cannot change.
 
 import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
@@ -8,7 +8,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { MailPoolError, NativeMailError } from '../direct/native-mail-error.ts'
 import type { NativeMailRuntime } from '../direct/runtime/mail-runtime.ts'
 
-/** A device whose every operation ends so; without a failure it leaves the mailbox to the backend. */
+/** A device whose operations all fail with this error. Without one, it leaves the account to the backend. */
 const openWithDevice = async (failure?: Error) => {
   const runtime: Pick<NativeMailRuntime, 'run'> = {
     run: () => (failure ? Promise.reject(failure) : Promise.resolve(null)),
@@ -22,14 +22,14 @@ const openWithDevice = async (failure?: Error) => {
   return { ...opened, items, ids: items.map(({ emailId }) => emailId) }
 }
 
-test('a mailbox that the device declines goes to the backend, whose failure is that of the whole batch', async () => {
+test('an account that the device declines is changed by the backend, whose error applies to the whole batch', async () => {
   const { api, backend, items, ids } = await openWithDevice()
   expect(await api.markReadBatch(items, true)).toMatchObject({ success: ids, failed: [] })
   backend.faults.plan('POST /api/vu-zodar/emails/archive-batch', { answer: json({}, 429) })
   await expect(api.archiveBatch(items.slice(1))).rejects.toMatchObject({ code: 'rate_limited' })
 })
 
-test('a busy mailbox fails its own messages, for another try', async () => {
+test('a busy account makes only its own messages fail, and they can be tried again', async () => {
   const { api, items, ids } = await openWithDevice(new MailPoolError('mailbox_busy', 'Busy'))
   expect(await api.archiveBatch(items)).toMatchObject({
     success: [ids[0]],
@@ -37,14 +37,14 @@ test('a busy mailbox fails its own messages, for another try', async () => {
   })
 })
 
-test('being offline fails the whole batch, so that no message spends an attempt', async () => {
+test('being offline makes the whole batch fail, so that no message uses up an attempt', async () => {
   const { api, items } = await openWithDevice(new NativeMailError('ENETDOWN', 'Offline'))
   const inTrash = items.map(item => ({ ...item, folderWellKnownName: 'trash' }))
   await expect(api.archiveBatch(items)).rejects.toMatchObject({ errorCode: 'NetworkOffline' })
   await expect(api.deleteBatch(inTrash)).rejects.toMatchObject({ errorCode: 'NetworkOffline' })
 })
 
-test('a draft that only this device has is marked without its mail server', async () => {
+test('a draft that is only on this device is marked without its mail server', async () => {
   const { api, items } = await openWithDevice(new MailPoolError('mailbox_busy', 'Busy'))
   const emailId = randomUUID()
   const drafts = items.slice(1).map(item => ({ ...item, emailId }))

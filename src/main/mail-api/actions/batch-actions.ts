@@ -1,5 +1,6 @@
-// One change of many messages. The backend takes them in one request; those of mailboxes that this device serves are
-// changed group by group. A message that fails is told in the result, and only what concerns all of them is thrown.
+// Changes many messages at once. The backend takes them in one request; messages of accounts to which this
+// device connects directly are changed group by group. A message that fails is reported in the result, and
+// only an error that concerns all of them is thrown.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -18,7 +19,7 @@ import { takeDeviceTime, timingSince, writeTimingOf } from './write-timing.ts'
 
 export type BatchItem = MessageTarget &
   Readonly<{
-    /** Of the folder that holds the message. Only `deleteBatch` reads it. */
+    /** Well-known name of the folder that has the message. Only `deleteBatch` reads it. */
     folderWellKnownName?: string | undefined
   }>
 
@@ -28,7 +29,7 @@ type Batch = Readonly<{
   action: string
   path: string
   mutation: NativeMailAction
-  /** Further keys of the request. */
+  /** Further fields of the request. */
   extra?: WireRecord & Readonly<{ folder_id?: string }>
 }>
 
@@ -40,7 +41,7 @@ const MOVE: Batch = { action: 'moveToFolderBatch', path: 'move-to-folder-batch',
 const TRASH: Batch = { action: 'deleteBatch', path: 'delete-batch', mutation: 'trash' }
 
 const FLAG_MUTATIONS: readonly NativeMailAction[] = ['mark_read', 'mark_unread', 'star', 'unstar']
-/** One message that is missing fails its whole group, also when its folder was numbered anew. */
+/** Errors with which a single missing message fails its whole group, also when its folder was renumbered. */
 const LOST_CODES = ['not_found', 'history_expired']
 
 export const batchActions = (api: MailApi) => ({
@@ -59,7 +60,10 @@ export const batchActions = (api: MailApi) => ({
   moveToFolderBatch: (items: Items, folderId: string) =>
     _batchAction(api, { ...MOVE, extra: { folder_id: folderId } }, items),
 
-  /** A batch names no folders and can only move to the trash, so what lies in an IMAP trash is deleted one by one. */
+  /**
+   * Moves messages to the trash. A batch names no folders, so messages that are already in an IMAP trash are
+   * deleted one by one.
+   */
   async deleteBatch(items: Items): Promise<BatchActionResult> {
     const permanent = items.filter(isInImapTrash)
     if (permanent.length === 0) return _batchAction(api, TRASH, items)
@@ -92,7 +96,10 @@ const askBackend = async (api: MailApi, { action, path, extra }: Batch, items: I
   return parseBatchAnswer(await postQueuedChange(api, action, `${EMAILS_PATH}/${path}`, body))
 }
 
-/** Flags can be set twice, so one command serves a folder. A move that fails halfway could not be repeated. */
+/**
+ * Groups messages for one command each. Flags can be set twice, so one command serves a folder. A move that
+ * fails halfway could not be repeated, so each message is moved alone.
+ */
 const groupsOf = ({ mutation }: Batch, items: Items): readonly (readonly [accountId: string, Items])[] => {
   const scopeOf = ({ emailId }: BatchItem): string =>
     FLAG_MUTATIONS.includes(mutation) ? (messageRefPrefixOf(emailId) ?? emailId) : emailId
@@ -100,7 +107,7 @@ const groupsOf = ({ mutation }: Batch, items: Items): readonly (readonly [accoun
   return [...groups.values()].flatMap(group => (group[0] ? [[group[0].accountId, group] as const] : []))
 }
 
-/** Null when this device does not serve the account. */
+/** Returns null when this device does not connect to the account directly. */
 const changeOnDevice = async (
   api: MailApi,
   batch: Batch,
@@ -108,7 +115,7 @@ const changeOnDevice = async (
   group: Items,
 ): Promise<BatchActionResult | null> => {
   const ids = [...new Set(group.map(({ emailId }) => emailId))]
-  // Only this device has such a draft, with its marks and its folder.
+  // Only this device has such a draft, with its flags and its folder.
   const isOfDevice = batch.mutation === 'move' || FLAG_MUTATIONS.includes(batch.mutation)
   if (isOfDevice && ids.every(isClientTempEmailId)) return { success: ids, failed: [] }
   const issuedAt = takeDeviceTime()
@@ -130,7 +137,7 @@ const changeOnDevice = async (
   } catch (error) {
     if (isOffline(error)) throw error
     if (isOnlyHere(batch, ids, error)) {
-      // It may still wait to be filed, and would come back.
+      // The copy may still wait to be filed, and would come back.
       if (batch.mutation === 'trash') await api.direct.runtime()?.throwUnfiledCopiesAway(accountId, ids)
       return { success: ids, failed: [] }
     }
@@ -142,7 +149,10 @@ const changeOnDevice = async (
   }
 }
 
-/** The copy of a sent message that no server has filed. In another folder it would be lost. */
+/**
+ * Whether the messages are copies of sent mail that no server has filed. Moved to another folder, they would
+ * be lost.
+ */
 const isOnlyHere = ({ mutation }: Batch, ids: readonly string[], error: unknown): boolean =>
   (mutation === 'trash' || FLAG_MUTATIONS.includes(mutation)) &&
   ids.every(isVedovudIntentMessageId) &&

@@ -12,25 +12,28 @@ import type { BatchFailure } from '#shared/types/mail-changes.ts'
 import { parseWriteTiming, type WriteTiming } from './write-timing.ts'
 
 export type MovedMessage = Readonly<{
-  /** The new id. Absent when the mail server did not tell it. */
+  /** The new id. Absent when the mail server did not send it. */
   id?: string | undefined
   folderId: string
   /** False for a message that was there already. */
   didMove: boolean
 }>
 
-/** A message that is in neither list was not answered, and has to be tried again. */
+/** Result of a batch. A message in neither list got no answer, and must be tried again. */
 export type BatchActionResult = {
   readonly success: string[]
   readonly failed: BatchFailure[]
-  /** By the old id. Only of moves that this device made itself. */
+  /** Keyed by the old id. Only for moves that this device made directly. */
   moved?: Readonly<Record<string, MovedMessage>>
-  /** Of every success that has none of its own. */
+  /** Timing of every success that has none of its own. */
   readonly timing?: WriteTiming | undefined
   timingByEmailId?: Readonly<Record<string, WriteTiming>>
 }
 
-/** Extends the target and returns it. The timing of the part then stands with each of its successes. */
+/**
+ * Adds a part to the target and returns the target. The timing of the part is then stored with each of its
+ * successes.
+ */
 export const mergeBatchResult = (target: BatchActionResult, part: BatchActionResult): BatchActionResult => {
   target.success.push(...part.success)
   target.failed.push(...part.failed)

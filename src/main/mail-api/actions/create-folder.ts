@@ -31,7 +31,7 @@ const createOnDevice = async (
 ): Promise<Folder> => {
   const path = await imap.createFolder(folderName, parentFolderId || undefined)
   const listed = (await imap.folders()).find(folder => folder.path === path)
-  // With its parent, also when none was chosen: many servers put every new folder below the inbox.
+  // Returns the listed folder with its real parent: many servers put every new folder below the inbox.
   const folder = listed && _parseImapFolder(folderProjection(listed))
   if (!folder) throw new MailApiError({ message: 'Created folder could not be listed' })
   return folder
@@ -50,7 +50,7 @@ const createImapSmtpFolder = async (
   throw new MailApiError({ message: `${action}: server returned no folder`, code: 'invalid_response' })
 }
 
-/** The backend does this for Outlook only. Its refusals have a code and a message that can be shown. */
+/** The backend creates folders only for Outlook. Its refusals have a code and a message that can be shown. */
 const createProviderFolder = async (
   { transport, gates }: MailApi,
   { accountId, folderName, parentFolderId }: NewFolder,

@@ -1,4 +1,4 @@
-// Reads and changes of a mailbox on Dovecot that this device serves itself.
+// Reads and changes an account on Dovecot that this device serves itself.
 
 import { hash } from 'node:crypto'
 import { readdirSync } from 'node:fs'
@@ -20,7 +20,7 @@ const openMailbox = async () => {
   const { api, accountId, account, backend } = opened
   const other = await opened.connectOtherClient()
 
-  /** Its subject is also its Message-ID. */
+  /** The subject is also used as the Message-ID. */
   const deliver = async (
     subject: string,
     { folder = 'INBOX', answers = '', arrivedAt = new Date() } = {},
@@ -43,7 +43,7 @@ const openMailbox = async () => {
   }
 }
 
-test('marking twenty messages of two accounts read costs one request and one IMAP command a folder', async () => {
+test('marking twenty messages of two accounts read takes one request, and one IMAP command per folder', async () => {
   const { api, mail, deliver, list, mailRequests } = await openMailbox()
   const items = Array.from({ length: 8 }, () => targetOf(mail.of('outlook'), mail.of('outlook').deliver()))
   for (let index = 0; index < 12; index++)
@@ -60,7 +60,7 @@ test('marking twenty messages of two accounts read costs one request and one IMA
   expect(rows.map(({ unread }) => unread)).toEqual(Array(12).fill(false))
 })
 
-test('a selection moves without a new look at all folders for each message', async () => {
+test('moving a selection does not search all folders again for each message', async () => {
   const { api, deliver, subjectsIn } = await openMailbox()
   const items = [await deliver('one'), await deliver('two'), await deliver('three', { folder: 'Sent' })]
   const lists = vi.spyOn(ImapFlow.prototype, 'list')
@@ -70,7 +70,7 @@ test('a selection moves without a new look at all folders for each message', asy
   expect(lists.mock.calls.filter(([options]) => options?.statusQuery)).toHaveLength(1)
 })
 
-test('a message that has vanished does not fail its neighbours', async () => {
+test('a missing message does not make the others fail', async () => {
   const { api, other, deliver, list } = await openMailbox()
   const items = [await deliver('a'), await deliver('b'), await deliver('c')]
   const [a, b, c] = items.map(({ emailId }) => emailId)
@@ -88,7 +88,7 @@ test('a message that has vanished does not fail its neighbours', async () => {
   expect(starred).toHaveLength(2)
 })
 
-test('only what the user deletes in the trash is gone for good', async () => {
+test('only mail that the user deletes in the trash is deleted for good', async () => {
   const { api, deliver, subjectsIn } = await openMailbox()
   const items = [
     { ...(await deliver('new')), folderWellKnownName: 'inbox' },
@@ -101,7 +101,7 @@ test('only what the user deletes in the trash is gone for good', async () => {
   expect(await subjectsIn('Trash')).toEqual(['new', 'single', 'unnamed'])
 })
 
-test('a sent message that is deleted before its copy could be filed goes to the trash, not back to Sent', async () => {
+test('a sent message that is deleted before its copy was filed goes to the trash, not back to Sent', async () => {
   const { api, accountId, account, backend, userDataFolder, subjectsIn } = await openMailbox()
   const copies = join(userDataFolder, 'unfiled-copies', backend.store.user.id, hash('sha256', accountId))
   const [deleted, kept] = ['deleted', 'kept'].map(subject => imapMessageIdForIntent(accountId, subject))
@@ -122,7 +122,7 @@ test('a sent message that is deleted before its copy could be filed goes to the 
   expect([await subjectsIn('Sent'), await subjectsIn('Trash')]).toEqual([['kept'], ['deleted']])
 })
 
-test('single actions answer the new id, by which the next one finds the message', async () => {
+test('single actions return the new id, with which the next one finds the message', async () => {
   const { api, accountId, deliver, list, mailRequests } = await openMailbox()
   const parent = await api.createFolder({ accountId, folderName: 'Trips' })
   const { id: folderId, parentId } = await api.createFolder({
@@ -151,7 +151,7 @@ test('single actions answer the new id, by which the next one finds the message'
   expect(mailRequests()).toBe(0)
 })
 
-test('a conversation moves with the members that are named, or else with those of its folder', async () => {
+test('a conversation moves with the given members, or else with those of its folder', async () => {
   const { api, accountId, deliver, subjectsIn } = await openMailbox()
   const root = await deliver('root')
   await deliver('reply', { answers: 'root' })
@@ -167,7 +167,7 @@ test('a conversation moves with the members that are named, or else with those o
   expect(await subjectsIn('Junk')).toEqual(['own'])
 })
 
-test('a conversation moves with its older members that no list has brought yet, and with nothing else', async () => {
+test('a conversation moves with its older members that no list has loaded yet, and with nothing else', async () => {
   const { api, accountId, deliver, subjectsIn } = await openMailbox()
   await deliver('plan')
   await deliver('first', { answers: 'plan' })
@@ -185,7 +185,7 @@ test('a conversation moves with its older members that no list has brought yet, 
   expect(await subjectsIn('INBOX')).toEqual(['other', 'quoting', 'unseen'])
 })
 
-test('a conversation moves without the member that another device has just deleted', async () => {
+test('a conversation moves without a member that another device has just deleted', async () => {
   const { api, accountId, deliver, subjectsIn } = await openMailbox()
   const [root, gone, last] = [
     await deliver('root'),
@@ -200,7 +200,7 @@ test('a conversation moves without the member that another device has just delet
   expect(moves.map(({ sourceId }) => sourceId).sort()).toEqual(memberIds.toSorted())
 })
 
-test('a list tells the files of a message only with its text, for servers tell some names wrongly', async () => {
+test('a list reports the files of a message only together with its body, since servers report some names wrongly', async () => {
   const { other, list } = await openMailbox()
   const deliverNote = (lines: number) =>
     other.append(
@@ -213,7 +213,7 @@ test('a list tells the files of a message only with its text, for servers tell s
   expect(files).toEqual([undefined, ['note.txt']])
 })
 
-test('marking a folder read leaves mail unread that came after the click', async () => {
+test('marking a folder read leaves mail unread that arrived after the click', async () => {
   const { api, accountId, deliver, list } = await openMailbox()
   const clickedAt = Date.now() - 3_600_000
   await deliver('seen', { arrivedAt: new Date(clickedAt - 1000) })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
 import { currentImapThreadMember, imapMemberRefs, imapMessageMovesFrom } from './imap-members.ts'
 
-test('a read names IMAP members only, and the anchor also of a conversation that is too long', () => {
+test('a read only names IMAP members, including the anchor of a conversation that is too long', () => {
   expect(imapMemberRefs(['0123456789abcdef'], 'imap:a')).toBeUndefined()
   expect(imapMemberRefs(['imap:a', 'draft', 'imap:b'], 'imap:b')).toEqual(['imap:b', 'imap:a'])
   const many = Array.from({ length: 300 }, (_, index) => `imap:${index}`)
@@ -10,7 +10,7 @@ test('a read names IMAP members only, and the anchor also of a conversation that
   expect([refs?.length, refs?.[0]]).toEqual([IMAP_THREAD_MEMBER_LIMIT, 'imap:299'])
 })
 
-test('a Message-ID finds its member or none; without one it is the newest that is no draft', () => {
+test('a Message-ID finds its member or none; without one the newest member that is no draft is found', () => {
   const member = (messageId: string, date: string, isDraft = false) => ({ messageId, date, isDraft })
   const members = [
     member('<a@x>', '1'),
@@ -23,7 +23,7 @@ test('a Message-ID finds its member or none; without one it is the newest that i
   expect(currentImapThreadMember(members.slice(3))).toBeNull()
 })
 
-test('only a move that gave an IMAP message a new id is announced', () => {
+test('only a move that gave an IMAP message a new id is reported', () => {
   const to = (id: string | undefined, didMove = true) => ({ id, folderId: 'Archive', didMove })
   const moved = {
     'imap:a': to('imap:new'),

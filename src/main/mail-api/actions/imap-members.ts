@@ -1,4 +1,4 @@
-// The id of an IMAP message names its place, so each move gives it a new one.
+// Whether this is the id of an IMAP message on its server. It contains the folder, so each move changes it.
 
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
 import { IMAP_MESSAGE_REF_PREFIX, normalizeMessageId } from '#shared/mail/message-ids.ts'
@@ -8,13 +8,19 @@ import type { MovedMessage } from './batch-result.ts'
 
 const isImapRef = (id: string | undefined): id is string => id?.startsWith(IMAP_MESSAGE_REF_PREFIX) ?? false
 
-/** The members that a read of their conversation asks for, the anchor first. Without any, every folder is searched. */
+/**
+ * Returns the messages to ask for when a conversation is read, the anchor first. Undefined when none is
+ * known, so that every folder is searched.
+ */
 export const imapMemberRefs = (ids: readonly string[], anchorId?: string): readonly string[] | undefined => {
   if (!ids.some(isImapRef)) return undefined
   return [...new Set([anchorId, ...ids].filter(isImapRef))].slice(0, IMAP_THREAD_MEMBER_LIMIT)
 }
 
-/** The member with that Message-ID and never another one. Without a Message-ID, the newest that is no draft. */
+/**
+ * Finds the message with that Message-ID, and never another one. Without a Message-ID, returns the newest
+ * that is no draft.
+ */
 export const currentImapThreadMember = <Member extends Pick<EmailRow, 'messageId' | 'isDraft' | 'date'>>(
   members: readonly Member[],
   messageId?: string | null,
@@ -26,7 +32,7 @@ export const currentImapThreadMember = <Member extends Pick<EmailRow, 'messageId
     .reduce<Member | null>((newest, member) => (newest && newest.date >= member.date ? newest : member), null)
 }
 
-/** Those of the moves that gave a message a new id. */
+/** Returns the moves that gave a message a new id. */
 export const imapMessageMovesFrom = (
   moved: Readonly<Record<string, MovedMessage>> = {},
 ): readonly ImapMessageMove[] =>

@@ -5,7 +5,7 @@ import type { MailApi } from '../mail-api.ts'
 import { unwrapAnswer } from '../transport/envelope.ts'
 import { parseCalendarInviteImportTarget } from '../wire/invitation.ts'
 
-/** The address of the account. */
+/** `fromAccount` is the address of the account. */
 type WithSender = Readonly<{ fromAccount?: string | undefined }>
 
 const log = getLogger('main')
@@ -28,7 +28,10 @@ export const invitations = ({ transport, direct, resolvers }: MailApi) => ({
     return parseInviteResponse(unwrapAnswer(client, action))
   },
 
-  /** Copies a meeting to which the mailbox itself was not invited into its calendar, without guests. */
+  /**
+   * Copies a meeting into the account's calendar, without guests. For meetings to which the account itself
+   * was not invited.
+   */
   async importCalendarInvite(target: InviteTarget & WithSender): Promise<InviteImport> {
     const action = 'importCalendarInvite'
     const served = await direct._direct(target.accountId, action, imap =>

@@ -1,4 +1,4 @@
-// Changes of one message, one conversation or one folder.
+// Changes a single message, a conversation or a folder.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
@@ -32,7 +32,10 @@ export type ThreadActionParams = Readonly<{
 
 export type MoveMapping = NativeMoveResult
 
-/** The moves that this device made itself; none of the backend's. `writeTimingOf` reads the timing that it carries. */
+/**
+ * The moves that this device made directly; empty for changes by the backend. `writeTimingOf` reads the
+ * timing that the list carries.
+ */
 export type SingleActionResult = readonly MoveMapping[]
 
 type ActionBody = WireRecord & Readonly<{ account_id: string }>
@@ -96,7 +99,10 @@ export const singleActions = (api: MailApi) => {
     moveToFolder: ({ folderId, ...target }: MessageTarget & Readonly<{ folderId: string }>) =>
       changeMessage('moveToFolder', 'move-to-folder', target, 'move', { folder_id: folderId }),
 
-    /** With `clickedAt`, in epoch milliseconds, a mailbox that this device serves leaves later mail unread. */
+    /**
+     * Marks a folder as read. With `clickedAt`, in epoch milliseconds, later mail stays unread in accounts
+     * to which this device connects directly.
+     */
     markFolderAllRead({
       accountId,
       folderId,
@@ -109,7 +115,7 @@ export const singleActions = (api: MailApi) => {
       })
     },
 
-    /** The backend also moves the members that this device has never loaded. */
+    /** Moves a conversation. The backend also moves messages that this device has never loaded. */
     threadMove: (params: ThreadActionParams & Readonly<{ folderId: string }>) =>
       changeThread('threadMove', params, 'move', params.folderId),
     threadArchive: (params: ThreadActionParams) => changeThread('threadArchive', params, 'archive'),
@@ -117,7 +123,7 @@ export const singleActions = (api: MailApi) => {
   }
 }
 
-/** Runs `onDevice` where this device serves the mailbox, and else asks the backend. */
+/** Runs `onDevice` if this device connects to the account directly, and otherwise asks the backend. */
 export const _simpleAction = async (
   api: MailApi,
   path: string,
@@ -131,7 +137,10 @@ export const _simpleAction = async (
   return stampWriteTiming([], parseWriteTiming(await postQueuedChange(api, action, path, body)))
 }
 
-/** The operation queue repeats a change after a 429 or a 5xx, so these get their codes whatever the body says. */
+/**
+ * Sends a change from the queue. The queue repeats it after a 429 or a 5xx, so these get their codes
+ * whatever the body says.
+ */
 export const postQueuedChange = async (
   { transport, gates }: MailApi,
   action: string,
@@ -146,10 +155,14 @@ export const postQueuedChange = async (
   return unwrapAnswer(client, action)
 }
 
-/** Half an answer, or a page of the gateway, refuses no change. The queue repeats it as after a lost answer. */
+/**
+ * Throws unless the backend has answered. Half an answer, or a page of the gateway, does not refuse a
+ * change: the queue repeats it as after a lost answer.
+ */
 const assertFromBackend = ({ ok, status, data, edgeNotDelivered }: FinishedRequest, action: string): void => {
   const message = `${action}: no answer of the backend http:${status}`
-  // The gateway refuses whoever it has given no pass, as during an outage, and finds no backend while that is replaced.
+  // The gateway in front of the backend has answered: it refuses clients without a pass, as during an
+  // outage, and finds no backend while that is replaced.
   if (edgeNotDelivered || ((status === 403 || status === 404) && !isRecord(data)))
     throw new MailApiError({ message, code: 'http_5xx', edgeNotDelivered: true })
   if (isRecord(data)) return
@@ -163,7 +176,10 @@ export const messageFields = ({ emailId, accountId, accountEmail }: MessageTarge
   email: accountEmail,
 })
 
-/** The folder to whose members an action on a conversation is limited. Gmail changes conversations only as a whole. */
+/**
+ * Returns the folder to which an action on a conversation is limited. Gmail changes conversations only as a
+ * whole.
+ */
 export const threadActionSourceFolderId = (
   accountId: string,
   platform?: string,
@@ -184,7 +200,7 @@ const findMembers = async (
   const known = memberIds.filter(Boolean)
   if (known.length > 0) {
     if (!sourceFolder || (await includesRoot(threadId, known, copyNotes))) return known
-    // What is known moves also when the others can't be looked for.
+    // Moves the known messages even if the others cannot be found.
     const earlier = await imap.findEarlierMembers(threadId, sourceFolder, known).catch(() => [])
     return [...earlier, ...known]
   }
@@ -193,7 +209,10 @@ const findMembers = async (
   return members.map(({ id }) => id)
 }
 
-/** The first message of a conversation has none before it. Most consist of it alone, and a search can take seconds. */
+/**
+ * Whether the known messages include the first one of the conversation, so that there are no earlier ones.
+ * Saves a search that can take seconds: most conversations consist of one message.
+ */
 const includesRoot = async (
   threadId: string,
   members: readonly string[],
@@ -206,7 +225,10 @@ const includesRoot = async (
   return false
 }
 
-/** One that another device has just deleted or moved does not keep the others of its conversation. */
+/**
+ * Moves the messages that are still in the folder. One that another device has just deleted or moved does
+ * not block the others.
+ */
 const movePresent = async (
   imap: NativeImap,
   members: readonly string[],

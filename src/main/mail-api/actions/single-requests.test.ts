@@ -8,7 +8,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const SEARCH = 'POST /api/vu-zodar/contacts/search'
 
-test('contacts are searched at Gmail and Outlook only, one row an address', async () => {
+test('contacts are only searched at Gmail and Outlook, and returned as one row per address', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 5 })
   const [gmail, imap] = [mail.of('gmail').accountId, mail.of('imap').accountId]
   mail.of('gmail').deliver({ from: { name: 'Quirin Zobel', address: 'qz@mail.example' } })
@@ -44,7 +44,7 @@ test('contacts are searched at Gmail and Outlook only, one row an address', asyn
   ])
 })
 
-test('unsubscribing tells the way that it took, and fails where there is none', async () => {
+test('unsubscribing reports the method it used, and fails if there is none', async () => {
   const { api, mail } = await openMailApi({ messagesPerMailbox: 300 })
   const mailbox = mail.of('gmail')
   const ofCategory = (category: string) =>
@@ -79,7 +79,7 @@ test.each([
   },
 )
 
-test('a new folder is in the next listing, and a refusal keeps its code', async () => {
+test('a new folder is in the next list, and a refusal keeps its code', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 5 })
   for (const provider of ['outlook', 'imap'] as const) {
     const { accountId } = mail.of(provider)
@@ -103,7 +103,7 @@ test('a new folder is in the next listing, and a refusal keeps its code', async 
   await expect(api.createFolder(gmail)).rejects.toThrow('createFolder: server returned no folder')
 })
 
-test('an invitation remembers its answer; one that came through a list can be imported once', async () => {
+test('an invitation remembers its answer, and one that came by a mailing list can be imported once', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 2000 })
   const mailbox = mail.of('gmail')
   const invitationTo = (isOwner: boolean) => {
@@ -145,7 +145,7 @@ test('an invitation remembers its answer; one that came through a list can be im
   await expect(api.importCalendarInvite(own)).rejects.toMatchObject({ code: 'HTTP_500' })
 })
 
-test('an answer to one date of a series stands beside the answer to the series', async () => {
+test('an answer to one date of a series is stored beside the answer to the series', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('imap')
   const message = mailbox.messages.find(({ invitation }) => invitation?.isOccurrence)

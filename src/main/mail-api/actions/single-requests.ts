@@ -1,4 +1,4 @@
-// Requests that stand for themselves: contacts, unsubscribing, phishing, deleting.
+// Requests without a group of their own: contacts, unsubscribing, phishing reports, deleting.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { FOLDER_KEY_WELL_KNOWN, isTrashWellKnownName } from '#shared/mail/folders.ts'
@@ -20,7 +20,7 @@ import {
 import { parseWriteTiming, stampWriteTiming, takeDeviceTime, timingSince } from './write-timing.ts'
 
 export type PhishingReport = Readonly<{
-  /** What reached the provider. Gmail only takes the spam label, and IMAP knows no reports. */
+  /** What was reported to the provider. Gmail accepts only the spam label, and IMAP has no reports. */
   providerReport: 'phishing' | 'spam' | 'none'
   destination: 'junk' | 'trash'
   /** The new id of an IMAP message that the backend moved. */
@@ -33,7 +33,7 @@ type DeleteParams = MessageTarget & Readonly<{ folderWellKnownName?: string | un
 export const singleRequests = (api: MailApi) => {
   const { transport, gates, direct } = api
   return {
-    /** In the address books of Gmail and Outlook accounts. IMAP has none. */
+    /** Searches the address books of Gmail and Outlook accounts. IMAP has none. */
     async searchContactsRemote({
       query,
       limit = 10,
@@ -47,7 +47,7 @@ export const singleRequests = (api: MailApi) => {
       return parseContactSuggestions(unwrapAnswer(client, action).contacts)
     },
 
-    /** The backend chooses the way, from the headers that it has fetched itself. */
+    /** Unsubscribes. The backend chooses the method from the headers that it has fetched itself. */
     async unsubscribe(target: MessageTarget): Promise<UnsubscribeResult> {
       const action = 'unsubscribe'
       const body = { ...messageFields(target), method: 'auto' }
@@ -85,7 +85,7 @@ export const singleRequests = (api: MailApi) => {
   }
 }
 
-/** For good when the folder is the trash, else into the trash. */
+/** Deletes a message for good if it is in the trash, otherwise moves it there. */
 export const deleteEmail = (api: MailApi, params: DeleteParams): Promise<SingleActionResult> => {
   const { emailId, accountId, folderWellKnownName } = params
   const isInTrash = isTrashWellKnownName(folderWellKnownName)

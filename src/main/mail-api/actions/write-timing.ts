@@ -1,5 +1,5 @@
-// When a change reached the mail provider. Unread counts that were computed after it was accepted include it, those
-// from before it was sent do not, and of those in between nobody can tell.
+// Records when a change reached the mail provider. Unread counts that were computed after it was accepted
+// include it, those from before it was sent do not, and for those in between nobody knows.
 
 import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { finiteNumber, recordOf, wireText } from '#shared/read-fields.ts'
@@ -9,7 +9,10 @@ export type WriteTiming = Readonly<{ providerRequestStartedAt: number; acceptedA
 
 const timings = new WeakMap<readonly unknown[], WriteTiming>()
 
-/** A copy of the list that carries the timing. A further copy does not: read it before spreading or posting the list. */
+/**
+ * Returns a copy of the list that carries the timing. A further copy does not: read the timing before
+ * spreading or posting the list.
+ */
 export const stampWriteTiming = <Item>(
   list: readonly Item[],
   timing: WriteTiming | undefined,
@@ -24,8 +27,9 @@ export const writeTimingOf = (list: readonly unknown[]): WriteTiming | undefined
 let latestDeviceTime = 0
 
 /**
- * For changes and counts that this device makes itself. Each time is later than the one before, also when the system's
- * clock is set back: else no count would be new enough until it had caught up.
+ * Returns a time for changes and counts that this device makes directly. Each is later than the one before,
+ * even when the system's clock is set back: otherwise no count would be new enough until the clock had
+ * caught up.
  */
 export const takeDeviceTime = (): number => {
   latestDeviceTime = Math.max(latestDeviceTime + 1, Date.now())
@@ -44,7 +48,7 @@ export const parseWriteTiming = (answer: unknown): WriteTiming | undefined => {
   return providerRequestStartedAt <= acceptedAt ? { providerRequestStartedAt, acceptedAt } : undefined
 }
 
-/** By account id, when the provider was asked for the unread counts of an answer. */
+/** Returns when each account's provider was asked for the unread counts of an answer. */
 export const parseComputedAt = (answer: unknown): Readonly<Record<string, number>> =>
   Object.fromEntries(
     Object.entries(recordOf(recordOf(answer).computed_at)).flatMap(([accountId, time]) => {

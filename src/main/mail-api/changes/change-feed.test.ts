@@ -17,7 +17,7 @@ const cursorOf = async (api: EmailApiService, { accountId, provider }: Mailbox):
   return (await api.listEmails({ accountId, folderId: 'inbox', limit: 1 })).syncToken ?? ''
 }
 
-/** All pages since a cursor, as the sync engine walks them. */
+/** Reads all pages since a cursor, like the sync engine. */
 const wholeCycle = async (
   api: EmailApiService,
   accountId: string,
@@ -44,7 +44,7 @@ const inboxOf = (mailbox: Mailbox) =>
   mailbox.messages.filter(message => message.folderIds.includes(mailbox.folderId('inbox')))
 
 test.each(['gmail', 'outlook'] as const)(
-  '%s tells what is new, changed, deleted and snoozed',
+  '%s reports what is new, changed, deleted and snoozed',
   async provider => {
     const { api, mail } = await openMailApi()
     const mailbox = mail.of(provider)
@@ -72,7 +72,7 @@ test.each(['gmail', 'outlook'] as const)(
     expect(cycle.snoozeEvents).toMatchObject([
       { threadId: 'thread', snoozedUntil: '2027-01-02T08:00:00.000Z', version: 3, accountEmail: null },
     ])
-    // In one mailbox a moved message has other labels, in the other it has left the folder.
+    // A moved message has other labels at one provider, and has left the folder at the other.
     const toTrash = {
       emailId: moved?.id,
       patch: { removed_folder_ids: ['INBOX'], added_folder_ids: ['TRASH'] },
@@ -85,7 +85,7 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
-test('what Outlook tells again without its date and sender only changes the message that is known', async () => {
+test('a message that Outlook sends again without date and sender only changes the known one', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
   const fragment = { id: 'known', isRead: true, subject: null, from: null, to: [], has_attachments: false }
   const changes = [{ type: 'added', email: fragment }]
@@ -100,7 +100,7 @@ test('what Outlook tells again without its date and sender only changes the mess
   expect(await fetchAt('gmail')).toMatchObject({ added: [{ id: 'known' }], updated: [] })
 })
 
-test('an IMAP folder gives whole messages, and holds the request for the inbox until something is new', async () => {
+test('an IMAP folder returns whole messages, and holds the request for the inbox until something is new', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('imap')
   const { accountId } = mailbox
@@ -126,7 +126,7 @@ test('an IMAP folder gives whole messages, and holds the request for the inbox u
   expect(performance.now() - start).toBeLessThan(15_000)
 })
 
-test('a dead cursor is told as such, with the brake of the server', async () => {
+test('an expired cursor is reported together with the back-off of the server', async () => {
   const { api, mail, backend } = await openMailApi()
   for (const mailbox of mail.all) {
     const historyId = await cursorOf(api, mailbox)
@@ -144,7 +144,7 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
   const storm = { status: 1, message: 'Later', resync_storm: true, retry_after_seconds: 60 }
   await failureOf(storm, 410).toMatchObject({ message: 'Later', resyncStorm: true, retryAfterMs: 60_000 })
   await failureOf({}, 404).toMatchObject({ message: 'History ID expired', resyncStorm: false })
-  // Not from the backend.
+  // This answer does not come from the backend.
   await failureOf([], 404).toMatchObject({ code: 'http_404' })
   await failureOf({ error: 'history_expired' }).toMatchObject({ code: 'history_expired', status: -1 })
   const inBody = { code: 'history_expired', status: 1, httpStatus: undefined }
@@ -157,7 +157,7 @@ test('a dead cursor is told as such, with the brake of the server', async () => 
   await failureOf({ error_code: 'account_not_found' }, 404).toMatchObject({ code: 'account_removed' })
 })
 
-test('an IMAP cursor that does not move ends the cycle, and usage events count the attempts', async () => {
+test('an IMAP cursor that does not advance ends the cycle, and usage events count the attempts', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('imap')
   const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
@@ -179,7 +179,7 @@ test('an IMAP cursor that does not move ends the cycle, and usage events count t
   ])
 })
 
-test('an answer without a list is a quiet feed only when it brings a cursor', async () => {
+test('an answer without a list means no changes only if it has a cursor', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
   const fetchWith = (body: object) => {
     backend.faults.plan(CHANGES, { answer: json(body) })

@@ -1,4 +1,4 @@
-// What has changed in a mailbox since a cursor that the caller keeps.
+// Reads what has changed in an account since a cursor that the caller stores.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId, isOutlookAccountId } from '#shared/mail/account-ids.ts'
@@ -35,7 +35,10 @@ const shortenCursor = (cursor: string): string =>
 
 const emailIdOf = (change: WireRecord): string => wireText(firstOf(change, 'email_id', 'emailId'))
 
-/** Outlook may tell of a known message again with nothing but what has changed. Taken as whole, that would empty the rest. */
+/**
+ * Whether the server has sent only the changed fields of a known message, as Outlook may do for a message
+ * that it calls new. Stored as a whole, it would clear the other fields.
+ */
 const isFragment = ({ accountId, date, from }: EmailRow): boolean =>
   isOutlookAccountId(accountId) && !date && !from
 
@@ -98,7 +101,7 @@ export const changeFeed = (api: MailApi) => {
       gates._assertNotThrottled(client, action)
       gates._assertOk5xx(client, action)
       gates._assertAccountAuthHealthy(client, accountId, action)
-      // A gateway's page says nothing about the cursor.
+      // A page of the gateway says nothing about the cursor.
       if ((client.status === 404 || client.status === 410) && isRecord(client.data)) {
         clearAuthFailures(accountId)
         throw gates._historyExpiredError(client, action)
@@ -110,7 +113,7 @@ export const changeFeed = (api: MailApi) => {
       const changes = parseChanges(answer.changes, accountId)
       const { added, updated, deleted, snoozeEvents } = changes
       const newHistoryId = idText(firstOf(answer, 'history_id', 'historyId', 'newHistoryId'))
-      // With a cursor, a quiet feed may leave its list out.
+      // A feed without changes may send a cursor and no list.
       if (!Array.isArray(answer.changes ?? (newHistoryId && [])))
         throw new MailApiError({ message: `${action}: the answer holds no list` })
       const nextPage = cursorOrNull(firstOf(answer, 'page_token', 'pageToken'))
@@ -129,7 +132,7 @@ export const changeFeed = (api: MailApi) => {
   }
 }
 
-/** Some servers tell of a dead cursor in the body alone. */
+/** Throws for an expired cursor that only the body reports, as some servers do. */
 const assertCursorKnown = ({ data, retryAfterMs }: FinishedRequest, accountId: string): void => {
   const body = recordOf(data)
   if (body.error !== 'history_expired') return

@@ -1,4 +1,4 @@
-// One page of a change feed and what asks for it, the same for every provider.
+// The request for a page of a change feed, and the page, alike for every provider.
 
 import type { WireRecord } from '#shared/read-fields.ts'
 import type { SnoozeChange } from '../snooze/snooze-changes.ts'
@@ -6,23 +6,26 @@ import type { ParsedEmail } from '../wire/message.ts'
 
 export type FetchChangesParams = Readonly<{
   accountId: string
-  /** The stored cursor: of Gmail for the account, else of one folder. */
+  /** The stored cursor: for Gmail that of the account, otherwise that of one folder. */
   historyId: string
   pageToken?: string | undefined
   limit?: number | undefined
-  /** IMAP only; the inbox when absent. */
+  /** Only for IMAP. The inbox when absent. */
   folderId?: string | undefined
   timeoutMs?: number | undefined
   signal?: AbortSignal | undefined
-  /** IMAP only. False asks for an answer at once, also when nothing is new. */
+  /** Only for IMAP. With false the server answers at once, even when nothing is new. */
   imapWaitForChanges?: boolean | undefined
 }>
 
-/** Keys and values as the server sent them: a key that is there has changed, null clears it. */
+/**
+ * A changed message, with the server's field names. Each field that is there has changed, and null clears
+ * it.
+ */
 export type EmailPatch = Readonly<{
   emailId: string
   patch: WireRecord
-  /** Told like new mail, so it may have come into the folder only now. */
+  /** Set when the server has called the message new, so it may have come into the folder only now. */
   mayBeNew?: true
 }>
 
@@ -31,7 +34,7 @@ export type ChangesPage = Readonly<{
   updated: readonly EmailPatch[]
   deleted: readonly string[]
   snoozeEvents: readonly SnoozeChange[]
-  /** The cursor after this page. Empty leaves the stored one as it is. */
+  /** The cursor after this page. When empty, the stored one stays. */
   newHistoryId: string
   /** Null on the last page. */
   pageToken: string | null

@@ -1,5 +1,5 @@
-// The change feed of one IMAP folder: read by this device itself, else by the backend, which can hold the request for
-// the inbox until something is new.
+// Reads the change feed of an IMAP folder: directly from the mail server, or else from the backend, which
+// can hold the request for the inbox until something is new.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, recordOf, wireList } from '#shared/read-fields.ts'
@@ -15,7 +15,7 @@ import { type FinishedRequest, unwrapAnswer } from '../transport/envelope.ts'
 import { parseEmail, stripHeaderOnlyImapFields } from '../wire/message.ts'
 import type { ChangesPage, FetchChangesParams } from './changes-page.ts'
 
-/** What the usage event tells of the poll. The way that it takes fills it in. */
+/** Facts about the poll for its usage event, filled in on the way. */
 type Probe = { profile: string | null; trigger: 'poll' | 'idle' }
 
 const PATH = '/api/vu-zodar/mailbox/emails/sync'
@@ -28,7 +28,7 @@ const MAX_COUNTED_FOLDERS = 500
 
 const log = getLogger('main')
 
-/** How many polls in a row a folder has failed, and with this one. */
+/** Counts the polls of a folder that have failed in a row, including the present one. */
 const createAttemptCounter = () => {
   const failures = new Map<string, number>()
   return (accountId: string, folderId: string, hasFailed: boolean): number => {
@@ -72,7 +72,7 @@ const assertCursorFresh = (client: FinishedRequest, accountId: string, folderId:
 export const createImapChangePoll = ({ transport, gates, direct, resolvers }: MailApi) => {
   const action = 'fetchChanges'
   const countAttempt = createAttemptCounter()
-  /** By account: the request for the inbox that the backend holds until something is new. */
+  /** Requests for inboxes that the backend holds until something is new, by account. */
   const waits = new Map<string, AbortController>()
 
   const fetchFromBackend = async (params: FetchChangesParams, probe: Probe): Promise<ChangesPage> => {
@@ -97,7 +97,7 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
         account_id: accountId,
         folder_id: folderId,
         limit,
-        // Without bodies such a message would show no preview until it is opened. Only changed ones come.
+        // Without its body, a message would show no preview until it is opened. Only changed messages come.
         include_body: true,
         sync_token: cursor,
         wait_ms: waitMs || undefined,
@@ -161,11 +161,14 @@ export const createImapChangePoll = ({ transport, gates, direct, resolvers }: Ma
   }
 
   return {
-    /** Null unless the backend waits for something new in the folder. Aborted, the wait ends without news. */
+    /**
+     * Returns the request that waits for changes in the folder, or null. When it is aborted, the wait ends
+     * without changes.
+     */
     findWaitForNews: (accountId: string, folderId: string): AbortController | null =>
       (folderId.toUpperCase() === INBOX && waits.get(accountId)) || null,
 
-    /** After the network was away: their answers may never come. */
+    /** Ends all waits after the network was away, since their answers may never come. */
     endWaitsForNews(): void {
       for (const wait of waits.values()) wait.abort()
     },

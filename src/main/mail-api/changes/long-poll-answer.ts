@@ -13,11 +13,11 @@ type Page = Readonly<{ nextStreamId: string | null; notifications?: Notification
 
 export type LongPollResult =
   | (Page & Readonly<{ kind: 'events'; events: readonly ChangeEvent[] }>)
-  /** The wait was over before anything happened. */
+  /** The wait ended before anything happened. */
   | (Page & Readonly<{ kind: 'heartbeat' }>)
-  /** The cursor is void. */
+  /** The cursor is no longer valid. */
   | Readonly<{ kind: 'reset'; reason: (typeof RESET_REASONS)[number] }>
-  /** This server has no such stream. */
+  /** The server has no such stream. */
   | Readonly<{ kind: 'disabled'; httpStatus: number }>
 
 export type AnswerWatch = Readonly<{ signal: AbortSignal; onActivity: () => void }>
@@ -28,7 +28,7 @@ const NOT_OFFERED: readonly number[] = [404, 405, 501]
 
 const log = getLogger('main')
 
-/** Lets go of the connection when the signal fires. */
+/** Reads the whole answer. Closes the connection when the signal fires. */
 const readText = ({ body }: StreamResult, { signal, onActivity }: AnswerWatch): Promise<string> => {
   const noticed = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, output) {
@@ -39,7 +39,7 @@ const readText = ({ body }: StreamResult, { signal, onActivity }: AnswerWatch): 
   return body ? text(body.pipeThrough(noticed, { signal })) : Promise.resolve('')
 }
 
-/** Read to its end, an answer frees its connection for the next request. */
+/** Reads a refusal to its end, which frees the connection for the next request. */
 const readRefusal = (answer: StreamResult, watch: AnswerWatch): Promise<string> =>
   readText(answer, watch).catch(() => {
     log.debug(`[MailApi] ${ACTION} refusal broke off`)
@@ -99,7 +99,8 @@ export const readLongPollAnswer = async (
   const httpMessage = `${ACTION} HTTP ${httpStatus}`
   if (NOT_OFFERED.includes(httpStatus)) {
     const refusal = await readRefusal(answer, watch)
-    // The gateway finds no backend while that is replaced, and its page says nothing about the stream.
+    // The gateway has answered because the backend is being replaced. Its page says nothing about the
+    // stream.
     if (httpStatus === 404 && !parseRecord(refusal))
       throw new MailApiError({ message: httpMessage, code: 'http_5xx' })
     log.info(`[MailApi] ${ACTION} endpoint_unavailable`, { status: httpStatus })

@@ -11,7 +11,7 @@ import { longPolls } from './long-poll.ts'
 
 const POLL = 'GET /api/vu-zodar/poll/mail'
 
-/** Both ends of each connection count: the server runs here too. */
+/** Includes both ends of each connection, since the server runs here too. */
 const openSockets = (): number =>
   process.getActiveResourcesInfo().filter(name => name === 'TCPSocketWrap').length
 
@@ -47,7 +47,7 @@ test.each(['gmail', 'outlook'] as const)('new mail at %s ends a held request at 
   expect(await api.longPoll({ lastStreamId })).toEqual({ kind: 'reset', reason: 'cursor_expired' })
 })
 
-test('the request names its place, and the device only where notifications are wanted', async () => {
+test('the request names its position, and the device only if notifications are wanted', async () => {
   const { api, backend } = await openMailApi()
   const deviceId = vi.spyOn(deviceConfigService, 'getDeviceId').mockReturnValue('linux-1')
   const first = await api.longPoll({ notificationCursor: '', lastStreamId: '', limit: 5 })
@@ -67,7 +67,7 @@ test('the request names its place, and the device only where notifications are w
 const event = { stream_id: 17, account: 5, thread_id: '', change_type: null, folder_id: '', folderId: 'f' }
 const read = { streamId: '17', provider: '', account: '', threadId: '', changeType: 'unknown', folderId: 'f' }
 
-test('answers of every kind', async () => {
+test('recognises every kind of answer', async () => {
   const { api, backend } = await openMailApi()
   const results: readonly [Answer, object][] = [
     [json({ events: [event, null] }), { kind: 'events', events: [read], nextStreamId: '17' }],
@@ -100,7 +100,7 @@ test('answers of every kind', async () => {
       { status: 503, body: 'Later' },
       { code: 'http_5xx', httpStatus: 503, message: 'longPoll HTTP 503' },
     ],
-    // A page of the gateway: the stream may be there again in a moment.
+    // A page of the gateway: the stream may be back in a moment.
     [{ status: 404, body: '<h1>No</h1>' }, { code: 'http_5xx' }],
     [json({ error: 'slow_down', message: 'Later' }, 429), { code: 'slow_down', httpStatus: 429 }],
     [json({}, 401), { code: undefined, httpStatus: 401, status: -1 }],
@@ -114,7 +114,7 @@ test('answers of every kind', async () => {
   }
 })
 
-test('only silence ends a request that has begun to answer', async () => {
+test('only silence ends a request whose answer has begun', async () => {
   const { backend, ...access } = await openMailApi()
   const withLimit = (silenceMs: number) =>
     longPolls({ transport: createTransport(access) }, { graceMs: 0, silenceMs }).longPoll
@@ -139,7 +139,7 @@ test('only silence ends a request that has begun to answer', async () => {
   await expect(longPoll({ blockMs: 0 })).rejects.toMatchObject({ ...timeout, timeout: 1000 })
 })
 
-test('whoever gives up is free at once, and so is the connection', async () => {
+test('an aborted request ends at once, and frees its connection', async () => {
   const { api, backend } = await openMailApi()
   const { listOpenPorts } = watchSockets()
   const abort = new AbortController()

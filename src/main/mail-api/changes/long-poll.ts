@@ -1,5 +1,5 @@
-// One request on the stream of changes of all mailboxes that the backend serves. The backend holds it until something
-// happens. Nothing is repeated here: the caller decides when to ask again.
+// Sends one request for the stream of changes in all accounts that the backend serves. The backend holds it
+// until something happens. Nothing is repeated here: the caller decides when to ask again.
 
 import { abortedByCaller, VURaziError } from '#main/foundation/http/errors.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -9,20 +9,23 @@ import { _send } from '../transport/transport.ts'
 import { type AnswerWatch, type LongPollResult, readLongPollAnswer } from './long-poll-answer.ts'
 
 export type LongPollParams = Readonly<{
-  /** The cursor of the answer before. */
+  /** The cursor of the previous answer. */
   lastStreamId?: string | null | undefined
   /** How long the server may hold the request. */
   blockMs?: number | undefined
-  /** Version of the last notification snapshot, empty for none yet. Absent, no notifications are asked for. */
+  /**
+   * Version of the last notification snapshot, empty if there is none yet. When absent, no notifications are
+   * requested.
+   */
   notificationCursor?: string | undefined
   limit?: number | undefined
   signal?: AbortSignal | undefined
 }>
 
 type Deadlines = Readonly<{
-  /** For the head of the answer, after the server's own wait. */
+  /** Time for the start of the answer, after the server's own wait. */
   graceMs: number
-  /** Between two pieces of an answer that has begun. */
+  /** Time between two pieces of an answer that has started. */
   silenceMs: number
 }>
 
@@ -34,7 +37,7 @@ const SHOWN_CURSOR_LENGTH = 40
 
 const log = getLogger('main')
 
-/** The server waits between 1 and 30 seconds, whatever it is asked for. */
+/** Returns how long the server really waits: between 1 and 30 seconds, whatever the request says. */
 const clampHoldMs = (blockMs: number): number => Math.min(Math.max(blockMs, 1000), 30_000)
 
 const queryOf = ({ lastStreamId, blockMs, notificationCursor, limit }: LongPollParams): URLSearchParams =>

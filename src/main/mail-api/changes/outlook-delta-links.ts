@@ -6,16 +6,16 @@ import { unwrapAnswer } from '../transport/envelope.ts'
 type DeltaLinkParams = Readonly<{
   accountId: string
   afterDate: string
-  /** "high" asks for the inbox and the sent mail only. */
+  /** "high" returns only the inbox and sent mail. */
   priority?: string | undefined
-  /** Only these, by their well-known names. */
+  /** Returns only these folders, by their well-known names. */
   folders?: readonly string[] | undefined
 }>
 
-/** The change cursors of an Outlook mailbox, by the folder's well-known name. */
+/** The change cursors of an Outlook account, by the folder's well-known name. */
 export type OutlookDeltaLinks = Readonly<{
   deltaLinks: Readonly<Record<string, string>>
-  /** Folders for which the server got none, as it sends them. */
+  /** Folders for which the server got no cursor, in its own form. */
   failedFolders?: unknown
 }>
 
@@ -27,7 +27,7 @@ export const outlookDeltaLinks = ({ transport, gates }: MailApi) => ({
     const client = await transport.post(
       action,
       '/api/vu-zodar/outlook/delta-links',
-      // Without the account the links would belong to the user's default mailbox.
+      // Without the account the cursors would belong to the user's default account.
       { after_date: afterDate, account_id: accountId, priority, folders },
       { timeout: 60_000 },
     )

@@ -1,4 +1,5 @@
-// Files that lie in a cloud drive, for messages that are being written. Each drive has a file beside this one.
+// Lists and resolves files in cloud drives for messages that are being written. Each drive has a file beside
+// this one.
 
 import { joinOperations } from '#shared/join-operations.ts'
 import { connectedSources } from './connected-sources.ts'

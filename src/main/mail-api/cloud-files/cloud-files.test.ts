@@ -23,7 +23,7 @@ const named = <Entry extends Readonly<{ name: string }>>(entries: readonly Entry
   return entry
 }
 
-test('a file of each drive, found through odd folder names, is stored byte by byte where a message finds it', async () => {
+test('a file of each drive, found through unusual folder names, is stored byte by byte where a message finds it', async () => {
   const readLog = captureLog()
   const { api, backend, drives, held } = await openDrives()
   const bytes = randomBytes(5000)
@@ -71,7 +71,7 @@ test('a file of each drive, found through odd folder names, is stored byte by by
   expect(resolved.filter(({ storageUrl }) => log.includes(storageUrl.split('/').at(-1) ?? ''))).toEqual([])
 })
 
-test('a link to an Orvisto file ends, and its id gets a new one', async () => {
+test('a link to an Orvisto file expires, and its id gets a new one', async () => {
   const { api, backend, drives } = await openDrives()
   const { name: filename, fileId } = named(await drives.listOrvisto('/'), 'Letter of engagement.docx')
   const resolve = () => drives.resolveOrvistoFile({ filename, fileId })
@@ -83,7 +83,7 @@ test('a link to an Orvisto file ends, and its id gets a new one', async () => {
   expect((await api.downloadAttachmentFromStorageUrl(again.storageUrl)).length).toBe(41 * 1024)
 })
 
-test('a folder of 250 files comes in three pages, each file once and in one run', async () => {
+test('a folder of 250 files is read in three pages, with each file once and in order', async () => {
   const { drives } = await openDrives()
   const { driveFileId: folderId } = named((await drives.listGoogleDrive()).entries, 'Site photos')
   const names: string[] = []
@@ -98,7 +98,7 @@ test('a folder of 250 files comes in three pages, each file once and in one run'
   expect(names).toEqual(Array.from({ length: 250 }, (_, index) => `IMG_${2001 + index}.jpg`))
 })
 
-test("Google's own documents are exported, and those that cannot be are refused without a request", async () => {
+test("Google's own documents are exported, and those that cannot be exported are refused without a request", async () => {
   const { backend, drives } = await openDrives()
   const { entries } = await drives.listGoogleDrive()
   const resolve = ({ name: filename, driveFileId: fileId = '', mimeType }: CloudFileEntry) =>
@@ -110,7 +110,7 @@ test("Google's own documents are exported, and those that cannot be are refused 
   expect(backend.requests.to('POST /api/get_gdrive_uploaded_url')).toHaveLength(1)
 })
 
-test('a path that leads out of the drive is sent nowhere', async () => {
+test('a path that leads out of the drive is never sent', async () => {
   const { backend, drives } = await openDrives()
   for (const path of ['/..', 'Harbour footbridge/../../../user', '/./'])
     await expect(drives.listOrvisto(path)).rejects.toThrow('out of the drive')
@@ -121,7 +121,7 @@ test('a path that leads out of the drive is sent nowhere', async () => {
   expect(backend.requests.all).toEqual([])
 })
 
-test('whatever is no listing is a failure, in the words of the server where it has some', async () => {
+test('an answer that is no list is an error, with the text of the server if there is one', async () => {
   const { backend, drives } = await openDrives()
   const label = 'GET /api/google-drive/files failed'
   const listShared = () => drives.listGoogleDrive({ sharedWithMe: true, folderId: 'ignored' })
@@ -148,7 +148,7 @@ test('whatever is no listing is a failure, in the words of the server where it h
   expect(backend.requests.to(GOOGLE_LIST).some(({ query }) => query.has('folder_id'))).toBe(false)
 })
 
-test('rows of other servers are read for what they say', async () => {
+test('lists of other servers are understood', async () => {
   const { backend, drives } = await openDrives()
   const items = [
     { name: 'Notes', size: '12', type: 'directory' },
@@ -173,7 +173,7 @@ test('rows of other servers are read for what they say', async () => {
   })
 })
 
-test('only the drives that the user has connected are offered, and both while nobody can tell', async () => {
+test('only connected drives are offered, or both while this is unknown', async () => {
   const { asOwnUser, backend, drives } = await openDrives()
   const own = createCloudFilesService(asOwnUser())
   expect(await drives.getConnectedSources()).toEqual({ gdrive: true, sharepoint: true })

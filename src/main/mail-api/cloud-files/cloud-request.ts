@@ -1,15 +1,15 @@
-// A request to one of the cloud drives. No bytes come this way: the backend fetches a picked file itself, and answers
-// where a message finds it.
+// Sends requests about cloud drives. No file passes through them: the backend fetches a chosen file itself,
+// and returns the address where a message finds it.
 
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { _errorDetail, askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord } from '#shared/outside-values.ts'
 import { readNumber, recordOf, type WireRecord } from '#shared/read-fields.ts'
 
-/** The backend may download a large file before it answers. */
+/** Long, since the backend may download a large file before it answers. */
 const TIMEOUT_MS = 120_000
 
-/** Leaves out what is absent or empty in the query. */
+/** Sends a GET request. Absent and empty values are left out of the query. */
 export const getFromDrive = async (
   backend: BackendAccess,
   path: string,
@@ -27,11 +27,14 @@ export const postToDrive = async (
 ): Promise<WireRecord> =>
   _body(await askBackend(backend, path, payload, { timeout: TIMEOUT_MS }), `POST ${path}`)
 
-/** A connector that is not installed answers HTTP 200, and tells of its failure in one of two fields. */
+/**
+ * Returns the body, or throws. A connector that is not installed answers HTTP 200, and reports its failure
+ * in one of two fields.
+ */
 const _body = ({ ok, status: httpStatus, data }: VURaziClient, action: string): WireRecord => {
   const body = recordOf(data)
   const refuse = (reason: string) => new Error(_errorDetail(body) ?? `${action} failed (${reason})`)
-  // A page in place of an answer must not read as an empty folder.
+  // A web page instead of an answer must not count as an empty folder.
   if (!ok || !isRecord(data)) throw refuse(`http ${httpStatus}`)
   const status = readNumber(body.status) ?? 0
   if (status !== 0) throw refuse(`status ${status}`)

@@ -8,7 +8,10 @@ import { getFromDrive } from './cloud-request.ts'
 const log = getLogger('main')
 
 export const connectedSources = (backend: BackendAccess) => ({
-  /** Never rejects. A drive that is offered in vain says so itself; one that is hidden in vain is never found. */
+  /**
+   * Never rejects, and reports drives as connected when it cannot find out: one that does not work says so
+   * itself, while a hidden one is never found.
+   */
   async getConnectedSources(): Promise<CloudConnections> {
     try {
       const answer = await getFromDrive(backend, '/api/personalization/get_installed_custom_tools')

@@ -13,7 +13,7 @@ import {
 import { getFromDrive, postToDrive } from './cloud-request.ts'
 import { _resolvedFromPrivateUrl, UNKNOWN_TYPE } from './private-storage.ts'
 
-/** The user's consent has expired. Nothing helps but to give it again. */
+/** Thrown when the user's consent has expired and must be given again. */
 export class CloudFilesReauthError extends Error {
   override readonly name = 'CloudFilesReauthError'
   readonly code = GOOGLE_DRIVE_REAUTH_CODE
@@ -22,7 +22,7 @@ export class CloudFilesReauthError extends Error {
 const log = getLogger('main')
 
 export const googleDrive = (backend: BackendAccess) => ({
-  /** Folders come first, then by name, across all pages. */
+  /** Lists folders first, then by name, across all pages. */
   async listGoogleDrive(query: GoogleDriveQuery = {}): Promise<GoogleDrivePage> {
     const { folderId, sharedWithMe = false, pageToken } = query
     const answer = await getFromDrive(backend, '/api/google-drive/files', {
@@ -37,7 +37,7 @@ export const googleDrive = (backend: BackendAccess) => ({
         filledText(answer.message) ?? 'Google Drive access needs to be re-authorized',
       )
     }
-    // An older backend does not know the question, and answers with the user's own files.
+    // An older backend ignores this parameter, and returns the user's own files.
     if (sharedWithMe && answer.shared_with_me !== true) {
       log.warn('[CloudFiles] listGoogleDrive shared_with_me not honored by backend')
       throw new Error('listGoogleDrive: backend did not scope the listing to shared_with_me')

@@ -16,7 +16,7 @@ export const orvisto = (backend: BackendAccess) => ({
     const folder = _normalizeOrvistoPath(path)
     const { items } = await getFromDrive(backend, `/api/orvisto/ls/files/${folder}`, LISTING)
     const entries = wireList(items).flatMap(parseEntry)
-    // The user has named the folder.
+    // Only logs whether there is a path, since the user has named the folder.
     log.info('[CloudFiles] listOrvisto ok', { path: folder ? 'yes' : '-', count: entries.length })
     return entries
   },
@@ -28,7 +28,7 @@ export const orvisto = (backend: BackendAccess) => ({
     const route = path ? _normalizeOrvistoPath(path) : '_'
     const { url } = await getFromDrive(backend, `/api/orvisto/file_wrapper_url/files/${route}`, {
       f_id: fileId ?? undefined,
-      // A cached answer would hold a link that has ended.
+      // Avoids a cached answer, whose link could have expired.
       t: String(Date.now()),
     })
     const storageUrl = filledText(url)
@@ -44,7 +44,10 @@ export const orvisto = (backend: BackendAccess) => ({
   },
 })
 
-/** Encodes each name by itself. A URL resolves dots, also encoded ones, and so would lead to another route. */
+/**
+ * Encodes each name of a path. Refuses dots, which a URL resolves even when they are encoded, and so would
+ * lead to another route.
+ */
 const _normalizeOrvistoPath = (path: string): string => {
   const names = path.split('/').filter(name => name !== '')
   if (names.some(name => name === '.' || name === '..')) throw new Error('This path leads out of the drive')

@@ -6,7 +6,10 @@ type Asked = Readonly<{ filename: string; mimeType?: string }>
 
 export const UNKNOWN_TYPE = 'application/octet-stream'
 
-/** The backend has copied the file into its own storage. Of an exported document it has made the name and the type. */
+/**
+ * Reads the address of a file that the backend has copied into its own storage. For an exported document the
+ * backend has chosen name and type.
+ */
 export const _resolvedFromPrivateUrl = (answer: WireRecord, asked: Asked): ResolvedCloudFile => {
   const payload = isRecord(answer.data) ? answer.data : answer
   const storageUrl = filledText(payload.private_storage_url)

@@ -1,4 +1,4 @@
-// SharePoint and OneDrive: a site has drives, and a drive has folders and files.
+// Lists and resolves files in SharePoint and OneDrive: a site has drives, and a drive has folders and files.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
@@ -15,7 +15,7 @@ import { getFromDrive, postToDrive } from './cloud-request.ts'
 import { _resolvedFromPrivateUrl, UNKNOWN_TYPE } from './private-storage.ts'
 
 const PATH = '/api/microsoft/sharepoint'
-/** Finds the sites that the user follows, and popular ones. */
+/** Finds popular sites and those that the user follows. */
 const ANY_SITE = '*'
 
 const log = getLogger('main')

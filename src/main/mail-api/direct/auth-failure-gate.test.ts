@@ -26,7 +26,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('the third refusal in a row closes the gate, and of many that come together one caller learns it', async () => {
+test('the third refusal in a row blocks the account, and only one of many callers is told', async () => {
   expect([registerAuthFailure(account), registerAuthFailure(account)]).toEqual([false, false])
   clearAuthFailures(account)
   expect(isAccountAuthBlocked(account)).toBe(false)
@@ -37,7 +37,7 @@ test('the third refusal in a row closes the gate, and of many that come together
   expect([isAccountAuthBlocked(account), authBlockedAccountIds()]).toEqual([true, [account]])
 })
 
-test('a removed account is blocked at once, and taken down once', () => {
+test('a removed account is blocked at once, and removed once', () => {
   expect(registerAuthFailure(account, 'account_removed')).toBe(true)
   expect(registerTerminalAuthFailure(account, 'account_removed')).toBe(false)
   expect([claimAccountGoneTeardown(account), claimAccountGoneTeardown(account)]).toEqual([true, false])
@@ -47,7 +47,7 @@ test('a removed account is blocked at once, and taken down once', () => {
   expect(getAuthBlockReason(account)).toBe('account_removed')
 })
 
-test('a renewed login gets one request, and the user is asked anew', () => {
+test('a renewed login allows one request, and the user is asked again', () => {
   expect(grantRetryOnNewCredential(account)).toBe(false)
   for (let refusal = 0; refusal < 3; refusal++) registerAuthFailure(account)
   markPromptedReauth(account)
@@ -56,7 +56,7 @@ test('a renewed login gets one request, and the user is asked anew', () => {
   expect(registerAuthFailure(account)).toBe(true)
 })
 
-test('a tenant block lets one request through each interval, and the user hears of it once', () => {
+test('a tenant block allows one request per interval, and the user is told once', () => {
   for (let refusal = 0; refusal < 3; refusal++) registerAuthFailure(account, 'tenant_resource_disabled')
   expect(claimTenantBlockNotice(account)).toBe(true)
   vi.advanceTimersByTime(15 * 60_000 - 1)
@@ -67,7 +67,7 @@ test('a tenant block lets one request through each interval, and the user hears 
   expect([isAccountAuthBlocked(account), claimTenantBlockNotice(account)]).toEqual([true, false])
 })
 
-test('the end of a mailbox forgets everything but the holds on proving a login', () => {
+test('closing the mailbox forgets everything except the limits on login checks', () => {
   const hold = { parked: true, failures: 2, notBefore: 5 }
   setImapVerifyHold(account, hold)
   for (let refusal = 0; refusal < 3; refusal++) registerAuthFailure(account)

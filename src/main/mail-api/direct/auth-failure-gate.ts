@@ -1,13 +1,13 @@
-// Stops requests for a mailbox whose sign-in has failed, before they reach the network. It serves Gmail and Outlook
-// accounts as well as IMAP. Counting and blocking are one step, so of many refusals that arrive together exactly one
-// caller learns that it closed the gate.
+// Stops requests for an account whose sign-in has failed, before they reach the network. For Gmail, Outlook
+// and IMAP accounts. Counting and blocking are one step, so that exactly one of many refusals that arrive
+// together is told that it has blocked the account.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import type { AuthBlockReason } from '#shared/types/account.ts'
 
 export type { AuthBlockReason }
 
-/** Keeps a stale IMAP login from being proved again and again. Kept by identity: its owner compares the record. */
+/** Limits how often a stale IMAP login is checked. Compared by identity, so the same object must be kept. */
 export type ImapVerifyHold = Readonly<{
   parked: boolean
   failures: number
@@ -17,7 +17,7 @@ export type ImapVerifyHold = Readonly<{
 
 type AccountId = string | null | undefined
 
-/** One account from its first refusal to the next success. */
+/** The state of an account from its first refusal to the next success. */
 type Episode = {
   refusals: number
   isBlocked: boolean
@@ -57,11 +57,13 @@ const episodeOf = (accountId: string): Episode => {
   return episode
 }
 
-/** The code of a refused request is the reason of its block. */
+/**
+ * Whether an error code is a reason for a block: the code of a refused request is the reason of its block.
+ */
 export const isAuthBlockErrorCode = (code: unknown): code is AuthBlockReason =>
   AUTH_BLOCK_REASONS.some(reason => reason === code)
 
-/** True only for the refusal that closed the gate. */
+/** Counts a refusal. Returns true only for the one that has blocked the account. */
 export const registerAuthFailure = (
   accountId: AccountId,
   reason: AuthBlockReason = 'needs_reauth',
@@ -78,7 +80,7 @@ export const registerAuthFailure = (
   return true
 }
 
-/** Blocks at once. Also true when the account was blocked for another reason before. */
+/** Blocks the account at once. Also returns true when it was blocked for another reason before. */
 export const registerTerminalAuthFailure = (accountId: AccountId, reason: AuthBlockReason): boolean => {
   if (!accountId) return false
   const episode = episodeOf(accountId)
@@ -88,7 +90,7 @@ export const registerTerminalAuthFailure = (accountId: AccountId, reason: AuthBl
   return isNews
 }
 
-/** The login was renewed elsewhere: one request may try it, and its first refusal blocks again. */
+/** Allows one request after the login was renewed elsewhere. Its first refusal blocks the account again. */
 export const grantRetryOnNewCredential = (accountId: AccountId): boolean => {
   const episode = accountId ? episodes.get(accountId) : undefined
   if (!episode?.isBlocked) return false
@@ -105,13 +107,16 @@ export const clearAuthFailures = (accountId: AccountId): void => {
   provenLogins.delete(accountId)
 }
 
-/** The backend has logged in to an IMAP mailbox that was refused. Holds until the next success, also one of this device. */
+/**
+ * Ends the block of an IMAP account because the backend could log in. The account is marked until the next
+ * success, also one of this device.
+ */
 export const clearForProvenLogin = (accountId: string): void => {
   clearAuthFailures(accountId)
   provenLogins.add(accountId)
 }
 
-/** Whether the mail server refuses this device and lets the backend in. */
+/** Whether the mail server refuses this device, but not the backend. */
 export const isRefusedHereAlone = (accountId: string): boolean =>
   provenLogins.has(accountId) &&
   isAccountAuthBlocked(accountId) &&
@@ -136,10 +141,10 @@ export const markPromptedReauth = (accountId: AccountId): void => {
   if (accountId) episodeOf(accountId).wasPrompted = true
 }
 
-/** True once in an episode: the caller takes the account down. */
+/** Returns true once per episode, so that one caller removes the account. */
 export const claimAccountGoneTeardown = (accountId: AccountId): boolean => claim(accountId, 'hadGoneTeardown')
 
-/** True once in an episode: the caller tells the user. */
+/** Returns true once per episode, so that one caller notifies the user. */
 export const claimTenantBlockNotice = (accountId: AccountId): boolean => claim(accountId, 'hadTenantNotice')
 
 export const getImapVerifyHold = (accountId: AccountId): ImapVerifyHold | undefined =>
@@ -149,7 +154,10 @@ export const setImapVerifyHold = (accountId: AccountId, hold: ImapVerifyHold): v
   if (accountId) imapVerifyHolds.set(accountId, hold)
 }
 
-/** When a mailbox closes. The holds stay, or every new sign-in would prove a dead login again. */
+/**
+ * Called when the mailbox closes. Keeps the holds of IMAP checks, or every new sign-in would check a dead
+ * login again.
+ */
 export const resetAuthFailureState = (): void => {
   episodes.clear()
   provenLogins.clear()
@@ -175,7 +183,7 @@ const allowOneRequest = (episode: Episode): void => {
   delete episode.blockedAtMs
 }
 
-/** An administrator may open the mailbox again at any time, so one request may look, once an interval. */
+/** Allows one request per interval, since an administrator may unblock the account at any time. */
 const expireTenantBlock = (episode: Episode): void => {
   const { isBlocked, reason, blockedAtMs } = episode
   if (!isBlocked || reason !== 'tenant_resource_disabled' || blockedAtMs === undefined) return

@@ -25,7 +25,7 @@ const failureOfLogin = async (options: Partial<ImapFlowOptions>): Promise<unknow
   )
 }
 
-/** Accepts every connection and does nothing more than the test asks for. */
+/** Accepts every connection and does nothing else but `greet`. */
 const serverThat = async (greet: (socket: Socket) => void): Promise<number> => {
   const server = createServer(socket => greet(socket.on('error', () => undefined)))
   afterUse(() => void server.close())
@@ -33,7 +33,7 @@ const serverThat = async (greet: (socket: Socket) => void): Promise<number> => {
   return (server.address() as { port: number }).port
 }
 
-test('real failures of an IMAP login fall into their class', async () => {
+test('real errors of an IMAP login get the right class', async () => {
   const account = mailAccount()
   const tls = { ca: readFileSync(inject('certificates').authority) }
   const cases: [name: string, Partial<ImapFlowOptions>, classification: string][] = [
@@ -62,7 +62,7 @@ test('real failures of an IMAP login fall into their class', async () => {
 
 const withCode = (code: string) => Object.assign(new Error('refused'), { code })
 
-test('wrapped failures are told by what broke', () => {
+test('wrapped errors are classified by their cause', () => {
   const broken = new NativeMailError('provider_rejected', 'IMAP move failed', {
     cause: withCode('ECONNRESET'),
   })
@@ -86,7 +86,7 @@ test('wrapped failures are told by what broke', () => {
   expect(classifyImapFailure(new NativeMailError('needs_reauth', '')).status).toBe('auth_failed')
 })
 
-test('a server that is only busy asks for no new password', () => {
+test('a busy server does not ask for a new password', () => {
   expect(
     [
       { serverResponseCode: 'unavailable' },

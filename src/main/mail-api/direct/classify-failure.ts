@@ -1,4 +1,5 @@
-// Gives every mail failure a stable code, a class and a status, so that back-off, telemetry and log lines agree.
+// Gives every mail failure a stable code, a class and a status, so that back-off, telemetry and log lines
+// agree.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
@@ -68,7 +69,7 @@ const STATUS_BY_CLASS: Readonly<Record<FailureClass, FailureStatus>> = {
   server: 'server_error',
 }
 
-/** Of the name service and the routes of this device. */
+/** Errors of the name service and of this device's routes. */
 const NO_NETWORK_CODES: ReadonlySet<string> = new Set([
   'ENOTFOUND',
   'EAI_AGAIN',
@@ -79,7 +80,7 @@ const NO_NETWORK_CODES: ReadonlySet<string> = new Set([
 
 const SMTP_REJECTION_CODES: ReadonlySet<string> = new Set(['provider_rejected', 'EENVELOPE', 'EMESSAGE'])
 
-/** The server's own login check is down, or it takes no more logins: neither asks for a new password. */
+/** The server's own login check is down, or it accepts no more logins. Neither asks for a new password. */
 const THROTTLE_RESPONSE_CODES: ReadonlySet<string> = new Set([
   'LIMIT',
   'THROTTLED',
@@ -97,34 +98,40 @@ const THROTTLE_MARKERS = [
   'internal error',
 ]
 
-/** Nobody has refused anything then, and the same request succeeds once there is a network. */
+/** Whether there was no network. Then nobody has refused anything, and the same request succeeds later. */
 export const isWithoutNetwork = (failure: unknown): boolean => {
   const { code, originalCode, cause } = recordOf(failure)
   const isCode = [code, originalCode].some(word => NO_NETWORK_CODES.has(textOf(word)))
   return isCode || (cause !== undefined && isWithoutNetwork(cause))
 }
 
-/** The connection to the SMTP server could not be made, or broke, before the server had the whole message or refused it. */
+/**
+ * Whether the connection to the SMTP server failed or broke before the server had the whole message or
+ * refused it.
+ */
 export const isLineFailure = (failure: unknown): boolean => {
   const { code, originalCode, responseCode, cause } = recordOf(failure)
   if (cause !== undefined) return isLineFailure(cause)
-  // An invalid certificate is a failed socket, too.
+  // An invalid certificate also counts as a failed socket.
   const lineCode = textOf(code === 'ESOCKET' ? originalCode : code)
   return !responseCode && ['transport', 'timeout'].includes(classOf(lineCode))
 }
 
-/** Whoever has answered could not prove to be the server: a hotel's network in its place, or an expired certificate. */
+/**
+ * Whether the other side could not prove to be the server: a hotel's network in its place, or an expired
+ * certificate.
+ */
 export const isIdentityFailure = (failure: unknown): boolean => {
   const { code, cause } = recordOf(failure)
   if (cause !== undefined) return isIdentityFailure(cause)
   if (/CERT|LEAF_SIGNATURE/.test(textOf(code))) return true
-  // Many such networks know no TLS at all.
+  // Many such networks do not support TLS at all.
   return code === 'ETLS' || (code === 'ESOCKET' && !isLineFailure(failure))
 }
 
 /**
- * The SMTP server has not taken the message, and asks to come back later: it is busy, or makes unknown senders wait. An
- * address that it cannot find now (4.1) is mostly mistyped.
+ * Whether the SMTP server has postponed the message: it is busy, or makes unknown senders wait. An address
+ * that it cannot find now (4.1) does not count, since it is mostly mistyped.
  */
 export const isPutOff = (failure: unknown): boolean => {
   const { cause, responseCode, response } = recordOf(failure)
@@ -154,7 +161,10 @@ const requestCode = ({ errorCode, status }: VURaziError): string => {
   }
 }
 
-/** Never empty. A command that failed because its connection broke is told as the broken connection. */
+/**
+ * Returns the code of a failure, never empty. A command that failed because its connection broke gets the
+ * code of the broken connection.
+ */
 export const errorCode = (failure: unknown): string => {
   const { cause } = recordOf(failure)
   const native = [failure, cause].find(error => error instanceof NativeMailError)
@@ -182,7 +192,7 @@ export const classifySmtpFailure = (failure: unknown): SmtpFailure => {
   return classified
 }
 
-/** Takes the failure of the IMAP client's login. */
+/** Takes the failure of a login with the IMAP client. */
 export const isLoginThrottled = (failure: unknown): boolean => {
   const { serverResponseCode, responseText, message } = recordOf(failure)
   if (

@@ -12,7 +12,7 @@ import { type DeviceProbeOutcome, explainConnectFailure, probeDeviceLogin } from
 const LOGIN = { profile: 'naver', username: 'ada.lovelace', password: 'correct horse' } as const
 const REFUSAL = { message: 'Refused', code: 'auth_failed', server: 'imap', httpStatus: 401 } as const
 
-test('the probe tells four outcomes apart, and logs neither user name nor password', async () => {
+test('the probe distinguishes four results, and logs neither user name nor password', async () => {
   trustTestAuthority()
   const readLog = captureLog()
   const { username, password } = LOGIN

@@ -1,5 +1,6 @@
-// Some providers refuse logins from abroad in the words for a wrong password. When the backend's connect fails so,
-// the same login is tried from this device: if it gets in, the password is right.
+// Checks a refused IMAP login from this device. Some providers refuse logins from abroad with the message
+// for a wrong password. When the backend gets that, the same login is tried from here: if it succeeds, the
+// password is right.
 
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -29,7 +30,7 @@ const PROBE_TIMEOUT_MS = 15_000
 
 const log = getLogger('main')
 
-/** Never fails. The failure is passed on as it is unless this device gets in. */
+/** Never rejects. Returns the same failure unless this device can log in. */
 export const explainConnectFailure = async (
   { profile, username, password }: Pick<ImapSmtpLogin, 'profile' | 'username' | 'password'>,
   error: unknown,
@@ -44,7 +45,7 @@ export const explainConnectFailure = async (
   return { error: deviceProbe === 'ok' ? asRegionBlock(error) : error, deviceProbe }
 }
 
-/** Never fails. A refusal does not count towards blocking the account. */
+/** Never rejects. A refusal does not count towards blocking the account. */
 export const probeDeviceLogin = async (
   endpoint: MailEndpoint,
   username: string,
@@ -95,7 +96,7 @@ const outcomeOf = (error: unknown): DeviceProbeOutcome => {
 const isUnexplainedImapRefusal = (error: unknown): error is MailApiError =>
   error instanceof MailApiError && error.code === 'auth_failed' && !error.reason && error.server === 'imap'
 
-/** Without the provider's own words, which call the password wrong. */
+/** Leaves out the provider's own message, which calls the password wrong. */
 const asRegionBlock = (error: MailApiError): MailApiError =>
   new MailApiError({
     message: error.message,

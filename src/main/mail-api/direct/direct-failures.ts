@@ -4,7 +4,7 @@ import { MailPoolError, NativeMailError } from './native-mail-error.ts'
 
 type Verdict = Partial<Pick<MailApiError, 'httpStatus' | 'retryAfterMs' | 'retryable'>>
 
-/** What callers need beside the code to treat a failure on this device like one of the backend. */
+/** Fields that callers need beside the code, to handle a failure on this device like one of the backend. */
 const VERDICTS: Readonly<Record<string, Verdict>> = {
   send_outcome_unknown: { retryable: false },
   provider_rejected: { retryable: false },
@@ -15,7 +15,7 @@ const VERDICTS: Readonly<Record<string, Verdict>> = {
   needs_reauth: { httpStatus: 401, retryable: false },
 }
 
-/** Runs a call of the direct way to IMAP and SMTP servers. It fails with the errors that the backend's way has. */
+/** Runs a call to an IMAP or SMTP server, and converts its errors into those of the mail API. */
 export const _nativeCall = async <Result>(operation: () => Promise<Result>): Promise<Result> => {
   try {
     return await operation()

@@ -1,4 +1,4 @@
-// The client of the mail API with everything real behind it: the local backend, the runtime and Dovecot.
+// Tests the client of the mail API with real parts behind it: the local backend, the runtime and Dovecot.
 
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -16,7 +16,7 @@ const filesIn = (folder: string): string[] =>
     .map(entry => readFileSync(join(entry.parentPath, entry.name), 'latin1'))
 
 test.each(['implicit', 'starttls'] as const)(
-  'with %s TLS mail comes from the server, and the backend gives only the login',
+  'with %s TLS, mail comes from the server, and the backend only provides the login',
   async tls => {
     const readLog = captureLog()
     const { api, accountId, account, backend, userDataFolder, connectOtherClient } = await openDirectMail({
@@ -38,7 +38,7 @@ test.each(['implicit', 'starttls'] as const)(
   },
 )
 
-test('the change feed and the check for absence tell what another client has done', async () => {
+test('the change feed and the check for absent mail report the changes of another client', async () => {
   const { api, accountId, connectOtherClient } = await openDirectMail()
   const other = await connectOtherClient()
   await other.append('INBOX', MESSAGE)
@@ -56,7 +56,7 @@ test('the change feed and the check for absence tell what another client has don
   await expect(api.fetchChanges({ ...feed, folderId: 'Sent' })).rejects.toMatchObject({ httpStatus: 409 })
 })
 
-test('the login rotates under 50 running operations: none fails, and no session has more than 4 connections', async () => {
+test('the login changes during 50 running operations: none fails, and no session has more than 4 connections', async () => {
   const readLog = captureLog()
   let nowMs = 0
   const { api, accountId, rotateLogin, connectOtherClient } = await openDirectMail({
@@ -83,7 +83,7 @@ test('the login rotates under 50 running operations: none fails, and no session 
   expect(await readLog()).not.toMatch(/pool_live:[5-9]|outcome:error/)
 })
 
-test('with the backend down the stored login serves the next start', async () => {
+test('while the backend is down, the stored login is used at the next start', async () => {
   const { api, accountId, backend, userDataFolder } = await openDirectMail()
   await api.listEmails({ accountId })
   await backend.close()
@@ -91,7 +91,7 @@ test('with the backend down the stored login serves the next start', async () =>
   expect(await api.listEmails({ accountId })).toMatchObject({ emails: [], total: 0 })
 })
 
-test('a sample mailbox stays with the backend, and a removed one is told and leaves no login', async () => {
+test('a sample account stays with the backend, and a removed one is reported and leaves no login', async () => {
   const { api, mail, accountId, backend, userDataFolder } = await openDirectMail()
   const onRefused = vi.fn()
   api.setNeedsReauthHandler(onRefused)
@@ -107,7 +107,7 @@ test('a sample mailbox stays with the backend, and a removed one is told and lea
   expect(filesIn(userDataFolder)).toEqual([])
 })
 
-test('the backend finds the unsubscribe link on the server, and leaves it to the user', async () => {
+test('the backend finds the unsubscribe link on the server, and leaves opening it to the user', async () => {
   const { api, accountId, account, connectOtherClient } = await openDirectMail()
   const other = await connectOtherClient()
   const links = 'List-Unsubscribe: <mailto:stop@news.test>,\r\n <https://news.test/stop?id=1>\r\n'

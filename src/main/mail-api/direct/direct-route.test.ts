@@ -9,7 +9,7 @@ import type { NativeImap, NativeListParams } from './native-imap.ts'
 import { MailPoolError, NativeMailError } from './native-mail-error.ts'
 import type { NativeMailStart } from './runtime/mail-runtime.ts'
 
-/** Tell callers enough by themselves. */
+/** These codes are sufficient for callers. */
 const PLAIN_CODES = [
   'closed',
   'provider_throttled',
@@ -23,7 +23,7 @@ const PLAIN_CODES = [
   'calendar_unavailable',
 ] as const
 
-/** Runs every operation on the mailbox that the test has put in place. */
+/** Runs every operation on the account that the test provides. */
 const openWithRuntime = async () => {
   const device: {
     imap: Partial<Record<keyof NativeImap, unknown>> | undefined
@@ -58,7 +58,7 @@ const openWithRuntime = async () => {
   return { ...world, runtime, device }
 }
 
-test('a mailbox that the device serves never reaches the backend, and its pages look the same', async () => {
+test('an account that the device serves never uses the backend, and its pages look the same', async () => {
   const { api, mail, backend, device } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const [served] = (await api.listEmails({ accountId, folderId: 'INBOX', limit: 1 })).emails
@@ -105,7 +105,7 @@ test('a mailbox that the device serves never reaches the backend, and its pages 
   expect(backend.requests.all).toHaveLength(2)
 })
 
-test('failures of the device carry what callers know from the backend', async () => {
+test('errors of the device have the fields that callers know from the backend', async () => {
   const { api, mail, device } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const cases: [thrown: unknown, fields: object][] = [
@@ -133,7 +133,7 @@ test('failures of the device carry what callers know from the backend', async ()
   }
 })
 
-test('mail that only the backend reaches is looked up there, and what nobody can look up is never told as absent', async () => {
+test('mail that only the backend can read is looked up there, and never reported as absent if nobody can look', async () => {
   const { api, mail, backend, runtime } = await openWithRuntime()
   const mailbox = mail.of('imap')
   const { accountId } = mailbox
@@ -152,7 +152,7 @@ test('mail that only the backend reaches is looked up there, and what nobody can
   expect([api.usesNativeMail(accountId), api.reviveNativeAccount(accountId)]).toEqual([false, false])
 })
 
-test('a blocked mailbox does not even reach the device, which reports its own refusals', async () => {
+test('a blocked account does not even reach the device, which reports its own refusals', async () => {
   const { api, mail, device } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   const told = vi.fn()
@@ -169,7 +169,7 @@ test('a blocked mailbox does not even reach the device, which reports its own re
   expect(told.mock.calls.map(([, reason]) => reason)).toEqual(['needs_reauth', 'account_removed'])
 })
 
-test('a mailbox whose server refuses this device and lets the backend in is left to the backend', async () => {
+test('an account whose server refuses this device but not the backend is left to the backend', async () => {
   const { api, mail, runtime } = await openWithRuntime()
   const { accountId } = mail.of('imap')
   afterUse(() => clearAuthFailures(accountId))
@@ -179,7 +179,7 @@ test('a mailbox whose server refuses this device and lets the backend in is left
     expect(isAccountAuthBlocked(accountId)).toBe(false)
   }
   await askWhenRefused()
-  // It has got in meanwhile.
+  // The device has been able to log in meanwhile.
   clearAuthFailures(accountId)
   await askWhenRefused()
   expect(runtime.leaveToBackend).not.toHaveBeenCalled()

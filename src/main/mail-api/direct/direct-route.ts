@@ -1,5 +1,5 @@
-// IMAP mailboxes can be reached from this device itself. Each operation that can be served so is offered here first;
-// what is not served goes to the backend, and both ways answer alike.
+// Connects this device directly to the mail servers of IMAP accounts. Each operation that supports it is
+// tried here first; everything else goes to the backend, and both return the same results.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import type { RequestGates } from '../gates/request-gates.ts'
@@ -10,7 +10,7 @@ import type { NativeImap } from './native-imap.ts'
 import { NativeMailRuntime, type NativeMailStart } from './runtime/mail-runtime.ts'
 import { NativeMailWatcher } from './watch/new-mail-watcher.ts'
 
-/** As much of the runtime as the client of the mail API uses. */
+/** The part of the runtime that the client of the mail API uses. */
 export type DirectRuntime = Omit<NativeMailRuntime, 'account' | 'remove'>
 
 export type CreateNativeMailRuntime = (start: NativeMailStart) => DirectRuntime
@@ -26,7 +26,7 @@ export const createDirectRoute = (surroundings: Surroundings) => {
   let runtime: DirectRuntime | undefined
 
   return {
-    /** Without an answer the backend serves the operation. */
+    /** Runs an operation directly, or returns null when the backend has to serve it. */
     async _direct<Value>(
       accountId: string,
       action: string,

@@ -1,4 +1,4 @@
-// Invitations in a mailbox on Dovecot, with the local backend and an SMTP server.
+// Tests invitations in an account on Dovecot, with the local backend and an SMTP server.
 
 import { simpleParser } from 'mailparser'
 import { expect, test } from 'vitest'
@@ -91,7 +91,7 @@ test('an invitation is read and accepted: the organizer gets the reply, and late
   )
 })
 
-test('who is invited under a variant of the own address answers as that guest', async () => {
+test('a user who is invited under a variant of their address answers as that guest', async () => {
   const { account, smtp, receive } = await openInvitee()
   const invited = account.address.replace('@', '+work@')
   const { read, accept } = await receive(calendarOf(ORGANIZER, `ATTENDEE:mailto:${invited}`))
@@ -102,7 +102,7 @@ test('who is invited under a variant of the own address answers as that guest', 
   expect(await read()).toMatchObject({ attendees: [{ email: invited, status: 'ACCEPTED' }] })
 })
 
-test('a meeting waits for a new answer once the organizer has changed its time or place, and nothing less', async () => {
+test('a meeting waits for a new answer once the organizer has changed its time or place, but not after smaller changes', async () => {
   const { receive } = await openInvitee()
   const first = await receive(calendarOf(ORGANIZER))
   await first.accept()
@@ -120,7 +120,7 @@ test('a meeting waits for a new answer once the organizer has changed its time o
   expect((await readAll())[2]).toBe('ACCEPTED')
 })
 
-test('a failed send records nothing, a failed record does not fail the answer, and mail opens without the backend', async () => {
+test('a failed send records nothing, a failed record does not make the answer fail, and mail opens without the backend', async () => {
   const { api, smtp, backend, receive } = await openInvitee()
   const { target, read, accept } = await receive(calendarOf(ORGANIZER))
   smtp.fail('recipient', { reply: '550 No such user' }, 1)
@@ -134,7 +134,7 @@ test('a failed send records nothing, a failed record does not fail the answer, a
   expect([email.id, email.calendarInvitation]).toEqual([target.emailId, undefined])
 })
 
-test('an own meeting is answered without mail, an occurrence apart from its series and without an import', async () => {
+test("the user's own meeting is answered without mail, and an occurrence separately from its series and without an import", async () => {
   const { account, smtp, backend, receive } = await openInvitee()
   const organizer = `ORGANIZER:mailto:${account.address.toUpperCase()}`
   const series = await receive(calendarOf(organizer))
@@ -173,7 +173,7 @@ test('an import counts only when the backend confirms it', async () => {
   })
 })
 
-test('what is no proper invitation opens, and its answer is refused in clear words', async () => {
+test('an invalid invitation opens, and answering it is refused with a clear text', async () => {
   const { smtp, receive } = await openInvitee()
   const cases = [
     ['Hello', 'text/plain', 'The message has no calendar invitation'],

@@ -1,5 +1,5 @@
-// Meeting invitations in the mail of IMAP accounts. The backend reads the invitation, writes the reply and keeps the
-// answer; this device sends the reply through the account's own SMTP server.
+// Meeting invitations in the mail of IMAP accounts. The backend reads the invitation, writes the reply and
+// stores the answer; this device sends the reply through the account's own SMTP server.
 
 import { randomUUID } from 'node:crypto'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -36,7 +36,7 @@ export class NativeCalendar {
     this.#request = request
   }
 
-  /** Never fails: without the backend the message opens as plain mail. */
+  /** Never rejects: without the backend the message opens as plain mail. */
   async enrich(email: DecodedEmail): Promise<EnrichedEmail> {
     const { accountId, calendarData: ics } = email
     if (!ics || !accountId) return email
@@ -87,7 +87,10 @@ export class NativeCalendar {
     return { imported: true, eventId, importTarget: parseCalendarInviteImportTarget(answer.import_target) }
   }
 
-  /** Never fails: the organizer has the answer. Tells the calendar into which the meeting can be copied. */
+  /**
+   * Never rejects, since the organizer already has the answer. Returns the calendar into which the meeting
+   * can be copied.
+   */
   async #record(accountId: string, entry: WireRecord): Promise<CalendarInviteImportTarget | null> {
     try {
       const answer = await this.#request(accountId, 'record', entry)

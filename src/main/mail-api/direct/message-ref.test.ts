@@ -4,8 +4,8 @@ import { imapScopeDigest, messageIdentity, messageRef } from './message-ref.ts'
 const ACCOUNT = 'imap-Ada@mail.test'
 const ref = messageRef(ACCOUNT, 'Work', 7, 42)
 
-test('an id gives back its numbers, in the present form and in the older one', () => {
-  // Ids are stored, so their form must never change.
+test('an id contains its numbers, in the present format and in the older one', () => {
+  // Ids are stored, so their format must never change.
   expect(ref).toBe('imap:v2:nxcPtbvJefgnd8kuynYfP-:7:42')
   const older = 'imap:v2:51d22a25a91411f981c844a7694f2a28:7:42'
   expect(older).toContain(imapScopeDigest(`${ACCOUNT}\0Work`))

@@ -1,5 +1,5 @@
-// The id of a message that the device reads over IMAP: "imap:v2:SCOPE:UIDVALIDITY:UID". The scope stands for account
-// and folder without telling either, so an id can be checked against a folder but not asked for it.
+// The id of a message that the device reads over IMAP: "imap:v2:SCOPE:UIDVALIDITY:UID". The scope is a hash
+// of account and folder, so an id can be checked against a folder, but does not reveal it.
 
 import { digestOf } from '#shared/digest.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
@@ -13,14 +13,17 @@ const MESSAGE_REF = new RegExp(`^${MESSAGE_REF_PREFIX}([\\w-]+):(\\d+):(\\d+)$`)
 export const messageRef = (accountId: string, folder: string, validity: number, uid: number): string =>
   `${MESSAGE_REF_PREFIX}${folderScope(accountId, folder)}:${validity}:${uid}`
 
-/** What the ids of one folder have in common: all but the UID. Nothing for a text that is no such id. */
+/**
+ * Returns the part that all ids of one folder share: everything but the UID. Undefined for a text that is no
+ * such id.
+ */
 export const messageRefPrefixOf = (ref: string): string | undefined =>
   MESSAGE_REF.test(ref) ? ref.slice(0, ref.lastIndexOf(':')) : undefined
 
 /** The scope of older ids, which stay valid. */
 export const imapScopeDigest = (text: string): string => digestOf(text).toHex().slice(0, 32)
 
-/** Fails for an id that is not one of this account's folder. */
+/** Throws for an id that does not belong to this folder of this account. */
 export const messageIdentity = (accountId: string, folder: string, ref: string): MessageIdentity => {
   const [, scope, validityDigits, uidDigits] = MESSAGE_REF.exec(ref) ?? []
   if (!scope) throw new Error('Invalid IMAP message identity')
@@ -36,7 +39,7 @@ export const messageIdentity = (accountId: string, folder: string, ref: string):
   return { validity, uid }
 }
 
-/** The same as a question: null for such an id. */
+/** Like `messageIdentity`, but returns null for such an id. */
 export const identityInFolder = (accountId: string, folder: string, ref: string): MessageIdentity | null => {
   try {
     return messageIdentity(accountId, folder, ref)
@@ -45,6 +48,6 @@ export const identityInFolder = (accountId: string, folder: string, ref: string)
   }
 }
 
-/** Folder paths keep their letter case: a server may hold "Work" beside "work". */
+/** Folder paths are case-sensitive: a server may have "Work" beside "work". */
 const folderScope = (accountId: string, folder: string): string =>
   digestOf(`${accountId.toLowerCase()}\0${folder}`).toBase64({ alphabet: 'base64url' }).slice(0, 22)

@@ -1,16 +1,16 @@
 import type { MailApi } from '../mail-api.ts'
 
-/** The IMAP mailboxes that this device serves itself, as the owner of the user's mailbox drives them. */
+/** The IMAP accounts that this device serves itself, as needed by the owner of the user's mailbox. */
 export const nativeAccounts = ({ direct, gates }: MailApi) => ({
-  /** When the mailbox of a user opens. */
+  /** Call this when a user's mailbox opens. */
   startNativeMail: direct.start,
-  /** At sign-out. */
+  /** Call this at sign-out. */
   logoutNativeMail: direct.logout,
 
   usesNativeMail: (accountId: string): boolean =>
     direct.runtime()?.activeAccountIds().includes(accountId) ?? false,
 
-  /** After the network was away, or the computer asleep. */
+  /** Call this after the network was away or the computer asleep. */
   noteNetworkReturn(): void {
     direct.runtime()?.noteNetworkReturn()
   },
@@ -23,20 +23,23 @@ export const nativeAccounts = ({ direct, gates }: MailApi) => ({
   async forgetNativeAccount(accountId: string): Promise<void> {
     await direct.runtime()?.forget(accountId)
   },
-  /** Unlike forgetting, it lets the account fetch a new login should it come back. */
+  /** Like forgetting, but the account may fetch a new login if it comes back. */
   async discardNativeLogin(accountId: string): Promise<void> {
     const runtime = direct.runtime()
     await runtime?.forget(accountId)
     runtime?.revive(accountId)
   },
-  /** Of sent messages, which still wait for their folder. They go with the mail of a removed mailbox. */
+  /**
+   * Deletes the copies of sent messages that still wait for their folder, together with the mail of a
+   * removed account.
+   */
   async deleteUnfiledCopies(accountId: string): Promise<void> {
     await direct.runtime()?.deleteUnfiledCopies(accountId)
   },
-  /** Then the mail server has taken the message, and its copy is still to come into Sent. */
+  /** Whether the mail server has accepted the message, but its copy is not in Sent yet. */
   hasUnfiledCopy: (accountId: string, messageId: string): boolean =>
     direct.runtime()?.hasUnfiledCopy(accountId, messageId) ?? false,
-  /** True when the account had been removed on this device. */
+  /** Returns true when the account had been removed on this device. */
   reviveNativeAccount: (accountId: string): boolean => direct.runtime()?.revive(accountId) ?? false,
 
   _onNeedsReauth: gates._onNeedsReauth,

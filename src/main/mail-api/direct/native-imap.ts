@@ -1,25 +1,25 @@
-// One IMAP mailbox, connected from this device: what can be asked of it, and what it answers.
+// The operations of an IMAP account that this device connects to itself, and their results.
 
 import type { CopyAttempt } from '#shared/types/op-queue.ts'
 import type { DecodedEmail } from './mime/decoded-email.ts'
 import type { MailCredentials } from './runtime/mail-credentials.ts'
 import type { NativeSmtp } from './smtp/native-smtp.ts'
 
-/** The user waits for "foreground"; "background" is sync work, "prefetch" the warming of bodies. */
+/** "foreground" means that the user waits, "background" is sync work, and "prefetch" loads bodies ahead. */
 export type MailPriority = 'foreground' | 'background' | 'prefetch'
 
 /** A folder as the server lists it. */
 export type ImapFolder = Readonly<{
-  /** The full name, and the id of the folder. */
+  /** The full name, which is also the id of the folder. */
   path: string
   /** The last component of the path. */
   name: string
   /** Empty on a server without a hierarchy. */
   delimiter: string
-  /** The attributes, with those of special use such as \Sent. */
+  /** The attributes, including those for special use such as \Sent. */
   flags: ReadonlySet<string>
   status?: Readonly<{ unseen?: number | undefined; messages?: number | undefined }> | undefined
-  /** Its UIDVALIDITY, where the server tells it in the list. */
+  /** The UIDVALIDITY, when the server includes it in the list. */
   validity?: number | undefined
 }>
 
@@ -29,14 +29,14 @@ export type NativeListParams = Readonly<{
   includeBody?: boolean | undefined
   syncToken?: string | undefined
   pageToken?: string | undefined
-  /** A day "YYYY-MM-DD", or an instant. */
+  /** A day "YYYY-MM-DD", or an exact time. */
   beforeDate?: string | undefined
   afterDate?: string | undefined
   filters?: Readonly<{ unread?: boolean; flagged?: boolean }> | undefined
   query?: string | undefined
   /**
-   * For a page that lowers a list's floor: it also brings mail that was filed earlier and is newer than its oldest, and
-   * mail that is dated before `beforeDate` and has arrived after it.
+   * Set for a page that extends a list downwards. It then also contains mail that was filed earlier but is
+   * newer than its oldest message, and mail that is dated before `beforeDate` but arrived after it.
    */
   fillsGaps?: boolean | undefined
   priority?: MailPriority | undefined
@@ -44,7 +44,7 @@ export type NativeListParams = Readonly<{
 }>
 
 type AbsenceOptions = Readonly<{
-  /** In the background unless told otherwise. */
+  /** Default is "background". */
   priority?: MailPriority
   /** Also counts mail that has only left the window which the provider shows. */
   countsHidden?: boolean
@@ -52,7 +52,7 @@ type AbsenceOptions = Readonly<{
 
 export type NativeListPage = Readonly<{
   emails: readonly DecodedEmail[]
-  /** Of the whole folder. */
+  /** Number of messages in the whole folder. */
   total: number
   hasMore: boolean
   syncToken: string
@@ -60,7 +60,7 @@ export type NativeListPage = Readonly<{
   /** Messages that the folder has lost since the given sync token. */
   deleted: readonly string[]
   uidvalidity: number
-  /** With `fillsGaps`, when a gap is left: the page is complete down to this date only. */
+  /** Only with `fillsGaps`, when a gap is left: the page is complete only down to this date. */
   floorMs?: number
 }>
 
@@ -71,7 +71,7 @@ export type NativeMailAction =
   | 'mark_unread'
   | 'star'
   | 'unstar'
-  /** For good. */
+  /** Deletes for good. */
   | 'delete'
   | 'archive'
   | 'trash'
@@ -81,25 +81,25 @@ export type NativeMailAction =
 
 export type NativeMoveResult = Readonly<{
   sourceId: string
-  /** Absent when the server did not tell it: the next sync of the destination brings the message. */
+  /** Absent when the server did not report it. The next sync of the destination then brings the message. */
   destinationId?: string
   destinationFolder: string
-  /** False for a message that was in the destination already. */
+  /** False for a message that was already in the destination. */
   didMove: boolean
 }>
 
 /**
- * Where a move notes its copy, so that another attempt finds it, even after the application has ended in between. And what
- * finds a message again that has another id by now.
+ * Where a move records its copy, so that another attempt finds it, even after a restart of the application.
+ * Also finds messages again whose id has changed.
  */
 export type CopyNotes = Readonly<{
   messageIdOf(ref: string): Promise<string | undefined>
   earlier: CopyAttempt | undefined
-  /** Never fails. */
+  /** Never rejects. */
   note(attempt: CopyAttempt): Promise<unknown>
 }>
 
-/** Tells the copy that a relay filed by itself, under a Message-ID of its own. */
+/** Recognises the copy that a relay has filed itself, under a Message-ID of its own. */
 export type SentCopyProbe = Readonly<{
   subject: string
   /** The addresses in To and Cc. */
@@ -107,40 +107,43 @@ export type SentCopyProbe = Readonly<{
   sentAtMs: number
 }>
 
-/** A `ref` is the id of a message. Where no priority is given, the user waits. */
+/** A `ref` is the id of a message. Without a priority, the user waits. */
 export type NativeImap = Readonly<{
   credentials: MailCredentials
   /** Reads and files through this session, and closes with it. */
   smtp: NativeSmtp
 
-  /** At most a minute old, and fresh after every change that was made here. */
+  /** At most a minute old, and read again after every change made here. */
   folders(priority?: MailPriority): Promise<readonly ImapFolder[]>
-  /** The next list is a new one. */
+  /** Makes the next call of `folders` read the list again. */
   forgetFolders(): void
-  /** Answers the path of the new folder. */
+  /** Returns the path of the new folder. */
   createFolder(name: string, parent?: string): Promise<string>
-  /** The path of the folder that holds a role such as "trash". It is created when there is none. */
+  /** Returns the path of the folder with a role such as "trash". Creates it when there is none. */
   destination(role: string): Promise<string>
-  /** The path of the folder that a message id belongs to. */
+  /** Returns the path of the folder that a message id belongs to. */
   resolveFolder(ref: string, folderHint?: string, priority?: MailPriority): Promise<string>
 
-  /** A page, newest first; with a sync token what has changed since, oldest first. */
+  /** Returns a page, newest first. With a sync token, returns the changes since then, oldest first. */
   list(params: NativeListParams): Promise<NativeListPage>
-  /** The messages of the inbox above a UID, in the background. Without bodies unless asked. */
+  /** Returns the messages of the inbox above a UID, with background priority. Without bodies by default. */
   since(uid: number, uidvalidity: number, includeBody?: boolean): Promise<NativeListPage>
-  /** Those of the messages that the folder no longer holds. */
+  /** Returns those of the messages that the folder no longer contains. */
   absentFrom(folder: string, refs: readonly string[], options?: AbsenceOptions): Promise<readonly string[]>
 
   read(ref: string, folderHint?: string, priority?: MailPriority): Promise<DecodedEmail>
   raw(ref: string): Promise<Buffer>
   /** `part` is the id of an attachment, a MIME part number such as "1.2". */
   attachment(ref: string, part: string): Promise<NativeAttachment>
-  /** The ids of a message in all folders that hold it, folder by folder. For one that another program has moved. */
+  /**
+   * Returns the ids of a message in all folders that contain it, folder by folder. For a message that
+   * another program has moved.
+   */
   findInFolders(rfcMessageId: string): AsyncIterable<string>
 
   /**
-   * Only moves have results, and marks of mail that has another id by now. Folder by folder: after a failure the earlier
-   * folders stay changed.
+   * Only moves return results, and marks of mail whose id has changed. Works folder by folder: after an
+   * error, the earlier folders stay changed.
    */
   mutate(
     refs: readonly string[],
@@ -159,15 +162,18 @@ export type NativeImap = Readonly<{
     priority?: MailPriority,
     memberIds?: readonly string[],
   ): Promise<readonly DecodedEmail[]>
-  /** The members of the conversation that were filed in the folder before these. */
+  /** Returns the members of the conversation that were filed in the folder before these messages. */
   findEarlierMembers(threadId: string, folder: string, refs: readonly string[]): Promise<readonly string[]>
-  /** In Sent, unless the user has thrown the message away already. */
+  /** Files the copy in Sent, or in the trash if the user has already deleted the message. */
   appendSent(raw: Buffer, messageId: string, role?: 'sent' | 'trash'): Promise<'existing' | 'appended'>
-  /** The Message-ID of that copy. */
+  /** Returns the Message-ID of that copy. */
   findProviderSentCopy(probe: SentCopyProbe): Promise<string | null>
 
-  /** After the network was away: the next operation connects anew, and does not wait for an answer on a dead line. */
+  /**
+   * Call this after the network was away: the next operation then connects again instead of waiting for an
+   * answer on a dead connection.
+   */
   dropFreeConnections(): void
-  /** Ends the connections for good. Operations that still wait fail with "closed". */
+  /** Closes the connections for good. Operations that are still waiting fail with "closed". */
   close(): void
 }>

@@ -6,14 +6,14 @@ export type NativeMailErrorCode =
   | 'provider_rejected'
   /** The message may or may not have been delivered. */
   | 'send_outcome_unknown'
-  /** The message has not left, because its end was missing. */
+  /** The message was not sent, because its end was missing. */
   | 'upload_interrupted'
   | 'invalid_request'
   | 'attachment_too_large'
   | 'not_found'
   | 'thread_too_large'
   | 'message_too_large'
-  /** The folder has to be read anew from its start. */
+  /** The folder must be read again from its start. */
   | 'history_expired'
   | 'unsupported'
   | 'provider_unavailable'
@@ -23,11 +23,14 @@ export type NativeMailErrorCode =
 
 type Details = ErrorOptions & Readonly<{ refusedRecipients?: readonly string[] }>
 
-/** A failure of the direct way to IMAP and SMTP servers. Whoever wraps another failure attaches it as the cause. */
+/**
+ * A failure of the direct route to IMAP and SMTP servers. Code that wraps another error attaches it as the
+ * cause.
+ */
 export class NativeMailError extends Error {
   override readonly name = 'NativeMailError'
   readonly code: NativeMailErrorCode
-  /** Of a send: to these addresses it has not gone. */
+  /** Addresses to which a message was not sent. */
   readonly refusedRecipients: readonly string[]
 
   constructor(code: NativeMailErrorCode, message: string, details: Details = {}) {
@@ -39,7 +42,7 @@ export class NativeMailError extends Error {
 
 export const sessionEnded = (): NativeMailError => new NativeMailError('closed', 'Mail session ended')
 
-/** A connection could not be had from the pool. */
+/** The pool could not provide a connection. */
 export class MailPoolError extends Error {
   override readonly name = 'MailPoolError'
   readonly code: 'closed' | 'cancelled' | 'mailbox_busy'

@@ -1,19 +1,22 @@
-// Where a provider's servers depart from the standards, or from what this device can serve.
+// Where a provider's servers deviate from the standards, or cannot be served by this device.
 
 type ServedMailbox = Readonly<{ profile: string; imap?: Readonly<{ host: string }> }>
 
 export type ImapProviderQuirks = Readonly<{
-  /** A FETCH of several UIDs leaves out messages that have just arrived; asked for alone, they come. */
+  /**
+   * A FETCH of several UIDs leaves out messages that have just arrived. They are returned when asked for
+   * alone.
+   */
   hidesNewUidsInSets: boolean
   /** The SMTP relay files the Sent copy itself. */
   smtpSavesSent: boolean
   /** The SMTP relay replaces the Message-ID of outgoing mail. */
   rewritesMessageId: boolean
-  /** Only the backend reaches it. */
+  /** Only the backend can reach the provider. */
   isBackendOnly: boolean
-  /** It refuses logins from abroad in the words for a wrong password. */
+  /** The provider refuses logins from abroad with the same words as a wrong password. */
   refusesForeignLogins: boolean
-  /** Paths in lower case. SEARCH does not look into these. */
+  /** Paths in lower case. SEARCH does not work in these folders. */
   unsearchableFolders: readonly string[]
 }>
 
@@ -27,8 +30,9 @@ const NO_QUIRKS: ImapProviderQuirks = {
 }
 
 /**
- * By profile, or by IMAP host when it also holds for servers that the user has entered by hand. Enter only what the
- * provider's servers have been seen to do: a wrong `smtpSavesSent` loses every Sent copy. A test enters one of its own.
+ * By profile, or by IMAP host when the entry also applies to servers that the user has entered by hand. Only
+ * add what the provider's servers have been seen to do: a wrong `smtpSavesSent` loses every Sent copy. Tests
+ * add entries of their own.
  */
 export const PROVIDER_QUIRKS = new Map<string, Partial<ImapProviderQuirks>>([
   ['yahoo', { isBackendOnly: true }],

@@ -7,7 +7,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailApiService } from '../email-api-service.ts'
 
 test.each(['gmail', 'outlook', 'imap'] as const)(
-  'sample attachments of every type are what they say: %s',
+  'sample attachments of every type are valid: %s',
   async platform => {
     const { api, mail } = await openMailApi()
     const { accountId, messages } = mail.of(platform)
@@ -33,7 +33,7 @@ test.each(['gmail', 'outlook', 'imap'] as const)(
   },
 )
 
-test('what is no file is never answered as one', async () => {
+test('an answer that is no file is never returned as one', async () => {
   const { api, backend, mail, environment, keychain } = await openMailApi()
   const { accountId } = mail.of('outlook')
   const target = { platform: 'outlook', accountId, messageId: 'm', attachmentId: 'a', filename: 'a.pdf' }
@@ -62,7 +62,7 @@ test('what is no file is never answered as one', async () => {
   ).rejects.toMatchObject({ code: 'attachment-http-error' })
 })
 
-test('what is asked for again while it loads is loaded once, and anew after a failure', async () => {
+test('parallel requests for a file load it once, and again after an error', async () => {
   const { api, backend, mail } = await openMailApi()
   const { accountId, messages } = mail.of('gmail')
   const message = messages.find(({ attachments }) => attachments.length > 0)

@@ -14,7 +14,7 @@ type AttachmentTarget = Readonly<{
   messageId: string
   attachmentId: string
   filename: string
-  /** All three for a post of an Outlook group, whose bytes lie in the group's mailbox. */
+  /** All three are set for a post of an Outlook group, whose bytes are in the group's mailbox. */
   groupId?: string | undefined
   conversationId?: string | undefined
   postId?: string | undefined
@@ -27,7 +27,10 @@ const SHOWN_ANSWER_LENGTH = 200
 export const downloads = (api: MailApi) => {
   const loading = new Map<string, Promise<Uint8Array>>()
   return {
-    /** Over a slow line the user comes back to a message while its pictures still load. Each is loaded once. */
+    /**
+     * Shares one download between callers: over a slow connection the user may return to a message while its
+     * pictures still load.
+     */
     downloadAttachment(target: AttachmentTarget): Promise<Uint8Array> {
       const key = JSON.stringify(target)
       const bytes = loading.get(key) ?? loadAttachment(api, target).finally(() => loading.delete(key))
@@ -35,7 +38,7 @@ export const downloads = (api: MailApi) => {
       return bytes
     },
 
-    /** A file that was uploaded, and is no part of a message yet. */
+    /** Downloads a file that was uploaded but is not part of a message yet. */
     async downloadAttachmentFromStorageUrl(storageUrl: string, filename?: string): Promise<Uint8Array> {
       const action = 'downloadAttachmentFromStorageUrl'
       const query = { storage_url: storageUrl.trim(), filename: filename || undefined }
@@ -68,7 +71,7 @@ const loadAttachment = async (
     if (served) return served.value.content
   }
   const client = await transport.get(action, pathOf(target), queryOf(target), AS_BYTES)
-  // A group's refusal says nothing about the member's own mailbox.
+  // A group's refusal says nothing about the member's own account.
   const isOfOwnMailbox = accountId !== '' && !isOfGroupPost(target)
   if (isOfOwnMailbox) gates._assertAccountAuthHealthy(client, accountId, action)
   const bytes = readBytes(client, action)
@@ -82,7 +85,7 @@ const isOfGroupPost = ({ groupId, conversationId, postId }: AttachmentTarget): b
 const pathOf = ({ platform, messageId, attachmentId }: AttachmentTarget): string => {
   if (platform === 'imap') return '/api/vu-zodar/emails/attachment'
   const segments = [platform, 'attachment', messageId, attachmentId]
-  // No encoding keeps these from leading to another route.
+  // Encoding does not stop these from leading to another route.
   if (segments.some(segment => segment === '.' || segment === '..'))
     throw new MailApiError({ message: 'downloadAttachment: invalid id', code: 'invalid_request' })
   return `/api/vu-zodar/${segments.map(encodeURIComponent).join('/')}`
@@ -118,7 +121,7 @@ const readBytes = (client: VURaziClient, action: string): Uint8Array => {
   return data
 }
 
-/** It comes with status 200, and callers would keep it on disk as the file. */
+/** This answer has status 200, and callers would store it on disk as the file. */
 const isSignedOutNotice = (bytes: Uint8Array, headers: Headers | undefined): boolean => {
   if (headers?.has('content-disposition') || !headers?.get('content-type')?.includes('json')) return false
   try {

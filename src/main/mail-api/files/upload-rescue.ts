@@ -1,5 +1,6 @@
-// Three ways for a file into the blob store: directly, directly again under a new signature, and through the backend
-// for networks that block the store. A signed address is a secret: no error that holds one leaves this file.
+// Three ways to upload a file to the blob store: directly, directly again with a new signature, and through
+// the backend for networks that block the store. A signed address is a secret, so no error that contains one
+// leaves this file.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -21,7 +22,7 @@ export type UploadParams = Readonly<{
   signal?: AbortSignal | undefined
 }>
 
-/** `putUrl` holds for about two minutes; `value` is how callers name the file once it is there. */
+/** `putUrl` is valid for about two minutes. `value` is how callers refer to the uploaded file. */
 export type UploadTarget<Value> = Readonly<{ putUrl: string; value: Value }>
 
 type Upload<Value> = Readonly<{
@@ -40,7 +41,10 @@ const LOGGED_MESSAGE_LENGTH = 120
 
 const log = getLogger('main')
 
-/** Fails with the error of the first direct upload, which tells of the user's network. The later ones are only logged. */
+/**
+ * Throws the error of the first direct upload, which says most about the user's network. Later errors are
+ * only logged.
+ */
 export const _uploadWithRescue = async <Value>(
   transport: Transport,
   { action, path, file, getTarget }: Upload<Value>,
@@ -105,7 +109,7 @@ export const _uploadWithRescue = async <Value>(
   }
 }
 
-/** By these the backend later serves the file with the right type and name. */
+/** Lets the backend serve the file with the right type and name later. */
 export const fileHints = ({ mimeType, filename }: UploadParams) => ({
   content_type: mimeType || undefined,
   name: filename || undefined,
@@ -113,7 +117,10 @@ export const fileHints = ({ mimeType, filename }: UploadParams) => ({
 
 const contentTypeOf = ({ mimeType }: UploadParams): string => mimeType || 'application/octet-stream'
 
-/** Without the session and our standard headers: the blob store refuses a signed request that has more. */
+/**
+ * Sends neither the session nor our standard headers, since the blob store refuses a signed request with
+ * extra headers.
+ */
 const _sasPut = async (putUrl: string, file: UploadParams): Promise<void> => {
   const client = new VURaziClient({
     withStandardHeaders: false,

@@ -18,7 +18,7 @@ const openUploads = async () => {
   return {
     api,
     backend,
-    /** Also makes sure that neither the log nor an event holds a signature. */
+    /** Also checks that neither the log nor an event contains a signature. */
     async readEvents() {
       const told = (await readLog()) + JSON.stringify(track.mock.calls)
       for (const { query } of backend.requests.to(BLOB)) expect(told).not.toContain(query.get('sig'))
@@ -52,7 +52,7 @@ test('an expired signature is replaced', async () => {
   expect(await readEvents()).toEqual(['started', 'succeeded direct_retry'])
 })
 
-test('where the blob store is blocked the file goes through the backend', async () => {
+test('if the blob store is blocked, the file goes through the backend', async () => {
   const { api, backend, readEvents } = await openUploads()
   backend.faults.plan(BLOB, { drop: 'before-effect' }, Number.POSITIVE_INFINITY)
   const { storageUrl, pageUrl } = await api.uploadAttachment(file)
@@ -64,7 +64,7 @@ test.each([
   [1, 'fallback', 1],
   [0, 'direct_retry', 0],
   [FALLBACK_UPLOAD_MAX_BYTES + 1, 'direct_retry', 0],
-])('when no way takes %i bytes, the first error is the one that is told', async (size, method, proxied) => {
+])('if no upload of %i bytes works, the first error is reported', async (size, method, proxied) => {
   const { api, backend, readEvents } = await openUploads()
   backend.faults.plan(BLOB, { answer: { status: 403 } })
   backend.faults.plan(BLOB, { answer: { status: 500 } })
@@ -77,7 +77,7 @@ test.each([
   expect(await readEvents()).toEqual(['started', `failed ${method} 403`])
 })
 
-test('an abort ends the upload, and is no failure', async () => {
+test('an abort ends the upload, and is not reported as an error', async () => {
   const { api, backend, readEvents } = await openUploads()
   const caller = new AbortController()
   backend.faults.plan(BLOB, { heldUntil: new Promise(() => {}) })
@@ -88,7 +88,7 @@ test('an abort ends the upload, and is no failure', async () => {
   expect([backend.requests.all.length, await readEvents()]).toEqual([2, ['started']])
 })
 
-test('nothing is uploaded that could not be named afterwards', async () => {
+test('nothing is uploaded without an address for later use', async () => {
   const { api, backend, readEvents } = await openUploads()
   backend.faults.plan('GET /api/get_upload_url', { answer: ok({ data: { upload_image_url: 'http://x' } }) })
   await expect(api.uploadAttachment(file)).rejects.toThrow('did not return private_storage_url')

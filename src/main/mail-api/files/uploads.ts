@@ -1,4 +1,5 @@
-// Puts a file into the user's blob store, and answers the lasting reference by which messages and the agent name it.
+// Uploads a file to the user's blob store, and returns the permanent reference by which messages and the
+// agent refer to it.
 
 import type { QueryParameters } from '#main/foundation/http/client-options.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -71,10 +72,10 @@ export const uploads = ({ transport }: MailApi) => {
       return outcome.value
     },
 
-    /** Only by a file-wrapper URL does the backend know a picture of the body as one to embed. */
+    /** The backend only embeds a picture of the body if it has a file-wrapper URL. */
     uploadInlineImage: (file: UploadParams) => uploadWrapped('uploadInlineImage', 'inline', file),
 
-    /** The agent's sandbox can read no other reference than a file-wrapper URL. */
+    /** The agent's sandbox can only read file-wrapper URLs. */
     uploadAgentFile: (file: UploadParams) => uploadWrapped('uploadAgentFile', 'agent', file),
   }
 }
@@ -85,6 +86,6 @@ const requireUrl = (target: WireRecord, key: string, action: string): string => 
   throw new MailApiError({ message: `${action}: server did not return ${key}` })
 }
 
-/** A file's name can tell as much as the message that it is attached to: only its kind goes into the log. */
+/** A file name can reveal as much as the message itself, so only its ending is logged. */
 const describeSuccess = (action: string, method: string, { filename, fileBytes }: UploadParams): string =>
   `[MailApi] ${action} ok method:${method} filename:*.${fileExtension(filename)} size:${fileBytes.byteLength}`

@@ -1,5 +1,5 @@
-// Accounts whose requests cannot succeed until the user or an administrator acts. They are blocked for every request,
-// after three refusals in a row or at once when the server has no such account any more.
+// Accounts whose requests cannot succeed until the user or an administrator acts. All their requests are
+// blocked, after three refusals in a row, or at once when the account no longer exists on the server.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, recordOf } from '#shared/read-fields.ts'
@@ -18,7 +18,7 @@ import { createHandlerSlot } from './handler-slot.ts'
 
 type AccountId = string | undefined
 
-/** A missing right for calendar or contacts is none of them: the mail of such an account works. */
+/** Does not contain missing rights for calendar or contacts, since the mail of such an account works. */
 const TERMINAL_403_ERROR_CODES = ['account_not_connected', 'tenant_resource_disabled'] as const
 
 const log = getLogger('main')
@@ -28,7 +28,7 @@ const blockStatus = (reason: AuthBlockReason): number => (reason === 'needs_reau
 export const accountGates = () => {
   const needsReauth = createHandlerSlot<[accountId: string, reason: string]>('onNeedsReauth')
 
-  /** Counts a refusal. `why` is told to the application with the one that blocks the account. */
+  /** Counts a refusal. The one that blocks the account also reports `why` to the application. */
   const countRefusal = (accountId: AccountId, reason: AuthBlockReason, why: string, shown: string): void => {
     const isBlocking = registerAuthFailure(accountId, reason)
     const effect = isBlocking ? 'threshold reached, pausing sync' : 'strike recorded, awaiting threshold'
@@ -36,7 +36,7 @@ export const accountGates = () => {
     if (isBlocking && accountId) needsReauth.notify(accountId, why)
   }
 
-  /** Before the request. */
+  /** Call this before the request. */
   const _assertNotAuthBlocked = (accountId: AccountId, action: string): void => {
     if (!isAccountAuthBlocked(accountId)) return
     const reason = getAuthBlockReason(accountId) ?? 'needs_reauth'
@@ -49,7 +49,7 @@ export const accountGates = () => {
     })
   }
 
-  /** Also for the direct way to a mailbox, when the server has no login for it any more. */
+  /** Also called by the direct route, when the server no longer has a login for the account. */
   const _onAccountRemoved = (accountId: AccountId, action: string): void => {
     const isNews = registerTerminalAuthFailure(accountId, 'account_removed')
     log.warn(
@@ -69,7 +69,7 @@ export const accountGates = () => {
     })
   }
 
-  /** A 401 that does not name the mailbox is about the user's own sign-in, and passes. */
+  /** A 401 that does not name the account is about the user's own sign-in, and temporary. */
   const _assertNotNeedsReauth = (client: FinishedRequest, accountId: AccountId, action: string): void => {
     const body = recordOf(client.data)
     if (client.status !== 401 || (body.needs_reauth !== true && body.status !== 'needs_reauth')) return
@@ -106,7 +106,7 @@ export const accountGates = () => {
     _assertNotAuthBlocked,
     _assertAccountAuthHealthy,
     _onAccountRemoved,
-    /** For the direct way to a mailbox, which counts its refused logins itself. */
+    /** For the direct route, which counts refused logins itself. */
     _onNeedsReauth: (accountId: string): void => needsReauth.notify(accountId, 'needs_reauth'),
     setNeedsReauthHandler: needsReauth.install,
   }

@@ -1,4 +1,4 @@
-// Answers that mean the same for every request.
+// Checks for answers that mean the same for every request.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf, wireText } from '#shared/read-fields.ts'
@@ -7,7 +7,7 @@ import { advisedWaitMs, type FinishedRequest } from '../transport/envelope.ts'
 
 const log = getLogger('main')
 
-/** The backend or the mail provider has had too many requests for this mailbox. */
+/** The backend or the mail provider has received too many requests for this account. */
 const _assertNotThrottled = (client: FinishedRequest, action: string): void => {
   if (client.status !== 429) return
   const fields = readProviderErrorFields(client.data, client.retryAfterMs)
@@ -28,7 +28,7 @@ const _assertOk5xx = (client: FinishedRequest, action: string): void => {
   })
 }
 
-/** The id is malformed or has been replaced. The message itself may well live on under another one. */
+/** The id is malformed or has been replaced. The message itself may still exist under another one. */
 const _assertStaleResource = (client: FinishedRequest, action: string): void => {
   const { error_code: errorCode, bucket } = recordOf(client.data)
   if (client.status !== 404 || ![errorCode, bucket].includes('stale_resource_id')) return
@@ -41,7 +41,7 @@ const _assertStaleResource = (client: FinishedRequest, action: string): void => 
   })
 }
 
-/** For the change feed, whose 404 and 410 say nothing else about the cursor. The caller throws it. */
+/** For the change feed, where a 404 or 410 only means an expired cursor. The caller throws the error. */
 const _historyExpiredError = (client: FinishedRequest, action: string): MailApiError => {
   const body = recordOf(client.data)
   const retryAfterMs = client.retryAfterMs ?? advisedWaitMs(body)

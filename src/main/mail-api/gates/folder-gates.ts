@@ -8,7 +8,7 @@ import { createHandlerSlot } from './handler-slot.ts'
 
 type FolderId = string | undefined
 
-/** The server's words for a folder that is none of the account. */
+/** The server's codes for a folder that does not belong to the account. */
 const TERMINAL_FOLDER_ID_CODES = ['invalid_folder_id', 'foreign_folder_id', 'folder_not_in_account'] as const
 
 const log = getLogger('main')
@@ -25,7 +25,7 @@ export const folderGates = () => {
   const rejected =
     createHandlerSlot<[accountId: string, folderId: string, code: string]>('onFolderIdRejected')
   return {
-    /** Before the request, with the id that is really sent. */
+    /** Call this before the request, with the id that is really sent. */
     _assertFolderIdNotRejected(accountId: string, folderId: FolderId, action: string): void {
       const code = getFolderIdRejectionCode(accountId, folderId)
       if (code === undefined) return
@@ -38,7 +38,7 @@ export const folderGates = () => {
       throw rejectedError(action, code)
     },
 
-    /** Only this folder is held back; the others of the account go on. */
+    /** Blocks only this folder. The others of the account continue. */
     _assertFolderIdAccepted(
       client: FinishedRequest,
       accountId: string,

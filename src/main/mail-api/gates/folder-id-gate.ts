@@ -1,5 +1,5 @@
-// Folders that the server refused because they are none of the account. No request asks for them again until something
-// lifts the pair: time alone does not.
+// Folders that the server has refused because they do not belong to the account. They are not requested
+// again until something lifts the block, which never expires by itself.
 
 import { isAccountAgnosticFolderId } from '#shared/mail/folder-ids.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -9,14 +9,19 @@ type Id = string | null | undefined
 /** The server's code for each refused folder, by account and folder. */
 const codes = new Map<string, Map<string, string>>()
 
-/** Pairs that a fresh folder tree has freed once. A folder that the server refuses again then stays refused. */
+/**
+ * Pairs that a fresh folder tree has already unblocked once. If the server refuses such a folder again, it
+ * stays blocked.
+ */
 const liftedOnce = new Set<string>()
 
-/** Only well-known names mean the same in any letter case. The ids of two folders can differ in nothing else. */
+/**
+ * Only well-known names are case-insensitive. The ids of two folders may differ in nothing but letter case.
+ */
 const folderKey = (folderId: Id): string =>
   isAccountAgnosticFolderId(folderId) ? textOf(folderId).toLowerCase() : textOf(folderId)
 
-/** True when the pair is newly refused. */
+/** Returns true when the pair was not refused before. */
 export const registerFolderIdRejection = (accountId: Id, folderId: Id, code: string): boolean => {
   if (!accountId || !folderId) return false
   const ofAccount = codes.getOrInsertComputed(accountId, () => new Map())
@@ -39,7 +44,10 @@ export const clearAccountFolderRejections = (accountId: Id): void => {
   codes.delete(textOf(accountId))
 }
 
-/** The server's new folder tree still shows the folder, so it gets one more try. True when it was refused. */
+/**
+ * Gives a folder one more try when the server's new folder tree still contains it. Returns true when it was
+ * blocked.
+ */
 export const liftForRefreshedTree = (accountId: Id, folderId: Id): boolean => {
   const pair = `${accountId}\0${folderKey(folderId)}`
   if (!isFolderIdRejected(accountId, folderId) || liftedOnce.has(pair)) return false
@@ -48,7 +56,7 @@ export const liftForRefreshedTree = (accountId: Id, folderId: Id): boolean => {
   return true
 }
 
-/** When the user's mailbox closes. */
+/** Call this when the user's mailbox closes. */
 export const _resetFolderIdGateState = (): void => {
   codes.clear()
   liftedOnce.clear()

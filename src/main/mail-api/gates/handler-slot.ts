@@ -2,7 +2,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 
 const log = getLogger('main')
 
-/** Whoever wants to hear of something, installed later or never. A failure of theirs changes no request. */
+/** Holds an optional handler that may be installed later. Its errors do not affect any request. */
 export const createHandlerSlot = <Arguments extends readonly unknown[]>(name: string) => {
   let handler: ((...args: Arguments) => unknown) | undefined
   return {

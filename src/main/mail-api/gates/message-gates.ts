@@ -16,7 +16,10 @@ import {
   recordSuppressedRead,
 } from './message-gone-gate.ts'
 
-/** What a read is about. A group's posts may be missing for one user and still be there for the group. */
+/**
+ * The message that a request reads. A group's posts may be missing for one user and still exist for the
+ * group.
+ */
 export type ReadTarget = Readonly<{
   accountId?: string | undefined
   emailId: string
@@ -42,7 +45,7 @@ const isMessageGoneEnvelope = (body: unknown): boolean => {
   return [status, errorCode].includes(MESSAGE_GONE_CODE)
 }
 
-/** For every read that is refused because its message is gone. Only some of them are reported. */
+/** Call this for every read that is refused because its message is gone. Only some of them are reported. */
 const _noteSuppressedGoneRead = (target: ReadTarget, source: string): void => {
   const suppressedCount = recordSuppressedRead(target.accountId, target.emailId)
   if (!isSuppressionReportable(suppressedCount)) return
@@ -55,7 +58,10 @@ const _noteSuppressedGoneRead = (target: ReadTarget, source: string): void => {
   MailTelemetry.messageGoneSuppressed({ platform, source, suppressedCount })
 }
 
-/** Before the request. The error is the server's own for such a message: callers remove the row. */
+/**
+ * Call this before the request. Throws the server's own error for such a message, so that callers remove the
+ * row.
+ */
 const _assertMessageNotGone = (target: ReadTarget, source: string): void => {
   if (isGroupRead(target) || !isMessageGone(target.accountId, target.emailId)) return
   _noteSuppressedGoneRead(target, source)
@@ -65,7 +71,10 @@ const _assertMessageNotGone = (target: ReadTarget, source: string): void => {
   })
 }
 
-/** Remembers a message that the provider no longer has. The envelope then fails the read. */
+/**
+ * Remembers a message that the provider no longer has. The read itself fails later, when the answer is
+ * unwrapped.
+ */
 const _armMessageGoneGate = (
   target: ReadTarget,
   client: FinishedRequest,
@@ -81,7 +90,7 @@ const _armMessageGoneGate = (
     )
     return
   }
-  // IMAP ids change with each move, so one that is missing says little about the message.
+  // IMAP ids change with each move, so a missing id says little about the message.
   if (isImapAccountId(accountId) || emailId.startsWith(IMAP_MESSAGE_REF_PREFIX)) return
   if (!markMessageGone(accountId, emailId, observation)) return
   log.warn('[MailApi] message_gone_blacklisted', { source, ...formatTargetForLog(target) })

@@ -1,32 +1,36 @@
-// Messages that the provider no longer has. Whoever still shows one would ask for it again and again.
+// Messages that the provider no longer has. Without this, a view that still shows one would request it again
+// and again.
 
 type Id = string | null | undefined
 
 type Entry = Readonly<{
   /** Reads are refused. */
   isGone: boolean
-  /** Since the message was found gone. */
+  /** Number of reads refused since the message was found to be gone. */
   refusedReads: number
-  /** When the message was last seen alive, by the count of such sightings; 0 for never. */
+  /** Counter value when the message was last seen alive, or 0 for never. */
   seenAlive: number
 }>
 
-/** Taken before a read: what is learned of the message until its answer comes wins over the answer. */
+/**
+ * Taken before a read. Anything learned about the message before its answer arrives takes precedence over
+ * the answer.
+ */
 export type GateObservation = Readonly<{ key: string; epoch: number; seenAlive: number }>
 
 const MAX_GONE_ENTRIES = 2000
 const REPORTED_COUNTS: readonly number[] = [1, 5, 20, 50, 100, 200]
 
-/** The longest untouched first. */
+/** In the order of their last change, oldest first. */
 const entries = new Map<string, Entry>()
-/** Reads on their way, by message. */
+/** Number of running reads, by message. */
 const observers = new Map<string, number>()
 let epoch = 0
 let sightings = 0
 
 const keyOf = (accountId: Id, emailId: Id): string => `${accountId}\0${emailId}`
 
-/** As the newest entry. */
+/** Inserts it as the newest entry. */
 const insert = (key: string, entry: Entry): void => {
   if (!entries.delete(key) && entries.size >= MAX_GONE_ENTRIES) {
     const [oldest = ''] = entries.keys()
@@ -35,7 +39,7 @@ const insert = (key: string, entry: Entry): void => {
   entries.set(key, entry)
 }
 
-/** True when reads are refused from now on. */
+/** Returns true when the message is newly marked as gone. */
 export const markMessageGone = (accountId: Id, emailId: Id, observation?: GateObservation): boolean => {
   if (!accountId || !emailId) return false
   const key = keyOf(accountId, emailId)
@@ -47,7 +51,7 @@ export const markMessageGone = (accountId: Id, emailId: Id, observation?: GateOb
   return true
 }
 
-/** For every message that is seen alive. */
+/** Call this for every message that is seen alive. */
 export const clearMessageGone = (accountId: Id, emailId: Id): void => {
   if (!accountId || !emailId) return
   const key = keyOf(accountId, emailId)
@@ -68,7 +72,7 @@ export const clearMessageGoneForAccount = (accountId: string): void => {
 export const isMessageGone = (accountId: Id, emailId: Id): boolean =>
   entries.get(keyOf(accountId, emailId))?.isGone ?? false
 
-/** How many reads were refused with this one; 0 for a message that is not gone. */
+/** Returns how many reads were refused, including this one, or 0 for a message that is not gone. */
 export const recordSuppressedRead = (accountId: Id, emailId: Id): number => {
   const key = keyOf(accountId, emailId)
   const entry = entries.get(key)
@@ -78,7 +82,7 @@ export const recordSuppressedRead = (accountId: Id, emailId: Id): number => {
   return refusedReads
 }
 
-/** Some counts stand for all: one message makes a few reports at most. */
+/** Only some counts are reported, so that one message causes few reports. */
 export const isSuppressionReportable = (refusedReads: number): boolean =>
   REPORTED_COUNTS.includes(refusedReads)
 
@@ -95,7 +99,7 @@ export const releaseGateObservation = (observation: GateObservation): void => {
   else observers.delete(observation.key)
 }
 
-/** When the user's mailbox closes. Answers that are still on their way then change nothing. */
+/** Call this when the user's mailbox closes. Answers that are still on their way then change nothing. */
 export const resetMessageGoneGate = (): void => {
   entries.clear()
   observers.clear()

@@ -25,7 +25,7 @@ import { createRequestGates } from './request-gates.ts'
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const READ = 'POST /api/vu-zodar/emails/read'
 
-test('the third refusal in a row stops an account, and the application hears of it once', async () => {
+test('the third refusal in a row stops an account, and the application is told once', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const told = vi.fn(() => Promise.reject(new Error('The listener is broken')))
@@ -54,7 +54,7 @@ test('the third refusal in a row stops an account, and the application hears of 
   await api.listEmails({ accountId: mail.of('outlook').accountId })
 })
 
-test('answers that name no dead mailbox block nothing; one that does blocks at once', async () => {
+test('answers that name no removed account block nothing, and one that does blocks at once', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('outlook')
   const told = vi.fn()
@@ -82,7 +82,7 @@ test('answers that name no dead mailbox block nothing; one that does blocks at o
   })
 })
 
-test('a folder that the server refuses costs one request until it is lifted; others go on', async () => {
+test('a folder that the server refuses is requested once until it is unblocked, and others continue', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const told = vi.fn()
@@ -115,7 +115,7 @@ test('a folder that the server refuses costs one request until it is lifted; oth
   expect(told.mock.calls).toEqual(Array(4).fill([accountId, folderId, 'invalid_folder_id']))
 })
 
-/** A read as any operation builds it from the gates. */
+/** Reads like any operation, built from the gates. */
 const openReader = async () => {
   const world = await openMailApi()
   const transport = createTransport(world)
@@ -138,7 +138,7 @@ const openReader = async () => {
   return { ...world, read, gone }
 }
 
-test('a vanished message is asked for once, until it is seen alive', async () => {
+test('a missing message is requested once, until it is seen alive', async () => {
   const { backend, read, gone } = await openReader()
   const target = { accountId: 'gmail-a@mail.example', emailId: '18c0ffee18c0ffee' }
   const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
@@ -157,7 +157,7 @@ test('a vanished message is asked for once, until it is seen alive', async () =>
   expect(backend.requests.to(READ)).toHaveLength(2)
 })
 
-test('what may still exist is never taken as gone', async () => {
+test('messages that may still exist never count as gone', async () => {
   const { backend, read, gone } = await openReader()
   const accountId = 'outlook-a@mail.example'
   const stale = { answer: json({ status: 1, bucket: 'stale_resource_id' }, 404) }
@@ -176,7 +176,7 @@ test('what may still exist is never taken as gone', async () => {
   for (const { accountId: account, emailId } of targets) expect(isMessageGone(account, emailId)).toBe(false)
 })
 
-test('an answer older than the last sign of life gates nothing', async () => {
+test('an answer older than the last sign of life blocks nothing', async () => {
   const { backend, read, gone } = await openReader()
   const target = { accountId: 'gmail-a@mail.example', emailId: 'a' }
   const { accountId, emailId } = target
@@ -198,7 +198,7 @@ test('an answer older than the last sign of life gates nothing', async () => {
   ])
 })
 
-test('the ledger of vanished messages drops the one that nobody asks for', () => {
+test('the list of missing messages drops the one that was not requested for the longest time', () => {
   resetMessageGoneGate()
   for (let id = 0; id < 2000; id++) markMessageGone('a', `${id}`)
   const gates = createRequestGates()

@@ -1,5 +1,5 @@
-// Checks around each request: before it, to spare one that cannot succeed, and between its answer and the envelope,
-// to give certain answers a code on which callers act.
+// Checks around each request: before it, to avoid one that cannot succeed, and after its answer, to give
+// certain answers a code that callers handle.
 
 import { accountGates } from './account-gates.ts'
 import { answerGates } from './answer-gates.ts'

@@ -11,22 +11,25 @@ import {
 import type { ThreadMetadata } from '#shared/types/email.ts'
 import { type ParsedEmail, parseEmail } from '../wire/message.ts'
 
-/** One page of a folder, whichever way it came. */
+/** One page of a folder, from either route. */
 export type EmailListPage = Readonly<{
   emails: readonly ParsedEmail[]
-  /** Of the whole folder, as the server counts. */
+  /** Number of messages in the whole folder, as counted by the server. */
   total: number
-  /** For asking again later. */
+  /** For requesting the changes later. */
   syncToken: string | null
   /** For the next page. */
   pageToken: string | null
   hasMore: boolean
-  /** By thread id. Absent when the server tells nothing of threads. */
+  /** By thread id. Absent when the server does not report threads. */
   threads?: Readonly<Record<string, ThreadMetadata>>
-  /** Only of a mailbox that this device reads itself: messages that the folder has lost since the sync token. */
+  /**
+   * Only for an account that this device reads itself: messages that the folder has lost since the sync
+   * token.
+   */
   deleted?: readonly string[]
   uidvalidity?: number
-  /** Likewise: the page has gaps below this date. */
+  /** Only for such an account: the page has gaps below this date. */
   floorMs?: number
 }>
 

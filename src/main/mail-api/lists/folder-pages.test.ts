@@ -7,7 +7,7 @@ import type { ParsedEmail } from '../wire/message.ts'
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 const PROVIDERS = ['gmail', 'outlook', 'imap'] as const
 
-test('a folder of more than 1,000 messages comes page by page, each message once, while new mail arrives', async () => {
+test('a folder of more than 1,000 messages is read page by page, each message once, while new mail arrives', async () => {
   const { api, mail } = await openMailApi({ messagesPerMailbox: 2_500 })
   for (const provider of PROVIDERS) {
     const mailbox = mail.of(provider)
@@ -46,7 +46,7 @@ const expectSameMessage = (email: ParsedEmail | undefined, mailbox: Mailbox) => 
   })
 }
 
-test('messages of every provider read alike, and tell of their conversation', async () => {
+test('messages of every provider have the same fields, and name their conversation', async () => {
   const { api, mail } = await openMailApi()
   for (const provider of PROVIDERS) {
     const mailbox = mail.of(provider)
@@ -63,7 +63,7 @@ test('messages of every provider read alike, and tell of their conversation', as
   }
 })
 
-test('only what was asked for is sent, and Gmail gets a day that holds the whole window', async () => {
+test('only the given filters are sent, and Gmail gets a day that contains the whole window', async () => {
   const { api, mail, backend } = await openMailApi()
   const gmail = mail.of('gmail')
   const { accountId } = gmail
@@ -85,7 +85,7 @@ test('only what was asked for is sent, and Gmail gets a day that holds the whole
   expect(sent()).toMatchObject({ before_date: beforeDate })
 })
 
-test('a folder goes by the id of its provider, or nothing is sent', async () => {
+test('a folder is requested by the id of its provider, or nothing is sent', async () => {
   const { api, mail, backend } = await openMailApi()
   const outlook = mail.of('outlook')
   const { accountId } = outlook
@@ -99,7 +99,7 @@ test('a folder goes by the id of its provider, or nothing is sent', async () => 
   expect(backend.requests.to(LIST)).toHaveLength(1)
 })
 
-test('an answer without a list is an empty folder only when it counts no messages, and a place may be a number', async () => {
+test('an answer without a list is an empty folder only if it counts no messages, and an id may be a number', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 1 })
   const listWith = (body: object) => {
     backend.faults.plan(LIST, { answer: json(body) })
@@ -115,7 +115,7 @@ test('an answer without a list is an empty folder only when it counts no message
   })
 })
 
-test('a list without bodies says nothing against the files that IMAP mail is known to have', async () => {
+test('a list without bodies does not remove the known files of IMAP mail', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 0 })
   const emails = [true, false].map((hasFiles, index) => ({ id: `${index}`, has_attachments: hasFiles }))
   const listFiles = async (includeBody: boolean) => {
@@ -127,7 +127,7 @@ test('a list without bodies says nothing against the files that IMAP mail is kno
   expect(await listFiles(true)).toEqual([true, false])
 })
 
-test('a listing ends with its caller', async () => {
+test('aborting the caller ends the listing', async () => {
   const { api, mail, backend } = await openMailApi({ messagesPerMailbox: 0 })
   const caller = new AbortController()
   backend.faults.plan(LIST, { heldUntil: new Promise(() => undefined) })

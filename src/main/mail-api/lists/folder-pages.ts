@@ -24,7 +24,7 @@ export type ListEmailsParams = NativeListParams &
     retryDelay?: number | undefined
   }>
 
-/** The id by which the provider knows a folder. Null while nobody can tell. */
+/** Returns the provider's id of a folder, or null while it is unknown. */
 export type FolderIdResolver = (accountId: string, folderId: string) => string | null
 
 const PATH = '/api/vu-zodar/mailbox/emails/sync'
@@ -36,7 +36,7 @@ const log = getLogger('main')
 
 const yesNo = (value: unknown): 'yes' | 'no' => (value ? 'yes' : 'no')
 
-/** Gmail knows whole days only, and leaves out all of the day that it is given. */
+/** Gmail only knows whole days, and leaves out the whole given day. */
 const beforeDateFor = (accountId: string, beforeDate: string | undefined): string | undefined => {
   const instant = Date.parse(asAbsoluteIso(beforeDate) ?? '')
   const isMidnight = instant % DAY_MS === 0
@@ -77,7 +77,7 @@ const logRequest = ({ beforeDate }: ListEmailsParams, body: ReturnType<typeof bo
 
 const formatIdList = (value: unknown): string => `[${wireList(value).map(idText)}]`
 
-/** Where each message lies and how it is marked, as the server has it: what a wrong list is traced by. */
+/** Logs the folder and marks of each message as sent by the server, to find the cause of a wrong list. */
 const logMessages = (emails: unknown): void => {
   for (const email of wireList(emails).map(recordOf)) {
     const folderId = idText(firstOf(email, 'folder_id', 'folderId')) || '-'
@@ -98,7 +98,9 @@ const withoutBodies = (page: EmailListPage): EmailListPage => ({
   emails: page.emails.map(email => stripUntrustedHasAttachmentsFalse(stripHeaderOnlyImapFields(email))),
 })
 
-/** Also a list that was asked for with bodies lacks those of large messages, and over a slow line most. */
+/**
+ * Even a list requested with bodies lacks those of large messages, and over a slow connection most of them.
+ */
 const withoutGuesses = (page: EmailListPage): EmailListPage => ({
   ...page,
   emails: page.emails.map(email => (email.textBody === undefined ? stripHeaderOnlyImapFields(email) : email)),
@@ -126,7 +128,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       resolveFolderId = resolver
     },
 
-    /** One page of a folder, newest first. */
+    /** Returns one page of a folder, newest first. */
     async listEmails(params: ListEmailsParams): Promise<EmailListPage> {
       const action = 'listEmails'
       const { accountId, includeBody, timeoutMs, maxRetries, retryDelay, signal } = params
@@ -156,7 +158,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       gates._assertAccountAuthHealthy(client, accountId, action)
       gates._assertFolderIdAccepted(client, accountId, folderId, action)
       const answer = unwrapAnswer(client, action)
-      // Read as an empty folder, it would make a repair remove all cached mail.
+      // Read as an empty folder, this would make a repair delete all cached mail.
       if (!Array.isArray(answer.emails) && firstOf(answer, 'total', 'total_count') !== 0)
         throw new MailApiError({ message: `${action}: the answer holds no list` })
       clearAuthFailures(accountId)

@@ -11,8 +11,8 @@ export const absentMessages = (
   { readEmail }: Pick<ReturnType<typeof messageReads>, 'readEmail'>,
 ) => ({
   /**
-   * Those of the messages that the folder of an IMAP mailbox no longer holds. The caller deletes them, so it fails
-   * when nobody can look.
+   * Returns those of the messages that an IMAP folder no longer contains. Rejects when this cannot be
+   * checked, since the caller deletes them.
    */
   async confirmAbsentFromFolder(
     accountId: string,
@@ -25,7 +25,8 @@ export const absentMessages = (
     if (!direct.runtime())
       throw new MailApiError({ message: `${action}: no mailbox is open`, code: 'provider_unavailable' })
 
-    // The backend has no such question. An id is that of a message in its folder, so one that it can't read has left.
+    // The backend has no request for this. An id belongs to a message in its folder, so a message that
+    // cannot be read under it has left.
     const accountEmail = accountEmailFromAccountId(accountId)
     const absent: string[] = []
     for (const emailId of emailIds) {

@@ -1,4 +1,4 @@
-// The click on a message: it comes together with its conversation.
+// Handles the click on a message: opens it together with its conversation.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -28,13 +28,13 @@ export type OpenEmailParams = Readonly<{
   threadId?: string | undefined
   folderId?: string | undefined
   folderWellKnownName?: string | undefined
-  /** True when absent. */
+  /** Default is true. */
   conversationView?: boolean | undefined
   /** IMAP only: the cached members of the conversation. */
   memberIds?: readonly string[] | undefined
-  /** IMAP only: the Message-ID, by which the message is found again after a move. */
+  /** IMAP only: the Message-ID, which finds the message again after a move. */
   rfcMessageId?: string | null | undefined
-  /** IMAP only: the cached message, when it has its text. */
+  /** IMAP only: the cached message, if it has its body. */
   stored?: EmailRow | undefined
 }>
 
@@ -113,7 +113,7 @@ const openOnBackend = async (
   }
 }
 
-/** This one record of the backend is in camel case. */
+/** This is the only record that the backend sends in camel case. */
 const parseThreadCounts = (value: unknown): OpenedMessage['threadMetadata'] =>
   isRecord(value)
     ? {
@@ -141,7 +141,7 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
   } catch (error) {
     if (classifyImapFailure(error).status !== 'server_error') throw error
     const thread = conversationView ? shownThread : await readThreadContext(reads, params)
-    // Of one that nobody can decode, the files still open.
+    // The attachments of a message can still be opened when its body cannot be decoded.
     const textless = thread?.messages.find(({ id }) => id === emailId)
     if (textless) return _imapSingleOpenResult(textless)
     const moved =
@@ -157,7 +157,10 @@ const openImapMessage = async (reads: Reads, params: ImapOpenParams): Promise<Op
   }
 }
 
-/** The conversation comes without the texts of some large messages. A stored one never changes, and is not read again. */
+/**
+ * The conversation lacks the bodies of some large messages. A stored body never changes, so it is not read
+ * again.
+ */
 const readOmittedText = async (
   reads: Reads,
   { accountId, accountEmail, stored }: ImapOpenParams,
@@ -169,7 +172,7 @@ const readOmittedText = async (
     const { id: emailId, folderId } = member
     return await reads.readEmail({ emailId, accountEmail, accountId, folderId: folderId || undefined })
   } catch (error) {
-    // Of one that nobody can decode, the files still open.
+    // The attachments of a message can still be opened when its body cannot be decoded.
     if (classifyImapFailure(error).status === 'server_error') return member
     throw error
   }
@@ -180,7 +183,9 @@ const contentOf = (email: EmailRow) => {
   return omitUndefined({ snippet, textBody, htmlBody, attachments, calendarData, calendarInvitation })
 }
 
-/** Null when there is none or it cannot be read: the message alone may still open. */
+/**
+ * Returns null when there is no conversation or it cannot be read, since the message alone may still open.
+ */
 const readThreadContext = async (
   reads: Reads,
   { threadId, accountId, accountEmail, folderId, memberIds }: ImapOpenParams,

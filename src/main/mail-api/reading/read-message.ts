@@ -1,4 +1,4 @@
-// Whole messages with their bodies, one or many.
+// Reads whole messages with their bodies, one or many.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -32,14 +32,14 @@ export type ReadEmailBatchParams = Readonly<{
   emailIds: readonly string[]
   accountEmail: string
   accountId?: string | undefined
-  /** An IMAP mailbox is read from this device or not at all. */
+  /** Never reads an IMAP account through the backend. */
   nativeOnly?: boolean | undefined
 }>
 
 const READ_OPTIONS = { timeout: 120_000, maxRetries: 1, retryDelay: 500 } as const
 const BATCH_TIMEOUT_MS = 60_000
 
-/** Failures that say nothing about the next message. */
+/** Errors that say nothing about the next message. */
 const SKIPPED_CODES: readonly unknown[] = ['not_found', 'history_expired', 'message_too_large']
 
 const log = getLogger('main')
@@ -47,7 +47,7 @@ const log = getLogger('main')
 export const messageReads = (api: MailApi) => {
   const _readEmailInflight = new Map<string, Promise<EmailRow>>()
   return {
-    /** Equal reads share a request while it is on its way, and no longer. */
+    /** Equal reads share a request while it is running. */
     readEmail(params: ReadEmailParams): Promise<EmailRow> {
       const key = _readCoalesceKey(params)
       const read =
@@ -57,7 +57,7 @@ export const messageReads = (api: MailApi) => {
       return read
     },
 
-    /** Messages that could not be read are left out. */
+    /** Leaves out messages that could not be read. */
     readEmailBatch: (params: ReadEmailBatchParams) => readEmailBatch(api, params),
   }
 }
@@ -105,7 +105,7 @@ const _readEmailUncoalesced = async (api: MailApi, params: ReadEmailParams): Pro
   return email
 }
 
-/** A group may refuse its posts while the user's own mailbox works, and the other way round. */
+/** A group may refuse access to its posts while the user's own account works, and vice versa. */
 const speaksForAccount = (params: ReadEmailParams): boolean =>
   Boolean(params.accountId) && !isGroupRead(params)
 
@@ -160,7 +160,7 @@ const readEmailBatch = async (
   return emails
 }
 
-/** What was read before a failure is kept. */
+/** Keeps the messages that were read before an error. */
 const readOneByOne = async (
   imap: NativeImap,
   emailIds: readonly string[],

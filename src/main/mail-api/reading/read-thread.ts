@@ -15,7 +15,7 @@ export type ThreadParams = Readonly<{
   accountId: string
   accountEmail: string
   folderId?: string | undefined
-  /** Messages that are known to belong to it. They spare an IMAP server the search. */
+  /** Known members of the conversation. They save an IMAP server the search. */
   memberIds?: readonly string[] | undefined
   source?: 'thread_expand' | 'body_prefetch' | 'open_email' | undefined
 }>
@@ -23,7 +23,7 @@ export type ThreadParams = Readonly<{
 export type ThreadMembers = Readonly<{
   messages: readonly EmailRow[]
   threadId: string
-  /** These are all members, so cached ones that are missing here may be dropped. */
+  /** True when these are all members, so that cached ones missing here may be deleted. */
   authoritativeRawMembership: boolean
 }>
 
@@ -32,7 +32,7 @@ const ACTION = 'getThreadMessages'
 const log = getLogger('main')
 
 export const threadReads = ({ transport, gates, direct }: MailApi) => ({
-  /** Every member of a conversation, with its body. */
+  /** Returns every member of a conversation, with its body. */
   async getThreadMessages(params: ThreadParams): Promise<ThreadMembers> {
     const { threadId, accountId, folderId, memberIds, source = 'thread_expand' } = params
     const isPrefetch = source === 'body_prefetch'
@@ -78,7 +78,7 @@ export const parseThreadMembers = (entries: unknown, accountId: string | undefin
     .flatMap(entry => parseEmailDetail(entry, accountId) ?? [])
     .map(member => markUnreadUntrusted(stripUntrustedHasAttachmentsFalse(member)))
 
-/** An IMAP server knows no conversations: a search for the members may miss some. */
+/** IMAP has no conversations, and a search for the members may miss some. */
 export const isRawThreadMembershipAuthoritative = (accountId: string | undefined, flag: unknown): boolean =>
   flag === true && !isImapAccountId(accountId)
 

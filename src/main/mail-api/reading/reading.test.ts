@@ -28,7 +28,7 @@ const openConversation = async (provider: 'gmail' | 'outlook' | 'imap') => {
   }
 }
 
-test('fifty reads of one message at once cost one request, and a read that has ended is never used again', async () => {
+test('fifty simultaneous reads of one message need one request, and a finished read is never reused', async () => {
   const { api, backend, target } = await openConversation('gmail')
   const readOften = () => Promise.allSettled(Array.from({ length: 50 }, () => api.readEmail(target)))
   backend.faults.plan(READ, { answer: ok() })
@@ -41,7 +41,7 @@ test('fifty reads of one message at once cost one request, and a read that has e
   expect(backend.requests.all).toHaveLength(4)
 })
 
-test('a message that is gone costs one request, however it is asked for', async () => {
+test('a missing message is requested once, whichever way it is read', async () => {
   const { api, backend, mailbox, target, reply } = await openConversation('outlook')
   const gone = { code: 'email_not_found' }
   mailbox.remove(target.emailId)
@@ -56,7 +56,7 @@ test('a message that is gone costs one request, however it is asked for', async 
   expect(backend.requests.all[1]?.json()).toMatchObject({ email_ids: ['unknown', reply.id] })
 })
 
-test('a message stays readable after a stale id, and when it is seen alive while its 404 is on the way', async () => {
+test('a message stays readable after a stale id, and if it is seen alive before its 404 arrives', async () => {
   const { api, backend, target } = await openConversation('outlook')
   backend.faults.plan(READ, { answer: json({ status: 'email_not_found', bucket: 'stale_resource_id' }, 404) })
   await expect(api.readEmail(target)).rejects.toMatchObject({ code: 'stale-resource' })
@@ -88,7 +88,7 @@ test('refusals block the account for background reads, unless they come from a g
   expect(isAccountAuthBlocked(target.accountId)).toBe(false)
 })
 
-test('a message opens with its conversation, whose members overrule no cached state', async () => {
+test('a message opens with its conversation, whose members do not overwrite the cached state', async () => {
   const { api, target, first, reply } = await openConversation('gmail')
   const opened = await api.openEmail(target)
   expect(opened).toMatchObject({
@@ -111,7 +111,7 @@ test('a message opens with its conversation, whose members overrule no cached st
 test.each([
   [json({}, 401), { httpStatus: 401 }],
   [json({ status: 1, data: { is_login: false } }), { status: -2 }],
-])('a conversation tells when the session is over', async (answer, error) => {
+])('a conversation reports that the session has ended', async (answer, error) => {
   const { api, backend, target } = await openConversation('gmail')
   backend.faults.plan(THREAD, { answer })
   await expect(api.getThreadMessages(target)).rejects.toMatchObject({

@@ -4,7 +4,10 @@ import { messageOpening } from './open-message.ts'
 import { messageReads } from './read-message.ts'
 import { threadReads } from './read-thread.ts'
 
-/** Every read of whole messages. They are made together so that a click joins a read that is on its way. */
+/**
+ * All functions that read whole messages. They are created together so that a click shares a read that is
+ * already running.
+ */
 export const reading = (api: MailApi) => {
   const reads = { ...messageReads(api), ...threadReads(api) }
   return { ...reads, ...messageOpening(api, reads), ...absentMessages(api, reads) }

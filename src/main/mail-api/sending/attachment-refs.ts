@@ -1,13 +1,14 @@
-// The attachments of an outgoing message on the wire. No request carries bytes, only where the server finds them.
+// Writes the attachments of an outgoing message for a request. Requests contain no bytes, only where the
+// server finds them.
 
 import type { ProviderKind } from '#shared/mail/account-ids.ts'
 import { filledText, finiteNumber, recordOf, textOrNull, type WireRecord } from '#shared/read-fields.ts'
 import type { ComposeAttachmentRef, ReconciledAttachment } from '#shared/types/compose.ts'
 
 type WireOptions = Readonly<{
-  /** Without one the list has its older shape, in which pictures travel as addresses in the body. */
+  /** Without it, the list has its older form, in which pictures are sent as addresses in the body. */
   platform?: ProviderKind | undefined
-  /** The draft's own id, on which the attachments with an `id` lie. */
+  /** The draft's own id, which owns the attachments that have an `id`. */
   messageId?: string | null | undefined
 }>
 
@@ -31,7 +32,7 @@ export const attachmentsToWire = (
       ...(options.platform && { is_inline: ref.isInline === true, ...(ref.id && { attachment_id: ref.id }) }),
     }))
 
-/** Absent when the server has sent no list. */
+/** Returns undefined when the server has sent no list. */
 export const parseReconciledAttachments = (value: unknown): readonly ReconciledAttachment[] | undefined => {
   if (!Array.isArray(value)) return undefined
   return value.map(recordOf).flatMap(entry => {

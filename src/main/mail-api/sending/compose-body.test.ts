@@ -60,7 +60,7 @@ test.each<[Partial<ComposeAttachmentRef>, 'gmail' | 'outlook' | 'imap', object]>
     'gmail',
     { storage_url: 'p', is_inline: true, content_id: 'c' },
   ],
-])('where the bytes of %j lie at %s', (ref, platform, expected) => {
+])('the source of the bytes of %j is %s', (ref, platform, expected) => {
   expect(attachmentsToWire([{ ...file, ...ref }], { platform, messageId: 'draft' })).toEqual([
     { ...described, is_inline: false, ...expected },
   ])
@@ -76,7 +76,7 @@ test('unfinished uploads are left out, and without a platform pictures and ids t
   expect(attachmentsToWire(refs.map(ref => ({ ...file, ...ref })))).toEqual([described])
 })
 
-test('only attachments with an id are taken from the answer of a save', () => {
+test('only attachments with an id are read from the answer to a save', () => {
   expect(parseReconciledAttachments({})).toBeUndefined()
   expect(parseReconciledAttachments([null, { id: '' }, { id: 'a', is_inline: 1, size: '3' }])).toMatchObject([
     { id: 'a', isInline: true, size: null },

@@ -1,4 +1,4 @@
-// An outgoing message as the backend takes it. What is undefined here is left out of the JSON.
+// Writes an outgoing message in the backend's format. Undefined fields are left out of the JSON.
 
 import { accountEmailFromAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { imapMessageIdForIntent } from '#shared/mail/message-ids.ts'
@@ -11,11 +11,11 @@ export const accountEmailOf = ({ accountEmail, accountId }: ComposeEmailData): s
 export const mimeTypeOf = ({ contentType }: Pick<ComposeEmailData, 'contentType'>): string =>
   contentType === 'plain' ? 'text/plain' : 'text/html'
 
-/** The same for every attempt of one send. */
+/** Returns the same id for every attempt to send one message. */
 export const sendIntentOf = ({ clientSendId, emailId }: ComposeEmailData): string | undefined =>
   clientSendId || emailId || undefined
 
-/** What a saved draft and a send have in common. */
+/** The fields that saving a draft and sending have in common. */
 export const messageContentFields = (data: ComposeEmailData) => ({
   email: accountEmailOf(data),
   account_id: data.accountId,
@@ -36,13 +36,13 @@ export const messageContentFields = (data: ComposeEmailData) => ({
   original_message_id: data.originalMessageId || undefined,
 })
 
-/** Of a send, now or later. */
+/** The request body for sending, now or later. */
 export const _composeWireBody = (data: ComposeEmailData) => ({
   ...messageContentFields(data),
   account_email: accountEmailOf(data),
-  // The server does not recognise our own quote, and would add a second one.
+  // The server does not recognise our own quoted text, and would add it a second time.
   include_original: data.includeOriginal === true,
-  // In camel case: Outlook reads no other key.
+  // In camel case, since Outlook reads no other key.
   conversationId: (platformOf(data) === 'outlook' && data.conversationId) || undefined,
   is_reply_all: data.isReplyAll,
   ...(platformOf(data) === 'imap' && headerFields(data)),
@@ -57,13 +57,13 @@ export const platformOf = ({ accountId }: Pick<ComposeEmailData, 'accountId'>) =
 
 const unlessEmpty = (list: readonly string[] | undefined) => (list?.length ? list : undefined)
 
-/** The Message-ID under which this device sends a message from an IMAP account. */
+/** Returns the Message-ID under which this device sends a message from an IMAP account. */
 export const ownMessageIdOf = (data: ComposeEmailData): string | undefined => {
   const intentId = sendIntentOf(data)
   return intentId && imapMessageIdForIntent(data.accountId, intentId)
 }
 
-/** An SMTP server knows no conversations: only these headers keep a reply in its own. */
+/** SMTP has no conversations, so only these headers keep a reply in its own. */
 const headerFields = (data: ComposeEmailData) => {
   const { inReplyTo, references } = data
   return {

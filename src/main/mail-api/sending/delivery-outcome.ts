@@ -3,11 +3,14 @@ import { MailApiError } from '../mail-api-error.ts'
 
 const OUTCOME_UNKNOWN = 'send_outcome_unknown'
 
-/** Some of the message may have left: whoever just sends it again may deliver it twice. */
+/**
+ * Whether the message may have been sent, at least to some recipients. Sending it again may then deliver it
+ * twice.
+ */
 export const isOutcomeUnknown = (error: unknown): boolean =>
   error instanceof MailApiError && error.code === OUTCOME_UNKNOWN
 
-/** Throws unless the backend is sure that the message has gone to everybody. */
+/** Throws unless the backend is sure that all recipients got the message. */
 export const assertDelivered = (answer: WireRecord, { isImap }: Readonly<{ isImap: boolean }>): void => {
   const refused = stringsIn(answer.rejected_recipients)
   if (isImap && refused.length > 0)

@@ -1,4 +1,4 @@
-// Drafts on the server. Those that this device writes for an IMAP account stay here.
+// Drafts on the server. Drafts that this device writes for an IMAP account are only stored locally.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
@@ -14,7 +14,7 @@ import { messageContentFields } from './compose-body.ts'
 
 export type DraftSaveResult = Readonly<{
   draftId: string
-  /** Gmail gives a draft a new one at each save. */
+  /** Gmail changes this id at each save. */
   emailId: string
   attachments?: readonly ReconciledAttachment[]
   draftRevision?: string
@@ -27,13 +27,13 @@ type DraftTarget = Readonly<{
   messageId?: string | null | undefined
 }>
 
-/** The server may need long to take in the pictures of a large draft. */
+/** The server may need a long time to store the pictures of a large draft. */
 const SAVE_TIMEOUT_MS = 300_000
 
 export const drafts = (api: MailApi) => {
   let sleep = new AbortController()
   return {
-    /** Without a `draftId` it is a new one. */
+    /** Creates a new draft when there is no `draftId`. */
     async upsertDraft(data: ComposeEmailData): Promise<DraftSaveResult> {
       if (isImapAccountId(data.accountId)) return describeLocalDraft(data)
       const answer = await postQueuedChange(
@@ -55,7 +55,7 @@ export const drafts = (api: MailApi) => {
 
     async deleteDraft({ accountId, accountEmail, draftId, messageId }: DraftTarget): Promise<void> {
       if (isImapAccountId(accountId)) {
-        // Only another program has put a draft there. It goes into the trash.
+        // Only another program can have stored this draft on the server. It is moved to the trash.
         const emailId = [messageId, draftId].find(id => id?.startsWith(IMAP_MESSAGE_REF_PREFIX))
         if (emailId) await deleteEmail(api, { emailId, accountId, accountEmail }).catch(ignoreGone)
         return
@@ -68,12 +68,12 @@ export const drafts = (api: MailApi) => {
       })
     },
 
-    /** Ends a save that passes this service by together with the others. */
+    /** Lets a save that does not use this service end together with the others. */
     untilSleep: (): AbortSignal => sleep.signal,
 
     /**
-     * After a sleep of the computer, which mostly costs them their connection. Until their time is up, all other changes
-     * of the mailbox would wait behind them.
+     * Call this after the computer was asleep, which mostly breaks the connections of these requests.
+     * Otherwise all other changes of the mailbox would wait for their timeout.
      */
     failDraftSaves(): void {
       const message = 'The computer has slept during the save'

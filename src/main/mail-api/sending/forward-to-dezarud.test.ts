@@ -20,7 +20,7 @@ const openForward = async () => {
   return { ...opened, forward }
 }
 
-test('a forward that is sent again after a lost answer is posted once', async () => {
+test('a forward that is repeated after a lost answer is posted once', async () => {
   const { api, backend, forward, asOwnUser } = await openForward()
   backend.faults.plan(FORWARD, { drop: 'after-effect' })
   await expect(api.forwardToDezarud({ ...forward, caption: '', groupId: 'lone' })).rejects.toThrow()
@@ -40,7 +40,7 @@ test('a forward that is sent again after a lost answer is posted once', async ()
   })
 })
 
-test('a refusal keeps the words of the server, and an answer of another shape is no success', async () => {
+test('a refusal keeps the text of the server, and an answer of another shape is no success', async () => {
   const { api, backend, forward } = await openForward()
   const file = {
     attachment_ref: 'r',

@@ -1,5 +1,5 @@
-// Posts a message into the team chat. The server fetches it from the provider itself. The request is never repeated
-// here: a caller that tries again sends the same key, and gets the first delivery back.
+// Posts a message to the team chat. The server fetches the message from the provider itself. Nothing is
+// repeated here: a caller that tries again sends the same key, and gets the first delivery back.
 
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -55,7 +55,7 @@ const readRefusal = (httpStatus: number, { detail, error_code: errorCode }: Wire
   })
 }
 
-/** Readers of required values, which fail the call in the name of `subject`. */
+/** Readers of required values, which throw an error that names `subject`. */
 const requiredOf = (subject: string) => {
   const required = <Value>(value: Value | undefined): Value => {
     if (value === undefined) throw new MailApiError({ message: `${ACTION}: invalid ${subject}` })

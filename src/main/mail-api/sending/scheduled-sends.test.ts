@@ -28,7 +28,7 @@ const openScheduling = async () => {
   }
 }
 
-test('a scheduled send leaves at a time of UTC, also where the answer does not say so', async () => {
+test('a scheduled message is sent at a time in UTC, even if the answer does not name the zone', async () => {
   const { api, backend, account } = await openScheduling()
   const answer = json({ status: 0, scheduled_action_id: 5, scheduled_at: '2027-01-02T08:00:00' })
   backend.faults.plan('POST /api/vu-zodar/emails/schedule-send', { answer })
@@ -36,7 +36,7 @@ test('a scheduled send leaves at a time of UTC, also where the answer does not s
   expect(await api.scheduleEmail(data)).toMatchObject({ scheduledAt: data.scheduledTime })
 })
 
-test('a scheduled send takes the place of its draft, and a cancel gives back all that a new draft needs', async () => {
+test('a scheduled message replaces its draft, and cancelling it returns everything that a new draft needs', async () => {
   const { api, backend, mailbox, account, schedule, list } = await openScheduling()
   const file = { filename: 'a.pdf', mimeType: 'application/pdf', size: 5000 }
   const original = mailbox.deliver({ attachments: [{ ...file, id: 'f' }] })
@@ -68,7 +68,7 @@ test('a scheduled send takes the place of its draft, and a cancel gives back all
   expect(await schedule(300 * DAY_MS, forward)).not.toBe(id)
 })
 
-test('a file that the server copies out of a message is read as it was named to it', () => {
+test('a file that the server copies from a message is read as it was sent', () => {
   const file = { filename: 'plan.pdf', mimeType: 'application/pdf', size: 1, originAttachmentId: 'a' }
   const group = { originGroupId: 'g', originGroupConversationId: 'c', originGroupPostId: 'm' }
   const files = [{ ...file, originMessageId: 'm', ...group }]
@@ -89,7 +89,7 @@ test('a file of the cloud drive can get a new link after its message was cancell
   expect(listed?.attachments).toMatchObject([{ orvistoFileId: fileId, orvistoPath: path }])
 })
 
-test('at its time it is filed in Sent, or fails without its mailbox, and can be cancelled no more', async () => {
+test('a due message is filed in Sent, or fails without its account, and can no longer be cancelled', async () => {
   const { api, backend, mail, mailbox, schedule } = await openScheduling()
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -98,7 +98,7 @@ test('at its time it is filed in Sent, or fails without its mailbox, and can be 
   const sent = await schedule(DAY_MS)
   const failed = await schedule(DAY_MS, { accountId: outlook.accountId })
   mail.disconnect(outlook.accountId)
-  // The computer sleeps until then, and its timers stand still.
+  // The computer sleeps until then, and its timers do not run.
   vi.setSystemTime(Date.now() + DAY_MS)
   vi.advanceTimersByTime(30_000)
   expect(backend.store.of(scheduledSends).find(failed)?.status).toBe('FAILED')
@@ -134,7 +134,7 @@ test('a time outside the coming year and one send too many are refused', async (
   await expect(schedule(DAY_MS)).rejects.toMatchObject({ code: 'too_many_scheduled_sends', httpStatus: 429 })
 })
 
-test('a listed send is read under the other names that servers use', () => {
+test('a scheduled message is read under the other names that servers use', () => {
   expect(parseScheduledEmail({ subject: 'No id' })).toBeNull()
   const record = {
     id: 7,

@@ -1,4 +1,5 @@
-// Sends that wait on the server. They pass the operation queue by: its retries are for what is due now.
+// Scheduled messages wait on the server. They do not use the operation queue, whose retries are for messages
+// that are due now.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -68,7 +69,7 @@ export const scheduledSends = ({ transport, gates }: MailApi) => ({
     return wireList(rows).flatMap(row => parseScheduledEmail(row) ?? [])
   },
 
-  /** Never fails. A repeated cancel may answer "cancelled" again. */
+  /** Never rejects. A repeated cancel may return "cancelled" again. */
   async cancelScheduledSend(actionId: string): Promise<CancelScheduledResult> {
     const action = 'cancelScheduledSend'
     try {
@@ -81,7 +82,7 @@ export const scheduledSends = ({ transport, gates }: MailApi) => ({
   },
 })
 
-/** This 429 does not pass with time. */
+/** This 429 does not go away with time. */
 const assertRoomForMore = ({ status, data }: FinishedRequest): void => {
   const body = recordOf(data)
   if (status !== 429 || body.error_code !== TOO_MANY_CODE) return
@@ -97,7 +98,7 @@ const readCancelAnswer = ({ status, data }: FinishedRequest, actionId: string): 
   const body = recordOf(data)
   if (status === 200 && body.cancelled === true)
     return { outcome: 'cancelled', email: parseScheduledEmail(body.email) }
-  // A gateway's page says nothing about the message, which would still leave.
+  // A page of the gateway says nothing about the message, which would still be sent.
   if (status === 404 && isRecord(data)) return { outcome: 'gone' }
   if (status === 409)
     return {

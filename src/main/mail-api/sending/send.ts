@@ -1,4 +1,5 @@
-// Nothing is repeated here. The operation queue does that, under the same client send id, which the backend delivers once.
+// Nothing is repeated here. The operation queue does that with the same client send id, for which the
+// backend delivers only once.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { IMAP_MESSAGE_REF_PREFIX } from '#shared/mail/message-ids.ts'
@@ -18,18 +19,18 @@ import { assertDelivered } from './delivery-outcome.ts'
 import { createSmtpOutcomeReporter } from './smtp-outcomes.ts'
 
 export type SendResult = Readonly<{
-  /** Empty when none is known. */
+  /** Empty when unknown. */
   messageId: string
   platform: string
-  /** An earlier attempt had been delivered, and this one was not. */
+  /** An earlier attempt had already been delivered, so this one was not. */
   deduplicated?: true
-  /** The server's own list of the files that the message went without. */
+  /** The server's own list of files that are missing from the sent message. */
   failedAttachments?: unknown
   sentCopyStatus?: string
-  /** Whether the server sent the draft that it held, and why not. */
+  /** Whether the server has sent its stored draft, and if not, why. */
   sendMode?: string
   fallbackReason?: string
-  /** The relay has given the message another Message-ID, which nobody has learned. */
+  /** The relay has replaced the Message-ID, and the new one is unknown. */
   messageIdProvisional?: true
 }>
 
@@ -54,7 +55,7 @@ export const sends = (api: MailApi) => {
       return reportSmtpOutcome(data, { route: 'server_fallback', profile }, send)
     },
 
-    /** Posts into the conversation of a group, as the user and not in the group's name. */
+    /** Posts into the conversation of a group, in the name of the user and not of the group. */
     async outlookGroupReply(data: ComposeEmailData): Promise<GroupReplyResult> {
       if (!data.groupId || !data.threadId) throw new Error('outlookGroupReply requires groupId and threadId')
       if (data.attachments?.length)
@@ -92,7 +93,7 @@ const sendFromDevice = async (
   return imap.smtp.send(data, messageId, file => readAttachmentBytes(api, imap, file, data), { senderName })
 }
 
-/** Through the session of the send itself: asking for another one from within can wait for ever. */
+/** Uses the session of the send itself: waiting for another one here could block forever. */
 const readAttachmentBytes = async (
   api: MailApi,
   imap: NativeImap,
@@ -106,13 +107,13 @@ const readAttachmentBytes = async (
   }
   const storageUrl = await findStorageUrl(api, file)
   if (storageUrl) return downloads(api).downloadAttachmentFromStorageUrl(storageUrl, filename)
-  // Another program has written the draft, and put the file into it.
+  // Another program has written the draft and added the file to it.
   const held = id && emailId?.startsWith(IMAP_MESSAGE_REF_PREFIX) && (await readFileOf(imap, emailId, id))
   if (held) return held.content
   throw attachmentUnavailable()
 }
 
-/** Null when another program has moved or deleted the message since. */
+/** Returns null when another program has moved or deleted the message. */
 const readFileOf = (
   imap: NativeImap,
   messageId: string,
@@ -134,7 +135,7 @@ const readMovedFile = async (
   attachmentId: string,
 ): Promise<NativeAttachment> => {
   for await (const messageId of imap.findInFolders(originRfcMessageId ?? '')) {
-    // The copy that comes back from a mailing list has other parts under the same Message-ID.
+    // A copy that came back from a mailing list has the same Message-ID, but other parts.
     const message = await unlessGone(imap.read(messageId))
     const isSame = message?.attachments.some(file => file.id === attachmentId && file.filename === filename)
     const file = isSame && (await readFileOf(imap, messageId, attachmentId))
@@ -150,14 +151,14 @@ const attachmentUnavailable = (): MailApiError =>
     retryable: false,
   })
 
-/** The link to a file of the cloud drive ends after an hour, and a message may wait for longer. */
+/** The link to a file of the cloud drive expires after an hour, and a message may wait longer. */
 const findStorageUrl = async (
   { transport: { auth, urlOf } }: MailApi,
   { storageUrl, orvistoFileId: fileId, orvistoPath: path, filename }: ComposeAttachmentRef,
 ): Promise<string | null | undefined> => {
   if (!fileId && !path) return storageUrl
   const drive = orvisto({ auth, environment: { getURL: urlOf } })
-  // The old link may still do. If not, its download says why.
+  // The old link may still work. If not, its download gives the reason.
   const renewed = await drive.resolveOrvistoFile({ path, fileId, filename }).catch(() => undefined)
   return renewed?.storageUrl ?? storageUrl
 }

@@ -17,7 +17,7 @@ const ours = (mailbox: Mailbox) => mailbox.messages.filter(({ subject }) => subj
 const accountOf = ({ accountId, owner }: Mailbox) => ({ accountId, accountEmail: owner.address })
 
 test.each(['gmail', 'outlook', 'imap'] as const)(
-  'a send whose answer is lost is delivered once: %s',
+  'a message whose answer is lost is delivered once: %s',
   async provider => {
     const { api, backend, mail } = await openMailApi()
     const mailbox = mail.of(provider)
@@ -37,7 +37,7 @@ test.each(['gmail', 'outlook', 'imap'] as const)(
   },
 )
 
-test('no failed save, discard or send is a success, and the queue can tell which to repeat', async () => {
+test('no failed save, discard or send counts as success, and the queue knows which to repeat', async () => {
   const { api, backend } = await openMailApi()
   const requests = [
     [SEND, () => api.sendEmail(composeData())],
@@ -60,7 +60,7 @@ test('no failed save, discard or send is a success, and the queue can tell which
   expect(backend.requests.all).toHaveLength(45)
 })
 
-test('an uncertain delivery is never repeated by itself, and each attempt of an IMAP send is reported', async () => {
+test('an uncertain delivery is never repeated automatically, and each attempt to send IMAP mail is reported', async () => {
   const { api, backend, mail } = await openMailApi()
   const track = vi.spyOn(trackingService, 'track').mockReturnValue(undefined)
   onTestFinished(() => track.mockRestore())
@@ -127,7 +127,7 @@ test.each([
   },
 )
 
-test('recipients who were removed from a draft elsewhere leave its row in the mail store', async () => {
+test('recipients who were removed from a draft elsewhere are also removed from its row', async () => {
   const { api, mail } = await openMailApi()
   const { mail: cache } = openStore()
   const account = accountOf(mail.of('outlook'))
@@ -144,7 +144,7 @@ test('recipients who were removed from a draft elsewhere leave its row in the ma
   expect([to?.length, cc, bcc]).toEqual([1, [], []])
 })
 
-test('a draft keeps its files until a save names others, goes back to the own address, and only a draft can be discarded', async () => {
+test('a draft keeps its files until a save changes them, returns to the default address, and only drafts can be discarded', async () => {
   const { api, mail } = await openMailApi()
   const mailbox = mail.of('gmail')
   const account = accountOf(mailbox)
@@ -177,7 +177,7 @@ test.each([
     { attachments: [{ filename: 'a', mimeType: '', size: 1, storageUrl: 'private://files/../x' }] },
     { code: 'attachment_not_found' },
   ],
-])('a send with %j is refused for good', async (given, error) => {
+])('sending with %j is refused for good', async (given, error) => {
   const { api, mail } = await openMailApi()
   const mailbox = mail.of('gmail')
   await expect(api.sendEmail(composeData({ ...accountOf(mailbox), ...given }))).rejects.toMatchObject({
@@ -200,7 +200,7 @@ test('drafts of an IMAP account stay on this device', async () => {
   expect(backend.requests.all).toEqual([])
 })
 
-test('a reply to a group joins its conversation, and takes no files', async () => {
+test('a reply to a group joins its conversation, and cannot have files', async () => {
   const { api, mail } = await openMailApi()
   const mailbox = mail.of('outlook')
   const { threadId } = mailbox.deliver({ folderIds: [GROUP_FOLDER.id] })

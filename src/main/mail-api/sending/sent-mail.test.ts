@@ -1,4 +1,5 @@
-// What reaches the recipients, as other mail programs read it: from this device over SMTP, and through the backend.
+// Tests what recipients get, as read by other mail programs: from this device over SMTP, and through the
+// backend.
 
 import { expect, test } from 'vitest'
 import { storedFiles } from '#local-backend/mail/files.ts'
@@ -39,11 +40,11 @@ const WRITINGS = {
   },
 }
 
-/** As a composer's chip writes them. */
+/** The same format as the recipient chips of the composer. */
 const recipientOf = (name: string, address: string) => `"${name.replace(/["\\]/g, '\\$&')}" <${address}>`
 
 test.each(Object.entries(WRITINGS))(
-  'another mail program reads all of a message in %s, and finds no blind copy',
+  'another mail program reads everything of a message in %s, and finds no blind copy',
   async (_, { subject, people, files }) => {
     const { api, accountId, account, smtp } = await openDirectMail()
     const [name = '', otherName = ''] = people
@@ -157,10 +158,10 @@ test.each([
   ['Notes.txt', 'text/plain', 'text/plain', 'Zürich'],
   ['Web page.mhtml', 'multipart/related', 'application/octet-stream', 'MIME-Version: 1.0'],
   ['Letter.eml', 'message/rfc822', 'application/octet-stream', `Subject: Hello\r\n\r\n${'x'.repeat(3000)}`],
-  // Of a draft that a phone has begun. No text shows it.
+  // From a draft that was begun on a phone. The text does not refer to it.
   ['Photo.png', 'image/png', 'image/png', 'photo', { isInline: true }],
   ['Scan.pdf', 'application/pdf', 'application/pdf', 'scan', { contentId: 'scan@mail.test' }],
-])('%s arrives as a file beside the text, also where there is none', async (...row) => {
+])('%s arrives as a file beside the text, even if there is no text', async (...row) => {
   const [filename, mimeType, type, text, marks] = row
   const { api, accountId, smtp } = await openDirectMail()
   const file = { filename, mimeType, size: text.length }
@@ -178,7 +179,7 @@ test.each([
   expect(content.includes(`${mimeType}; charset=utf-8`)).toBe(mimeType === 'text/plain')
 })
 
-test('a file of the cloud drive goes along over SMTP although the link that was picked with it has ended', async () => {
+test('a file of the cloud drive is sent over SMTP although its original link has expired', async () => {
   const { api, backend, accountId, smtp, ...access } = await openDirectMail()
   const drives = createCloudFilesService(access)
   const [{ fileId, path } = {}] = (await drives.listOrvisto('/')).filter(({ isDir }) => !isDir)

@@ -5,7 +5,7 @@ import { sendIntentOf } from './compose-body.ts'
 
 type Route = Readonly<{ route: 'native' | 'server_fallback'; profile: string | null }>
 
-/** Runs one attempt of an IMAP account's send on one route, and reports how it ended. */
+/** Runs one attempt to send a message of an IMAP account over one route, and reports its result. */
 export const createSmtpOutcomeReporter = () => {
   const attempts = new Map<string, number>()
 

@@ -5,7 +5,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 const SETTINGS = '/api/vu-zodar/settings'
 const CATEGORIES = `PATCH ${SETTINGS}/unified_category_settings` as const
 
-test('a change sends only what it names, and is believed when the server repeats it', async () => {
+test('a change only sends the given fields, and succeeds if the server repeats them', async () => {
   const { api, backend } = await openMailApi()
   const sent = () => backend.requests.all.at(-1)?.json()
   expect(await api.updatePromoSignatureSettings({ disabledAccountIds: ['a', 'b'] })).toMatchObject({
@@ -28,7 +28,7 @@ test('a change sends only what it names, and is believed when the server repeats
   expect(await api.getUnifiedCategorySettings()).toEqual({ enabled: true, categories: ['people'] })
 })
 
-test('a write that an older server has dropped fails', async () => {
+test('a change that an older server has ignored fails', async () => {
   const { api, backend } = await openMailApi()
   const answered = (settings: object) =>
     backend.faults.plan(`PUT ${SETTINGS}`, { answer: json({ settings }) })
@@ -48,7 +48,7 @@ test('a write that an older server has dropped fails', async () => {
   })
 })
 
-test('what a server does not report stays absent, and unknown categories are off', async () => {
+test('settings that a server does not report stay absent, and unknown categories are off', async () => {
   const { api, backend } = await openMailApi()
   const odd = {
     promo_signature_enabled: 'no',

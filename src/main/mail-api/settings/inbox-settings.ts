@@ -1,4 +1,4 @@
-// Settings of the inbox that this application shares with the backend's own: the promotional line below signatures and
+// Inbox settings that this application shares with the backend: the promotional line below signatures, and
 // the category tabs.
 
 import { getLogger } from '#main/foundation/logger.ts'
@@ -33,7 +33,7 @@ const parseUnifiedCategories = (answer: WireRecord): UnifiedCategorySettings => 
 const areSameIds = (one: readonly string[], other: readonly string[] = []): boolean =>
   new Set(one).symmetricDifference(new Set(other)).size === 0
 
-/** Older servers drop what they do not know and still answer with success. */
+/** Older servers ignore unknown settings and still report success. */
 const assertEchoed = (isEchoed: boolean, action: string, key: string): void => {
   if (!isEchoed) throw new MailApiError({ message: `${action}: server did not echo ${key}` })
 }

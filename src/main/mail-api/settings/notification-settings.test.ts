@@ -10,7 +10,7 @@ const SETTINGS = '/api/vu-zodar/settings'
 const PATCH = `PATCH ${SETTINGS}/notification_settings`
 const CLASSIFY = 'POST /api/velmora-agent/notification-classifications'
 
-test('a device has modes of its own until they are reset', async () => {
+test('a device has its own modes until they are reset', async () => {
   const { api, backend } = await openMailApi()
   const deviceId = vi.spyOn(deviceConfigService, 'getDeviceId').mockReturnValue('linux-1')
   await api.setEnhancedNotificationsEnabled(true)
@@ -41,7 +41,7 @@ test('a device has modes of its own until they are reset', async () => {
   expect(new Set(devices)).toEqual(new Set(['linux-1', 'linux-2']))
 })
 
-test('without modes for devices nothing is written', async () => {
+test('if the server has no modes for devices, nothing is written', async () => {
   const { api, backend } = await openMailApi()
   const settings = {
     default_mode: 'all',
@@ -87,7 +87,7 @@ test('when another user signs in during a request, nothing of the first one is r
   for (const { headers } of backend.requests.all) expect(headers.cookie).toBe(`session_id=${first}`)
 })
 
-test('a lost request does not go out again once its user has signed out', async () => {
+test('a lost request is not sent again once its user has signed out', async () => {
   const { auth, environment, keychain, backend } = await openMailApi()
   let sessionId: string | null = auth.getSessionId()
   const api = createEmailApiService({ auth: { getSessionId: () => sessionId }, environment, keychain })
@@ -101,7 +101,7 @@ test('a lost request does not go out again once its user has signed out', async 
   expect(backend.requests.to(`GET ${SETTINGS}`)).toHaveLength(1)
 })
 
-test('every arrival gets its classification, or all fail', async () => {
+test('every new message gets its classification, or all fail', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('gmail')
   const letter = mailbox.deliver({ subject: 'A question', isBulk: false })
@@ -166,7 +166,7 @@ const reminder = {
   occurred_at: '2027-01-02T08:00:00Z',
 }
 
-test('a snapshot is whole, or only tells what is new', () => {
+test('a snapshot is complete, or contains only what is new', () => {
   expect(parseNotificationSnapshot(undefined)).toBeUndefined()
   expect(parseNotificationSnapshot({ ...whole, deliveries: [mail, reminder] })).toEqual({
     ...whole,
@@ -203,7 +203,7 @@ test('a snapshot is whole, or only tells what is new', () => {
 
 test.each([
   ['2027-01-02T08:00:00', '2027-01-02T08:00:00.000Z'],
-  // A whole day.
+  // An all-day event.
   ['2027-01-02T00:00:00', '2027-01-02T00:00:00'],
 ])('a reminder of %s leads to %s', (written, occurred_at) => {
   const deliveries = [{ ...reminder, occurred_at: written }]
@@ -224,7 +224,7 @@ test.each<[change: object | null, message: string]>([
   expect(() => parseNotificationSnapshot(change && { ...whole, ...change })).toThrow(message)
 })
 
-test('what is damaged in a snapshot does not hide its other news', () => {
+test('invalid entries of a snapshot do not hide the others', () => {
   const classifications = [{ deleted: true }, { ...anchor, notify: 1 }, anchor]
   const deliveries = [null, { ...mail, message_id: '' }, { ...reminder, event_id: '' }, reminder]
   const damaged = { ...settings, accounts: { a: { mode: 'a newer one' } } }
@@ -242,7 +242,7 @@ test.each<[change: unknown, message: string]>([
   expect(() => parseCloudNotificationSettings(damaged)).toThrow(message)
 })
 
-test('devices are told of only where the server knows them', () => {
+test('device settings are only reported if the server supports them', () => {
   const device = { device_override: true, device_limit_reached: 'yes' }
   const parse = (isSupported: unknown) =>
     parseCloudNotificationSettings({ ...settings, ...device, device_settings_supported: isSupported })

@@ -1,4 +1,5 @@
-// Which new mail raises a notification. The server keeps that for the user, and for each device that chose differently.
+// Settings for which new mail causes a notification. The server stores them for the user, and for each
+// device with its own choice.
 
 import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import type { VURaziClient } from '#main/foundation/http/client.ts'
@@ -16,7 +17,7 @@ import { notificationDevice } from './notification-device.ts'
 export type ArrivalsRequest = Readonly<{
   platform: string
   accountEmail: string
-  /** `receivedAt` as the message has it: ISO text, or the date of a mail header. */
+  /** `receivedAt` is ISO text or the date of a mail header, as in the message. */
   arrivals: readonly Readonly<{ messageId: string; threadId: string; receivedAt: string }>[]
 }>
 
@@ -55,7 +56,10 @@ const receivedAtIso = (receivedAt: string): string => {
 }
 
 export const notificationSettings = ({ transport }: MailApi) => {
-  /** Each operation belongs to whoever is signed in when it begins: requests go out under that session only. */
+  /**
+   * Binds an operation to the user who is signed in when it begins: its requests are only sent under that
+   * session.
+   */
   const openSession = () => {
     const sessionId = transport.auth.getSessionId()
     return {
@@ -91,7 +95,7 @@ export const notificationSettings = ({ transport }: MailApi) => {
   }
 
   return {
-    /** Gives a check that fails once somebody else is signed in, or nobody. */
+    /** Returns a check that throws once another user, or nobody, is signed in. */
     captureNotificationSession: (): (() => void) => openSession().assertSame,
 
     getCloudNotificationSettings: async (): Promise<CloudNotificationSettings> => read(openSession()),
@@ -105,7 +109,10 @@ export const notificationSettings = ({ transport }: MailApi) => {
       return save(session, 'setNotificationSettings', { default_mode: mode })
     },
 
-    /** Null: the account follows the default mode again. Not twice at once: each sends the modes of all accounts. */
+    /**
+     * With null, the account follows the default mode again. Never run two at once, since each sends the
+     * modes of all accounts.
+     */
     async setCloudAccountNotificationMode(
       accountEmail: string,
       mode: MailNotificationMode | null,
@@ -118,7 +125,7 @@ export const notificationSettings = ({ transport }: MailApi) => {
       return save(session, 'setAccountNotificationSettings', { accounts })
     },
 
-    /** This device follows the modes of the user again. */
+    /** Makes this device follow the user's modes again. */
     async resetDeviceNotificationSettings(): Promise<CloudNotificationSettings> {
       const action = 'resetDeviceNotificationSettings'
       const session = openSession()
@@ -127,7 +134,7 @@ export const notificationSettings = ({ transport }: MailApi) => {
       return settingsIn(client, action, session)
     },
 
-    /** What the assistant makes of messages that have just arrived, by message id. */
+    /** Returns the assistant's classification of messages that have just arrived, by message id. */
     async getNotificationClassifications(
       { platform, accountEmail, arrivals }: ArrivalsRequest,
       signal?: AbortSignal,

@@ -4,7 +4,7 @@ import { SAMPLE_ALIAS } from '#local-backend/sample/identities.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { ACCOUNTS_PATH } from '../accounts/paths.ts'
 
-test('name and From address come back as they were stored, and only then', async () => {
+test('name and From address are returned as they were stored, and only then', async () => {
   const { api, backend, mail } = await openMailApi()
   const mailbox = { platform: 'gmail', accountEmail: mail.of('gmail').owner.address }
   const prefer = (fromAddress: string | null) => api.setPreferredFromAddress({ ...mailbox, fromAddress })

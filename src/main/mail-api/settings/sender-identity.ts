@@ -1,5 +1,5 @@
-// The address and the name under which a mailbox sends. Both writes answer with what the backend has stored, which
-// need not be what was asked for; null is a setting that is cleared.
+// The address and name an account sends with. Both writes return what the backend has stored, which may
+// differ from the request. Null means that the setting is cleared.
 
 import { ACCOUNTS_PATH } from '../accounts/paths.ts'
 import type { MailApi } from '../mail-api.ts'

@@ -5,7 +5,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const SIGNATURES = '/api/vu-zodar/settings/signatures'
 
-test('a mailbox has its own signature, none, or follows the default; a deleted signature is nobody’s default', async () => {
+test('an account has its own signature, none, or the default, and a deleted signature is nobody’s default', async () => {
   const { api, backend } = await openMailApi()
   const { signatures, defaultSignatureId } = await api.createSignature({
     name: 'New',
@@ -43,7 +43,7 @@ test('a signature with several pictures is stored', async () => {
   expect(changed.signatures.at(-1)?.content).toBe(`${content}<p>Mara</p>`)
 })
 
-test('entries that say nothing are dropped, also from what a provider keeps', async () => {
+test('empty entries are dropped, even from the signatures of a provider', async () => {
   const { api, backend, mail } = await openMailApi()
   const odd = {
     signatures: [{ id: '' }, { id: 's', source: 'other' }],

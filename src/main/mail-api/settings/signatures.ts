@@ -1,4 +1,4 @@
-// The user's signatures. Every write answers with all of them, so that the caller replaces its copy.
+// The user's signatures. Every write returns all of them, so that the caller can replace its copy.
 
 import {
   filledText,
@@ -73,7 +73,7 @@ export const signatures = ({ transport }: MailApi) => {
         account_defaults: defaults,
       }),
 
-    /** These two only read what the provider keeps; the caller makes signatures of it. */
+    /** These two only read the signatures stored at the provider; the caller creates our own from them. */
     syncGmailSignatures: (accountId: string) =>
       _syncProviderSignatures(`${PATH}/sync-gmail`, accountId, 'syncGmailSignatures'),
     syncOutlookSignatures: (accountId: string) =>

@@ -5,7 +5,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 
 const TEMPLATES = '/api/vu-zodar/settings/mail-templates'
 
-test('a template is made, changed in part, used and deleted', async () => {
+test('a template is created, partly changed, used and deleted', async () => {
   const { api } = await openMailApi()
   const made = (await api.createMailTemplate({ name: 'Thanks', bodyHtml: '<p>Thanks</p>' })).templates.at(-1)
   expect(made).toMatchObject({ subject: '', useCount: 0, lastUsedAt: null })
@@ -23,7 +23,7 @@ test('a template is made, changed in part, used and deleted', async () => {
   await expect(api.markMailTemplateUsed(id)).rejects.toMatchObject({ code: 'template_not_found' })
 })
 
-test('the limit holds, and an older server is told by its HTTP status', async () => {
+test('the limit applies, and an older server is recognised by its HTTP status', async () => {
   const { api, backend } = await openMailApi()
   const { templates, limit } = await api.listMailTemplates()
   for (let count = templates.length; count < limit; count++) await api.createMailTemplate({ name: 'More' })

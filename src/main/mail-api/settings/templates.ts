@@ -1,4 +1,4 @@
-// The user's mail templates. Every write but the stamp of a use answers with all of them.
+// The user's mail templates. Every write returns all of them, except for marking one as used.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { MAIL_TEMPLATE_DEFAULT_LIMIT } from '#shared/mail/limits.ts'
@@ -47,7 +47,7 @@ export const templates = ({ transport }: MailApi) => {
   }
 }
 
-/** A server that is older than templates answers without an envelope, and callers tell it by the HTTP status. */
+/** A server without templates answers without an envelope, and callers recognise it by the HTTP status. */
 const _unwrapTemplates = (client: FinishedRequest, action: string): WireRecord => {
   const envelope = _unwrap(client.data, action)
   if (!client.ok) throw httpStatusError(client.status, action)

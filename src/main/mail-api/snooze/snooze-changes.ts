@@ -1,7 +1,7 @@
 import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { filledText, finiteNumber, type WireRecord, wordOf } from '#shared/read-fields.ts'
 
-/** A conversation left the inbox until later, came back, or was opened after it had come back. */
+/** A conversation left the inbox until later, came back, or was opened after that. */
 export const SNOOZE_CHANGE_REMOVED_FROM_INBOX = 'snooze_removed_from_inbox'
 export const SNOOZE_CHANGE_RESURFACED = 'snooze_resurfaced'
 export const SNOOZE_CHANGE_RESURFACE_ACKNOWLEDGED = 'snooze_resurface_acknowledged'
@@ -25,7 +25,7 @@ export type SnoozeChange = Readonly<{
   resurfacedAt: string | null
 }>
 
-/** Nothing for a change of another kind, or of no conversation. */
+/** Returns undefined for a change of another kind, or without a conversation. */
 export const parseSnoozeChange = (change: WireRecord): SnoozeChange | undefined => {
   const text = (...keys: readonly string[]): string | null =>
     keys.map(key => filledText(change[key])).find(Boolean) ?? null

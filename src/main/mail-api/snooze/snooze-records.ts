@@ -4,9 +4,9 @@ import type { SnoozeRecord, SnoozeTimes } from '#shared/types/snooze.ts'
 
 export type SnoozeReconcileRecord = SnoozeTimes &
   Readonly<{
-    /** The user has opened the conversation after it had come back. */
+    /** Whether the user has opened the conversation after it came back. */
     resurfaceAcknowledged: boolean
-    /** Null says nothing: the server has one word for "opened" and "never snoozed". */
+    /** Null means unknown: the server uses the same word for "opened" and "never snoozed". */
     state: 'snoozed' | 'resurfaced' | null
   }>
 

@@ -1,4 +1,4 @@
-// What the server shows of a conversation when its snooze is over, also on devices that have not loaded it.
+// What the server shows for a conversation when its snooze ends, even on devices that have not loaded it.
 
 import { bareAddressOf, isFromSelf } from '#shared/mail/addresses.ts'
 import { displayNameOf } from '#shared/mail/recipients.ts'
@@ -19,7 +19,7 @@ type Owner = Readonly<{ selfEmails?: readonly string[]; inboxFolderId?: string |
 const SUBJECT_MAX = 200
 const FROM_NAME_MAX = 100
 
-/** Takes the messages of the conversation, newest first. Nothing when all of them are drafts. */
+/** Takes the messages of the conversation, newest first. Returns undefined when all of them are drafts. */
 export const buildSnoozeSnapshot = (
   members: readonly Member[],
   { selfEmails = [], inboxFolderId }: Owner,
@@ -36,7 +36,7 @@ export const buildSnoozeSnapshot = (
   }
 }
 
-/** The newest one from somebody else, or simply the newest. */
+/** Returns the newest message from somebody else, or simply the newest one. */
 const pickSnapshotMember = (
   members: readonly Member[],
   selfEmails: readonly string[],
@@ -50,7 +50,7 @@ const pickFolderId = (
   inboxFolderId: string | null | undefined,
 ): string | undefined => folders.find(id => id === inboxFolderId) ?? folders.find(Boolean)
 
-/** Keys without a value are not sent: the server would clear what it has stored. */
+/** Leaves out keys without a value, since for these the server would clear its stored value. */
 export const snoozeSnapshotBody = (snapshot: SnoozeSnapshot | undefined) =>
   snapshot && {
     latest_email_id: snapshot.latestEmailId,

@@ -7,7 +7,7 @@ import { buildSnoozeSnapshot } from './snooze-snapshot.ts'
 const HOUR_MS = 3_600_000
 const inHours = (hours: number): string => new Date(Date.now() + hours * HOUR_MS).toISOString()
 
-test('a conversation leaves the inbox, comes back and is opened, and the change feed tells the same', async () => {
+test('a conversation leaves the inbox, comes back and is opened, and the change feed reports the same', async () => {
   const { api, mail, backend } = await openMailApi()
   const mailbox = mail.of('gmail')
   const { accountId, owner } = mailbox
@@ -54,7 +54,7 @@ test('a conversation leaves the inbox, comes back and is opened, and the change 
   ])
 })
 
-test('a refused time is named, and a list that is too long or empty never leaves', async () => {
+test('a refused time is reported, and a list that is too long or empty is never sent', async () => {
   const { api, mail, backend } = await openMailApi()
   const account = { accountId: mail.of('outlook').accountId, platform: 'outlook' }
   const until = (snoozedUntil: string) => api.snoozeThread({ ...account, threadId: 'thread', snoozedUntil })
@@ -70,7 +70,7 @@ test('a refused time is named, and a list that is too long or empty never leaves
   expect(backend.requests.to('POST /api/vu-zodar/threads/snooze/reconcile')).toEqual([])
 })
 
-test('records say no more than the server does', () => {
+test('records contain no more than the server says', () => {
   const odd = { thread_id: 5, snoozed_until: 'soon', version: 2.5, resurface_acknowledged: 1 }
   const nothing = { threadId: '', snoozedUntil: null, snoozedAt: null, resurfacedAt: null, version: 2.5 }
   for (const state of ['none', 'expired', undefined]) {
@@ -85,7 +85,7 @@ test('records say no more than the server does', () => {
   expect(parseSnoozeRecord('none')).toMatchObject({ threadId: '', version: null })
 })
 
-test('what is shown of a conversation comes from the newest message of somebody else', () => {
+test('the preview of a conversation comes from the newest message of somebody else', () => {
   const member = { isDraft: false, subject: ' Lunch ', folders: ['Label', 'INBOX'] }
   const draft = { ...member, id: 'draft', isDraft: true, from: 'me@x.example' }
   const own = { ...member, id: 'own', from: 'Me <ME@x.example>', subject: `${'x'.repeat(199)}😀` }

@@ -1,4 +1,4 @@
-// A snoozed conversation is a record of the backend. The mail provider never hears of it.
+// A snoozed conversation is a record of the backend. The mail provider does not know about it.
 
 import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -32,7 +32,7 @@ type SnoozedListParams = SnoozeAccount & Readonly<{ cursor?: string | undefined;
 
 type ReconcileParams = SnoozeAccount & Readonly<{ threadIds: readonly string[] }>
 
-/** Whose records the server has answered with. */
+/** The account that the server's records belong to. */
 type AnsweredAccount = Readonly<{ platform: string; accountEmail: string }>
 
 export type ReconciledSnoozes = AnsweredAccount & Readonly<{ threads: readonly SnoozeReconcileRecord[] }>
@@ -51,7 +51,7 @@ const PATH = '/api/vu-zodar/threads'
 
 const log = getLogger('main')
 
-/** The server never guesses the mailbox. */
+/** The server never guesses the account. */
 const accountBody = ({ accountId, platform }: SnoozeAccount) => ({ account_id: accountId, platform })
 const conversationBody = ({ threadId, ...account }: SnoozeTarget) => ({
   thread_id: threadId,
@@ -68,7 +68,7 @@ export const snooze = ({ transport }: MailApi) => {
     unwrapAnswer(await transport.post(action, PATH + path, body), action)
 
   return {
-    /** A conversation that is snoozed already gets the new time. */
+    /** A conversation that is already snoozed gets the new time. */
     async snoozeThread({ snoozedUntil, snapshot, ...conversation }: SnoozeParams): Promise<SnoozeRecord> {
       const answer = await post('snoozeThread', '/snooze', {
         ...conversationBody(conversation),
@@ -88,7 +88,9 @@ export const snooze = ({ transport }: MailApi) => {
       }
     },
 
-    /** A snooze that changes meanwhile can move a conversation between pages: the pages together may lack one. */
+    /**
+     * If a snooze changes meanwhile, a conversation may move between pages and be missing from all of them.
+     */
     async listSnoozedThreads({ cursor, limit, ...account }: SnoozedListParams): Promise<SnoozedPage> {
       const action = 'listSnoozedThreads'
       const query = { ...accountBody(account), cursor: cursor || undefined, limit }
@@ -100,7 +102,7 @@ export const snooze = ({ transport }: MailApi) => {
       return { ...answeredAccount(answer, account), records, nextCursor: textOrNull(answer.next_cursor) }
     },
 
-    /** The user has opened a conversation that came back. Can be sent for any conversation. */
+    /** Reports that the user has opened a conversation that came back. May be sent for any conversation. */
     async acknowledgeSnooze(conversation: SnoozeTarget): Promise<AcknowledgedSnooze> {
       const answer = await post('acknowledgeSnooze', '/snooze/acknowledge', conversationBody(conversation))
       return {
@@ -111,7 +113,7 @@ export const snooze = ({ transport }: MailApi) => {
       }
     },
 
-    /** The true state of some conversations. For those that are missing in the answer the server has no record. */
+    /** Returns the actual state of some conversations. The server has no record of those that are missing. */
     async reconcileSnoozeThreads({ threadIds, ...account }: ReconcileParams): Promise<ReconciledSnoozes> {
       const action = 'reconcileSnoozeThreads'
       const { platform } = account

@@ -34,7 +34,7 @@ const REQUESTS: readonly [Endpoint, (api: EmailApiService) => Promise<unknown>][
 ]
 
 const notificationSettings = { default_mode: 'all', accounts: {} }
-/** Everything that a request above could want, but for the word of success. */
+/** Everything that a request above could need, except for the success status. */
 const tempting = { settings: { notification_settings: notificationSettings }, states: {}, threads: [] }
 
 const ANSWERS: readonly [Answer, error: object][] = [
@@ -50,7 +50,7 @@ const ANSWERS: readonly [Answer, error: object][] = [
   [json({ status: 1, error: 'snooze_reconcile_unavailable' }, 500), { code: 'snooze_reconcile_unavailable' }],
 ]
 
-test('no request about snoozed mail or settings takes a bad answer for a success', async () => {
+test('no request about snoozed mail or settings treats a bad answer as success', async () => {
   const { api, backend } = await openMailApi()
   for (const [endpoint, request] of REQUESTS) {
     for (const [answer, error] of ANSWERS) {

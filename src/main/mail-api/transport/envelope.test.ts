@@ -21,7 +21,7 @@ const noRecord = { name: 'MailApiError', message: 'any: server returned non-obje
 const asStatus = (status: number) => ({ name: 'VURaziError', code: `HTTP_${status}`, status })
 const asMissing = (status: number) => ({ code: `http_${status}`, status: -1, httpStatus: undefined })
 
-test('no bad answer passes for a success', async () => {
+test('no bad answer counts as success', async () => {
   const { api, mail, backend, ...access } = await openMailApi()
   const transport = createTransport(access)
   const { accountId } = mail.of('gmail')
@@ -52,7 +52,7 @@ test('no bad answer passes for a success', async () => {
   expect(unwrapAnswer(await transport.get('any', '/api/vu-zodar/any'), 'any')).toEqual({ settings: 1 })
 })
 
-test('the back-off of the header counts before that of the body', async () => {
+test('the back-off of the header takes precedence over that of the body', async () => {
   const { api, mail, backend } = await openMailApi()
   const answer = json({ retry_after_seconds: 3, detail: { provider: 'gmail', reason: 'quota' } }, 429)
   const headers = { ...answer.headers, 'retry-after': '7' }
@@ -91,7 +91,7 @@ test.each<[envelope: object, error: object]>([
   expect(failure).toMatchObject({ retryWithSameKey: undefined, retryable: undefined, ...error })
 })
 
-test('a failed connection of an IMAP mailbox says why', () => {
+test('a failed connection of an IMAP account gives the reason', () => {
   const read = (data: unknown, status = 422) =>
     failureOf(() =>
       _unwrapImapSmtp({ status, ok: false, data, retryAfterMs: null, edgeNotDelivered: false }, 'connect'),
@@ -119,7 +119,7 @@ test('a failed connection of an IMAP mailbox says why', () => {
   expect(read({ status: 0, ok: 1 }, 200)).toEqual({ status: 0, ok: 1 })
 })
 
-test('details of a refusal are read from the top first, and odd ones are left out', () => {
+test('details of a refusal are read from the top level first, and invalid ones are left out', () => {
   const body = { reason: null, detail: { reason: 'deeper', error_code: 'provider_down' } }
   expect(readProviderErrorFields(body, -1)).toEqual({ errorCode: 'provider_down' })
   const listed = [

@@ -1,5 +1,5 @@
-// An answer is a record that holds the payload, or one whose "status" tells that the request failed. The HTTP client
-// answers on every HTTP status, so each request reads its answer through one of these functions.
+// An answer is a record with the payload, or one whose "status" tells that the request failed. The HTTP
+// client returns for every HTTP status, so each request reads its answer through one of these functions.
 
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -29,7 +29,7 @@ const log = getLogger('main')
 const firstText = (...values: readonly unknown[]): string | undefined =>
   values.find(value => typeof value === 'string')
 
-/** The record of a success. Says nothing about the HTTP status: that is for whoever reads it. */
+/** Returns the record of a success. Ignores the HTTP status, which the caller must check. */
 export const _unwrap = (data: unknown, action: string): WireRecord => {
   if (typeof data !== 'object' || data === null) {
     log.warn(`[MailApi] ${action} unexpected_response_shape`, { type: data === null ? 'null' : typeof data })
@@ -53,12 +53,15 @@ export const _unwrap = (data: unknown, action: string): WireRecord => {
   })
 }
 
-/** For every request that does not read the HTTP status itself: a failure without an envelope is none the less one. */
+/**
+ * For every request that does not check the HTTP status itself. An HTTP error without an envelope is an
+ * error too.
+ */
 export const unwrapAnswer = (client: FinishedRequest, action: string): WireRecord => {
   const envelope = _unwrap(client.data, action)
   if (client.ok) return envelope
   const { status } = client
-  // As an HTTP status these two would tell callers that the mail itself is gone, not the way to it.
+  // As HTTP statuses these two would tell callers that the mail itself is gone, and not just the route.
   if (status === 404 || status === 410)
     throw new MailApiError({ message: `${action}: HTTP ${status}`, code: `http_${status}` })
   throw httpStatusError(status, action)
@@ -67,7 +70,7 @@ export const unwrapAnswer = (client: FinishedRequest, action: string): WireRecor
 export const httpStatusError = (status: number, action: string): VURaziError =>
   new VURaziError('HttpStatusError', `${action}: HTTP ${status}`, { code: `HTTP_${status}`, status })
 
-/** For the requests that connect a mailbox over IMAP and SMTP, whose errors have a form of their own. */
+/** For requests that connect an account over IMAP and SMTP, whose errors have their own format. */
 export const _unwrapImapSmtp = (client: FinishedRequest, action: string): WireRecord => {
   const { status: httpStatus, data, retryAfterMs } = client
   if (httpStatus < 400) return _unwrap(data, action)
@@ -88,7 +91,7 @@ export const _unwrapImapSmtp = (client: FinishedRequest, action: string): WireRe
   })
 }
 
-/** A wait that lies in the past is over. */
+/** A time in the past means no more waiting. */
 export const advisedWaitMs = (body: WireRecord): number | undefined => {
   const ms = secondsAsMs(body.retry_after_seconds)
   return ms === undefined ? undefined : Math.max(0, ms)

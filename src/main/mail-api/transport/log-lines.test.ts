@@ -9,7 +9,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 
 const LIST = 'POST /api/vu-zodar/mailbox/emails/sync'
 
-test('no log line names a mailbox by its address', async () => {
+test('no log line contains the address of an account', async () => {
   const logsDir = temporaryFolder()
   initLogger({ logsDir, level: 'debug' })
   const { api, mail, backend } = await openMailApi()

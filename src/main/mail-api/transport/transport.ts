@@ -17,7 +17,7 @@ type RequestOptions = Pick<
   'timeout' | 'maxRetries' | 'retryDelay' | 'retryTimeouts' | 'responseType' | 'headers'
 >
 
-/** `auth` replaces the session of whoever is signed in at the moment of sending. */
+/** `auth` replaces the session of the user who is signed in at the moment of sending. */
 type VerbOptions = RequestOptions & CallOptions & Readonly<{ auth?: TokenProvider }>
 
 type Verb = (client: VURaziClient, signal: CallOptions) => Promise<void>
@@ -26,7 +26,7 @@ const LOGGED_MESSAGE_LENGTH = 120
 
 const log = getLogger('main')
 
-/** Runs one request and names its failure. An answer is no failure, whatever its status. */
+/** Runs one request and logs its failure. Any answer counts as success, whatever its status. */
 export const _send = async <Answer>(request: () => Promise<Answer>, action: string): Promise<Answer> => {
   try {
     return await request()
@@ -45,8 +45,8 @@ export const _send = async <Answer>(request: () => Promise<Answer>, action: stri
 }
 
 /**
- * Sends the requests for mail, in the name of whoever is signed in. Each has a client of its own and gives it back:
- * the status and the body are then for the gates and the envelope to read.
+ * Sends mail requests in the name of the signed-in user. Each request has its own client and returns it, so
+ * that the gates and the envelope can read status and body.
  */
 export const createTransport = ({ auth, environment }: BackendAccess) => {
   const urlOf = (path: string): string => environment.getURL(path)

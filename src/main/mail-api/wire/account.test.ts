@@ -7,7 +7,7 @@ import { _parseMailboxStats } from './mailbox-stats.ts'
 const IMAP = { id: 'imap-ann@x.example', email: 'ann@x.example', profile: 'custom' }
 const server = (port: unknown) => ({ host: ' mail.x.example ', port, tls: 'implicit' })
 
-test('what an entry does not say stays unknown', () => {
+test('fields that an entry does not mention stay unknown', () => {
   const account = parseAccount({ account_type: 'outlook', preferred_from_address: 5, folders: null })
   const unknown = [
     'accountType',
@@ -57,7 +57,7 @@ test.for<[object, object]>([
   expect(parseAccount(entry)).toMatchObject(expected)
 })
 
-test('an IMAP entry needs its id, its address and a known profile; its servers count only as a pair', () => {
+test('an IMAP entry needs its id, its address and a known profile, and its servers are only used as a pair', () => {
   for (const wrong of [{ id: 'gmail-ann@x.example' }, { email: '' }, { profile: 'other' }])
     expect(parseImapAccount({ ...IMAP, ...wrong })).toBeNull()
   const withPort = (port: unknown) =>

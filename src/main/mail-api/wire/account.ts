@@ -1,5 +1,5 @@
-// An account of the backend's listing, or a row of the local cache: each field goes by its name on the wire and by its
-// name in memory. The IMAP entries of a listing have another form, which `imap-account.ts` reads.
+// Reads an account of the backend's list, or a row of the local cache, and so accepts each field under its
+// wire name and its own name. IMAP entries of the list have another format, see `imap-account.ts`.
 
 import { isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -73,7 +73,7 @@ export const parseFolder = (entry: unknown): Folder | null => {
     wellKnownName: textOrNull(firstOf(entry, 'well_known_name', 'wellKnownName')),
     unreadCount: wireNumber(firstOf(entry, 'unread_count', 'unreadCount')),
     totalCount: wireNumber(firstOf(entry, 'total_count', 'totalCount')),
-    // A count that came back through the cache may be stale.
+    // A count that was stored in the cache may be stale.
     totalCountKnown: 'total_count' in entry,
     parentId: textOrNull(firstOf(entry, 'parent_folder_id', 'parent_id', 'parentId')),
     ...(typeof entry.delimiter === 'string' && { delimiter: entry.delimiter }),
@@ -97,7 +97,7 @@ export const parseGroup = (entry: unknown): GroupMailbox | null => {
 export const parseSendAs = (list: unknown): readonly SendAsIdentity[] | undefined =>
   Array.isArray(list) ? list.flatMap(entry => parseIdentity(recordOf(entry)) ?? []) : undefined
 
-/** Null for a setting that was cleared, absent for one of which the record says nothing. */
+/** Returns null for a setting that was cleared, and undefined when the record does not mention it. */
 export const readSetting = (entry: WireRecord, wireKey: string, key: string): string | null | undefined => {
   const value = wireKey in entry ? entry[wireKey] : entry[key]
   if (typeof value === 'string') return value.trim() || null

@@ -1,6 +1,6 @@
 import { filledText, firstOf, idText, recordOf, wireText } from '#shared/read-fields.ts'
 
-/** Tells where something has changed, not what: the change feed of the account has that. */
+/** Tells where something has changed, but not what. For that, read the account's change feed. */
 export type ChangeEvent = Readonly<{
   streamId: string
   /** Empty when the server does not say. */
@@ -17,7 +17,7 @@ export type ChangeEvent = Readonly<{
   folderWellKnownName?: string | undefined
 }>
 
-/** Nothing for an event without its place in the stream. */
+/** Returns undefined for an event without its position in the stream. */
 export const parseChangeEvent = (value: unknown): ChangeEvent | undefined => {
   const event = recordOf(value)
   const text = (...keys: readonly string[]): string | undefined =>

@@ -2,7 +2,7 @@ import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
 import { filledText, firstOf, recordOf, textOrNull, wireList, wireText } from '#shared/read-fields.ts'
 import type { ContactSuggestion } from '#shared/types/email.ts'
 
-/** One row an address. An address that several contacts have is that of the first. */
+/** Returns one row per address. An address of several contacts belongs to the first. */
 export const parseContactSuggestions = (contacts: unknown): readonly ContactSuggestion[] => {
   const rows = new Map<string, ContactSuggestion>()
   for (const contact of wireList(contacts).map(recordOf)) {
@@ -20,7 +20,7 @@ export const parseContactSuggestions = (contacts: unknown): readonly ContactSugg
   return [...rows.values()]
 }
 
-/** The primary ones first. */
+/** Primary addresses first. */
 const addressesOf = (entries: unknown): readonly string[] =>
   wireList(entries)
     .map(recordOf)

@@ -16,7 +16,7 @@ import { readSetting } from './account.ts'
 import { parseImapFolderTree } from './imap-folder.ts'
 import { parseImapSmtpCustom } from './imap-setup.ts'
 
-/** An IMAP entry of the listing, or the answer of a connect. A cached one goes through `parseAccount`. */
+/** Reads an IMAP entry of the list, or the answer after connecting. Use `parseAccount` for a cached one. */
 export const parseImapAccount = (value: unknown): Account | null => {
   const entry = recordOf(value)
   const id = wireText(entry.id)

@@ -3,7 +3,7 @@ import type { AccountFolders, Folder } from '#shared/types/account.ts'
 
 type ListedFolder = Readonly<{ folder: Folder; delimiter: string }>
 
-/** The first that matches wins. */
+/** The first match wins. */
 const WELL_KNOWN_BY_ATTRIBUTE = [
   ['\\inbox', 'inbox'],
   ['\\sent', 'sentitems'],
@@ -58,7 +58,8 @@ export const parseImapFolderTree = (entries: readonly unknown[]): AccountFolders
   const childrenOf = Map.groupBy(listed, child => {
     const { id, wellKnownName } = child.folder
     const parentId = child.folder.parentId || parentPathOf(child)
-    // Many servers keep the trash and its like below the inbox, and everyone looks for them at the top level.
+    // Many servers keep the trash and similar folders below the inbox, but everyone looks for them at the
+    // top level.
     const hasRole = wellKnownName !== null && wellKnownName !== 'inbox'
     return hasRole || parentId === id ? undefined : byId.get(parentId)
   })
@@ -76,7 +77,7 @@ export const parseImapFolderTree = (entries: readonly unknown[]): AccountFolders
 const parentPathOf = ({ folder: { id }, delimiter }: ListedFolder): string =>
   delimiter ? id.slice(0, Math.max(0, id.lastIndexOf(delimiter))) : ''
 
-/** "Archive/2024" without a name of its own is "2024" below "Archive". */
+/** "Archive/2024" without a name of its own becomes "2024" below "Archive". */
 const nameBelow = (parent: Folder, { folder: { id, name }, delimiter }: ListedFolder): string => {
   const prefix = parent.id + delimiter
   return delimiter && name === id && id.startsWith(prefix) ? id.slice(prefix.length) : name

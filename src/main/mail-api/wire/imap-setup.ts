@@ -1,4 +1,5 @@
-// Mail servers as the backend names them: typed in by the user, preset for a provider, or discovered for a domain.
+// Mail servers in the backend's format: typed in by the user, preset for a provider, or discovered for a
+// domain.
 
 import { isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
 import {
@@ -105,7 +106,7 @@ const parsePreset = (entry: WireRecord): ImapSmtpPreset | null => {
   }
 }
 
-/** A connect names only the profile, so a preset stays usable whatever its host and port say. */
+/** Connecting only sends the profile, so a preset stays usable even with an invalid host or port. */
 const parsePresetEndpoint = (server: WireRecord): MailServerEndpoint | null => {
   const tls = wordOf(TLS_MODES, server.tls)
   return tls ? { host: idText(server.host), port: Number(server.port) || 0, tls } : null

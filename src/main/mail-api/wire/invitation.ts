@@ -58,7 +58,7 @@ export const parseCalendarAttendee = (value: unknown): CalendarAttendee | null =
   }
 }
 
-/** Null for a value that names no meeting. */
+/** Returns null for a value that names no meeting. */
 export const parseCalendarInvitation = (value: unknown): CalendarInvitation | null => {
   if (!isRecord(value)) return null
   const uid = wireText(value.uid)
@@ -98,7 +98,7 @@ export const parseCalendarInvitation = (value: unknown): CalendarInvitation | nu
   }
 }
 
-/** Without an offset it is meant by the clock of the meeting's zone. Whole days are those of UTC. */
+/** A time without an offset is in the meeting's time zone. All-day meetings use UTC. */
 const meetingTime = (
   text: string,
   { timezone, isAllDay }: Pick<CalendarInvitation, 'timezone' | 'isAllDay'>,
@@ -109,7 +109,7 @@ const meetingTime = (
 
 const IMPORT_PROVIDERS = { google: 'Google', caldav: 'Yahoo' } as const
 
-/** Null when the invitation cannot be copied into a calendar. */
+/** Returns null when the invitation cannot be copied into a calendar. */
 export const parseCalendarInviteImportTarget = (value: unknown): CalendarInviteImportTarget | null => {
   if (!isRecord(value)) return null
   const platform = wordOf(['google', 'caldav'], value.platform)

@@ -2,7 +2,7 @@ import { isProviderId } from '#shared/mail/mailbox-hints.ts'
 import { finiteNumber, firstOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
 import type { MailboxStats } from '#shared/types/account.ts'
 
-/** They stand in the account's own entry of the listing. */
+/** Reads them from the account's own entry in the list. */
 export const _parseMailboxStats = (entry: WireRecord): MailboxStats => {
   const state = wordOf(['empty', 'not_empty', 'unknown'], firstOf(entry, 'mailbox_state', 'mailboxState'))
   const count = finiteNumber(firstOf(entry, 'message_count', 'messageCount')) ?? -1

@@ -1,9 +1,9 @@
-// Fields of a message that the backend names in several ways, or hands on as the mail provider has them.
+// Fields of a message for which the backend uses several names, or passes on those of the mail provider.
 
 import { withZone } from '#main/foundation/absolute-time.ts'
 import { filledText, firstOf, readNumber, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
 
-/** The first name that the record has decides, even when it says null. */
+/** The first name that the record contains counts, even when its value is null. */
 export const readUnread = (message: WireRecord): boolean => {
   const key = ['unread', 'is_unread', 'is_read', 'isRead'].find(name => name in message)
   if (key === undefined) return false
@@ -11,7 +11,7 @@ export const readUnread = (message: WireRecord): boolean => {
   return key.endsWith('unread') ? isSet : !isSet
 }
 
-/** ISO text of epoch milliseconds, also when they come as text. */
+/** Turns epoch milliseconds, as number or text, into ISO text. */
 const momentText = (value: unknown): string | undefined => {
   const ms = readNumber(value)
   if (ms === undefined) return filledText(value)
@@ -19,7 +19,7 @@ const momentText = (value: unknown): string | undefined => {
   return Number.isNaN(moment.getTime()) ? undefined : moment.toISOString()
 }
 
-/** Empty when the message tells no time. */
+/** Returns an empty text when the message has no time. */
 export const readDate = (message: WireRecord): string =>
   withZone(
     momentText(message.timestamp) ??

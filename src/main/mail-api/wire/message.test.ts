@@ -21,7 +21,7 @@ const FIELDS = [
 ]
 const ODD_VALUES = [null, true, -1, 1e20, '', 'text', [], [[[]]], [null, 5, {}], {}, { email: {}, name: [] }]
 
-test('hostile messages leave the rest of their page alone', async () => {
+test('malicious messages do not affect the rest of their page', async () => {
   const { api, mail, backend } = await openMailApi()
   const { accountId } = mail.of('gmail')
   const many = Array.from({ length: 10_000 }, (_, index) => `"Last, First" <p${index}@mail.example>`).join(
@@ -53,7 +53,7 @@ test('hostile messages leave the rest of their page alone', async () => {
   for (const email of page.emails) expect(parseEmailDetail(email)).toMatchObject({ id: email.id })
 })
 
-test('absent, null and empty stay apart', () => {
+test('absent, null and empty are distinguished', () => {
   const sent = {
     id: 'a',
     draft_id: null,
@@ -80,7 +80,7 @@ test('an HTML body without content does not hide the text', () => {
     expect(bodyOf(shown, 'Hello')).toBe(shown)
 })
 
-test('the cache keeps the read state of a message whose thread tells of it', () => {
+test('the cache keeps the read state of a message that is listed with its thread', () => {
   const members = [{ id: 'a', unread: true }, { id: 'b' }].map(member => parseEmail(member))
   const marked = members.flatMap(member => (member ? markUnreadUntrusted(member) : []))
   expect(marked.map(({ unread, unreadUntrusted }) => [unread, unreadUntrusted])).toEqual([
@@ -89,7 +89,7 @@ test('the cache keeps the read state of a message whose thread tells of it', () 
   ])
 })
 
-test('fields are found under the names and forms of every provider', () => {
+test('fields are found under the names and formats of every provider', () => {
   expect(
     [{ isRead: false }, { unread: false, is_unread: true }, { unread: null, is_read: false }, {}].map(
       readUnread,
@@ -166,7 +166,7 @@ test('fields are found under the names and forms of every provider', () => {
   })
 })
 
-test('an invitation is what it says, whatever the letter case, and unknown words become the harmless ones', () => {
+test('an invitation is read regardless of letter case, and unknown words get harmless values', () => {
   const sent = {
     uid: 'u',
     method: 'cancel',
@@ -209,14 +209,14 @@ test.each([
   expect(parseCalendarInvitation(invitation)).toMatchObject({ startTime, endTime: '' })
 })
 
-test('the preview of Gmail is read as the HTML that it is, and that of others as text', () => {
+test('the preview of Gmail is read as HTML, and that of others as text', () => {
   const snippet = 'Don&#39;t write &lt;br&gt; &amp; go'
   const previewAt = (accountId: string) => parseEmail({ id: 'a', snippet }, accountId)?.snippet
   expect(previewAt('gmail-a@x.example')).toBe("Don't write <br> & go")
   expect(previewAt('outlook-a@x.example')).toBe(snippet)
 })
 
-test('only a whole draft tells that it has no recipients any more', () => {
+test('only a complete draft reports that all recipients were removed', () => {
   const message = { id: 'a', to: [], cc: [], recipients: [{ type: 'to', email: 'ann@x.example' }] }
   const draft = { ...message, is_draft: true }
   const recipients = [parseEmailDetail(draft), parseEmailDetail(message), parseEmail(draft)].map(email => [

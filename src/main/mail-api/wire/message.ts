@@ -1,5 +1,5 @@
-// One message of the backend's JSON as the record that the application passes around. What the server does not
-// mention stays absent, because the cache keeps what it has of such a field; what it sets to null is cleared there.
+// Turns one message of the backend's JSON into the application's record. Fields that the server does not
+// mention stay absent, and the cache keeps its value. Fields that the server sets to null are cleared there.
 
 import { providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { shortenReferences } from '#shared/mail/message-ids.ts'
@@ -28,7 +28,7 @@ import {
   toStringList,
 } from './recipients.ts'
 
-/** Read without its body, a message may know no preview. */
+/** A message that was read without its body may have no preview. */
 export type ParsedEmail = Omit<EmailRow, 'snippet'> & Partial<Pick<EmailRow, 'snippet'>>
 
 const OPTIONAL_FIELDS = {
@@ -81,11 +81,14 @@ export const parseAttachment = (value: unknown): EmailAttachment | null => {
   }
 }
 
-/** Absent when no list was sent. */
+/** Returns undefined when no list was sent. */
 const sentStrings = (value: unknown): readonly string[] | undefined =>
   Array.isArray(value) ? value.filter(entry => typeof entry === 'string') : undefined
 
-/** Of a list or a change feed. Null for a value that is no message: it would be stored under no id. */
+/**
+ * Reads a message of a list or a change feed. Returns null for a value that is no message, which would be
+ * stored without an id.
+ */
 export const parseEmail = (value: unknown, accountId?: string): EmailRow | null => {
   if (!isRecord(value) || !filledText(value.id)) return null
   const read = (...keys: readonly string[]): unknown => firstOf(value, ...keys)
@@ -125,7 +128,7 @@ export const parseEmail = (value: unknown, accountId?: string): EmailRow | null 
   })
 }
 
-/** A whole message, with its body. */
+/** Reads a whole message with its body. */
 export const parseEmailDetail = (value: unknown, accountId?: string): EmailRow | null => {
   const email = parseEmail(value, accountId)
   if (!email || !isRecord(value)) return null
@@ -141,8 +144,8 @@ export const parseEmailDetail = (value: unknown, accountId?: string): EmailRow |
 }
 
 /**
- * Change feeds, threads and lists without bodies often cannot see attachments. Their "none" is no opinion, and the cache
- * keeps its own.
+ * Change feeds, threads and lists without bodies often cannot see attachments. Their "none" is therefore
+ * dropped, and the cache keeps its own value.
  */
 export const stripUntrustedHasAttachmentsFalse = <Email extends ParsedEmail>(
   email: Email,
@@ -152,13 +155,16 @@ export const stripUntrustedHasAttachmentsFalse = <Email extends ParsedEmail>(
   return rest
 }
 
-/** Members of a thread may be told as unread although they are not: the cache keeps the state of those it knows. */
+/**
+ * Members of a thread may be reported as unread although they are not, so the cache keeps the state of those
+ * it knows.
+ */
 export const markUnreadUntrusted = (email: EmailRow): EmailRow =>
   email.unread ? { ...email, unreadUntrusted: true } : email
 
 /**
- * An IMAP message that was read without its body knows nothing of what only the body tells. Whether it has files stands in
- * its structure; their exact sizes and some of their names do not.
+ * Drops what an IMAP message without its body cannot tell. Whether it has files is part of its structure,
+ * but their exact sizes and some of their names are not.
  */
 export const stripHeaderOnlyImapFields = (email: ParsedEmail): ParsedEmail => {
   const {

@@ -1,5 +1,6 @@
-// Notification settings and snapshots. One bad value fails all settings, as they are written back together. In a snapshot
-// a bad entry costs only itself: the service does not repeat the rest, and nobody would hear of that mail.
+// Notification settings and snapshots. One invalid value makes all settings fail, since they are written
+// back together. An invalid entry of a snapshot is only left out, because the service does not repeat the
+// others, and their notifications would be lost.
 
 import { withZone } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -52,7 +53,7 @@ const log = getLogger('main')
 
 const invalidAnswerError = (message: string): MailApiError => new MailApiError({ message })
 
-/** Nothing unless all of them are there. */
+/** Returns undefined unless all of them are present. */
 const readRequiredStrings = <Key extends string>(
   record: WireRecord,
   keys: readonly Key[],
@@ -97,7 +98,7 @@ const parseAnchor = (value: unknown): NotificationAnchor => {
   return { ...fields, date: withZone(fields.date), status, notify }
 }
 
-/** A midnight without a zone can be a whole day, which begins then wherever the user is. */
+/** Midnight without a zone may mean an all-day event, which then begins in the user's own time zone. */
 const withZoneOfMeeting = (time: string): string => (/T00:00/.test(time) ? time : withZone(time))
 
 const parseDelivery = (value: unknown): NotificationDelivery => {
@@ -130,7 +131,7 @@ const parseDeliveries = (value: unknown): readonly NotificationDelivery[] => {
   return value.flatMap(entry => readUnlessInvalid(entry, parseDelivery) ?? [])
 }
 
-/** Absent for an answer that has none. */
+/** Returns undefined for an answer without a snapshot. */
 export const parseNotificationSnapshot = (value: unknown): NotificationSnapshot | undefined => {
   if (value === undefined) return undefined
   const { version, classifications, deliveries, settings, ...rest } = recordOf(value)

@@ -1,4 +1,5 @@
-// Recipients come as texts, as records of a name and an address, or all together in one text or one typed list.
+// Recipients come as texts, as records with a name and an address, or all together in one text or one typed
+// list.
 
 import { formatRecipient, moveNameToFront, splitAddressList } from '#shared/mail/recipients.ts'
 import { stripDirectionMarks } from '#shared/mail/turning-marks.ts'
@@ -10,17 +11,17 @@ type RecipientField = (typeof RECIPIENT_FIELDS)[number]
 
 const RECIPIENT_FIELDS = ['to', 'cc', 'bcc'] as const
 
-/** Empty when there is no recipient. */
+/** Returns an empty text when there is no recipient. */
 export const contactToString = (value: unknown): string => {
   if (typeof value === 'string') return moveNameToFront(stripDirectionMarks(value))
   if (typeof value === 'number' || typeof value === 'boolean') return String(value)
   if (!isRecord(value)) return ''
-  // As Outlook itself writes a contact.
+  // The format of a contact in Outlook.
   const { name, email, address } = isRecord(value.emailAddress) ? value.emailAddress : value
   return formatRecipient(wireText(name), wireText(email) || wireText(address))
 }
 
-/** For a field that one text or contact fills, or several. */
+/** For a field that contains one text or contact, or several. */
 export const contactsToText = (value: unknown): string =>
   [value].flat().map(contactToString).filter(Boolean).join(', ')
 
@@ -29,7 +30,10 @@ const unlessEmpty = (texts: readonly string[]): Recipients => (texts.length > 0 
 const contactsIn = (list: unknown): Recipients =>
   unlessEmpty(wireList(list).map(contactToString).filter(Boolean))
 
-/** A list, or a text with commas between its items, such as the references of a message or the scopes of an account. */
+/**
+ * Reads a list, or a text with commas between its items, such as the references of a message or the scopes
+ * of an account.
+ */
 export const toStringList = (value: unknown): readonly string[] | undefined => {
   if (typeof value !== 'string' || value === '') return contactsIn(value)
   return value
@@ -38,7 +42,7 @@ export const toStringList = (value: unknown): readonly string[] | undefined => {
     .filter(Boolean)
 }
 
-/** Those of one kind out of a list that holds all recipients of a message. */
+/** Returns the recipients of one type from a list that contains all recipients of a message. */
 export const recipientsByType = (list: unknown, type: string): Recipients =>
   contactsIn(wireList(list).filter(entry => wireText(recordOf(entry).type).toLowerCase() === type))
 
@@ -58,7 +62,10 @@ export const readRecipients = (message: WireRecord, field: RecipientField): Reci
   recipientsByType(message.recipients, field) ??
   addressesIn(recordOf(message.metadata)[field])
 
-/** The fields that are sent as an empty list. Taken as absent, a recipient whom the user removed from a draft would stay. */
+/**
+ * Returns the fields that were sent as an empty list. If they were left out, a recipient whom the user
+ * removed from a draft would stay.
+ */
 export const readEmptiedRecipients = (draft: WireRecord): Partial<Record<RecipientField, readonly []>> => {
   const emptied = RECIPIENT_FIELDS.filter(field => Array.isArray(draft[field]) && draft[field].length === 0)
   return Object.fromEntries(emptied.map(field => [field, []]))

@@ -14,7 +14,7 @@ import type { ComposeAttachmentRef } from '#shared/types/compose.ts'
 import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 import { readRecipients, toStringList } from './recipients.ts'
 
-/** Null without an id: nobody could cancel it. */
+/** Returns null without an id, since nobody could cancel the message. */
 export const parseScheduledEmail = (value: unknown): ScheduledEmail | null => {
   const record = recordOf(value)
   const read = (...keys: readonly string[]): unknown => firstOf(record, ...keys)
@@ -64,7 +64,7 @@ const _scheduledAttachmentToRef = (value: unknown): ComposeAttachmentRef | null 
     size: wireNumber(read('size')),
     storageUrl: textOrNull(read('storage_url', 'storageUrl')),
     contentId: textOrNull(read('content_id', 'contentId')),
-    // Its link into the cloud drive may end before the message leaves, or is cancelled.
+    // The link to the cloud drive may expire before the message is sent or cancelled.
     orvistoFileId: textOrNull(read('orvisto_file_id', 'orvistoFileId')),
     orvistoPath: textOrNull(read('orvisto_file_path', 'orvistoPath')),
     isInline: read('is_inline', 'isInline') === true,
@@ -73,7 +73,7 @@ const _scheduledAttachmentToRef = (value: unknown): ComposeAttachmentRef | null 
   }
 }
 
-/** Of a file that the server copies out of another message when it sends this one. */
+/** The source of a file that the server copies from another message when it sends this one. */
 const readOrigin = (read: (...keys: readonly string[]) => unknown) => {
   const originMessageId = filledText(read('gmail_message_id', 'outlook_message_id', 'source_message_id'))
   const originAttachmentId = filledText(
@@ -89,7 +89,7 @@ const readOrigin = (read: (...keys: readonly string[]) => unknown) => {
   }
 }
 
-/** The server may cut its preview out of the HTML, also in the middle of a tag. */
+/** The server may cut its preview out of the HTML, even in the middle of a tag. */
 const asOneLine = (snippet: string): string =>
   decodeCharacters(snippet.replace(/<\/?[a-z][a-z\d]*(?:[\s/][^<>]*)?(?:>|$)/gi, ' '))
     .replace(/[\s\p{Cc}]+/gu, ' ')

@@ -15,7 +15,7 @@ const openWithOneMessage = async (capabilities: string[]) => {
   return mailbox
 }
 
-test('flags change on the named messages of several folders, and on no other', async () => {
+test('flags change on the given messages of several folders, and on no other', async () => {
   const { imap, deliver } = await openImap()
   const ids = [await deliver(plainMessage('a')), await deliver(plainMessage('b'), { folder: 'Sent' })]
   const bystander = await deliver(plainMessage('c'))
@@ -32,7 +32,7 @@ test('flags change on the named messages of several folders, and on no other', a
   }
 })
 
-test('a move tells the new ids; what lies in the destination already stays', async () => {
+test('a move returns the new ids, and leaves messages that are already in the destination', async () => {
   const { imap, deliver } = await openImap()
   const there = await deliver(plainMessage('there'), { folder: 'Trash' })
   const [a, b] = [await deliver(plainMessage('a')), await deliver(plainMessage('b'))]
@@ -50,7 +50,7 @@ test('a move tells the new ids; what lies in the destination already stays', asy
   await expect(imap.mutate([there], 'move', 'Trash', 'Missing')).rejects.toThrow('IMAP move failed')
 })
 
-test('a deletion removes only what it names, and nothing when one of the messages is gone or foreign', async () => {
+test('a deletion only removes the given messages, and nothing if one of them is missing or foreign', async () => {
   const { imap, credentials, other, deliver } = await openImap()
   const [a, b] = [await deliver(plainMessage('a')), await deliver(plainMessage('b'))]
   await deliver(plainMessage('marked'), { flags: ['\\Deleted'] })
@@ -106,7 +106,7 @@ test.each([
   expect(result?.destinationId).toBe(validity && messageRef(credentials.account_id, 'Old', validity, 9))
 })
 
-test('a refused change fails as refused, but one whose connection broke may be tried again', async () => {
+test('a refused change is reported as refused, but one whose connection broke may be tried again', async () => {
   const { imap, server, ref } = await openWithOneMessage(['UIDPLUS'])
   const changes = [
     () => imap.mutate([ref(5)], 'star'),
@@ -148,7 +148,7 @@ test('a message that the server moved before the connection broke is found in it
   server.answer(/^UID FETCH 5 .*ENVELOPE/, () =>
     inbox.uids.includes(5) ? [rowOf(5, 'five'), 'OK Done'] : ['OK Done'],
   )
-  // This server does not look at the id.
+  // This server ignores the id in the search.
   server.answer(/^UID SEARCH.* HEADER MESSAGE-ID <five@mail.test>/i, ['* SEARCH 3 9 12', 'OK Done'])
   const inOld = [rowOf(3, 'five'), rowOf(9, 'five'), rowOf(12, 'other')]
   server.answer(/^UID FETCH 3,9,12 .*ENVELOPE/, [...inOld, 'OK Done'])
@@ -182,7 +182,7 @@ test('"mark all read" leaves mail unread that arrived after the click', async ()
   expect(await unread()).toBe('')
 })
 
-test('mail of a folder that is gone is looked for only where its numbers can be, and is gone too', async () => {
+test('mail of a deleted folder is only searched where its UIDs may be, and counts as deleted too', async () => {
   const { imap, server, sent, ref } = await openScriptedImap({}, ['LIST-STATUS'])
   const folders = [
     ['Offers', 2],
@@ -213,7 +213,7 @@ test('a change of mail in a renamed folder that is busy is tried again', async (
   await expect(change).rejects.toMatchObject({ code: 'provider_unavailable' })
 })
 
-test('a mark tells the new id of mail whose folder was numbered anew, and none when the folder is only new', async () => {
+test('a mark returns the new id of mail in a renumbered folder, and none if only the folder is new', async () => {
   const { imap, other, deliver } = await openImap()
   await imap.folders()
   const fillFolder = async () => {
@@ -230,7 +230,7 @@ test('a mark tells the new id of mail whose folder was numbered anew, and none w
   expect(await star(former)).toEqual([moved])
 })
 
-test('mail that also came by a mailing list keeps its copies apart when its folder is numbered anew', async () => {
+test('mail that also came by a mailing list keeps its copies apart when its folder is renumbered', async () => {
   const { imap, other, deliver } = await openImap()
   const subjects = ['Plans', '[Club] Plans']
   const fillFolder = async () => {
@@ -248,7 +248,7 @@ test('mail that also came by a mailing list keeps its copies apart when its fold
   const copyNotes = { messageIdOf: async () => '<plans@mail.test>', earlier: undefined, note: async () => {} }
   const newestFirst = [...former.keys()].toReversed()
   const archive = (ids: readonly string[]) => imap.mutate(ids, 'archive', 'Plans', undefined, copyNotes)
-  // Better none than the wrong one.
+  // Changing no message is better than changing the wrong one.
   await expect(archive(newestFirst.slice(0, 1))).rejects.toMatchObject({ code: 'history_expired' })
   const results = await archive(newestFirst)
   const moved = new Map<string, string>()

@@ -1,4 +1,4 @@
-// Marks, moves and deletes mail on the server.
+// Changes flags, moves and deletes mail on the IMAP server.
 
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -20,7 +20,7 @@ import type { ImapContext } from './session-context.ts'
 import { deleteForGood, type FlagChange, offers, storeFlag } from './uid-commands.ts'
 import { splitUidSets } from './uid-sets.ts'
 
-/** The messages of one folder. */
+/** Messages of one folder. */
 type Group = Readonly<{
   accountId: string
   folder: string
@@ -31,7 +31,7 @@ type Group = Readonly<{
 type Change = Readonly<{
   credentials: MailCredentials
   action: NativeMailAction
-  /** Where a move goes. */
+  /** Target folder of a move. */
   target: string | undefined
   interrupted: InterruptedMoves
   copyNotes: CopyNotes | undefined
@@ -54,7 +54,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
 
   const runChange = <Result>(op: string, folder: string, change: (client: ImapFlow) => Promise<Result>) =>
     context._afterMailChange(context._run(op, folder, 'foreground', change)).catch(cause => {
-      // Taken for an outage of the server, the change would be tried again for a day.
+      // If this counted as an outage of the server, the change would be tried again for a day.
       if (isMissingFolder(cause))
         throw new NativeMailError('not_found', 'The folder no longer exists', { cause })
       throw cause
@@ -80,7 +80,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         )
         const present = new Set(rows.map(({ uid }) => uid))
         const gone = group.messages.filter(({ uid }) => !present.has(uid))
-        // As a refusal, the change would be given up.
+        // If this counted as a refusal, the change would be given up.
         if ((await findPresent(client, uidsOf({ ...group, messages: gone }))).size > 0)
           throw new NativeMailError('provider_unavailable', 'The server left out a message')
         if (!interrupted.has(gone)) throw new NativeMailError('not_found', 'A message no longer exists')
@@ -109,7 +109,7 @@ export const changeMessages = (context: ImapContext): Pick<NativeImap, 'mutate' 
         if (FLAG_CHANGES[action]) {
           const destinationFolder = await context.resolveFolder(presentRefs[0] ?? '')
           const moved = { destinationFolder, didMove: true }
-          // A folder that was not listed yet has also counted as lost, and its mail has kept its ids.
+          // Leaves out mail that has kept its ids: a folder that was not listed yet also counts as lost.
           const renumbered = [...present].filter(([former, ref]) => former !== ref)
           return renumbered.map(([sourceId, destinationId]) => ({ sourceId, destinationId, ...moved }))
         }
@@ -148,7 +148,7 @@ const parseGroup = (accountId: string, folder: string, refs: readonly string[]):
 
 const uidsOf = ({ messages }: Group): readonly number[] => [...new Set(messages.map(({ uid }) => uid))]
 
-/** For messages that an earlier, interrupted move has taken out of their folder. */
+/** Changes messages that an earlier, interrupted move has taken out of their folder. */
 const changeMoved = async (
   client: ImapFlow,
   { accountId, messages: gone }: Group,
@@ -209,8 +209,8 @@ const moveMessages = async (
     interrupted.forget(messages)
     return results
   } catch (error) {
-    // The server may have copied them before it refused to delete them. A copy that it keeps, too, goes with the next
-    // change of its message.
+    // The server may have copied the messages before it refused to delete them. A copy that cannot be
+    // removed now is removed with the next change of its message.
     if (client.usable)
       await interrupted.removeCopies(client, { ...group, credentials, rows, earlier: undefined }).then(
         () => interrupted.forget(messages),
@@ -243,7 +243,10 @@ const moveGroup = async (client: ImapFlow, group: Group, target: string): Promis
   })
 }
 
-/** `unread` rises. The server names the few that may be too new, so only their dates are fetched. */
+/**
+ * Leaves out mail that arrived after the click. `unread` is in ascending order. The server finds the few
+ * that may be too new, so that only their dates are fetched.
+ */
 const dropLaterArrivals = async (
   client: ImapFlow,
   credentials: MailCredentials,

@@ -26,7 +26,7 @@ const openPool = (capacity?: number) => {
   const running = new Map<string, () => void>()
   const failures = new Map<string, unknown>()
 
-  /** Each operation keeps its connection until it is finished by name. */
+  /** Each operation keeps its connection until the test finishes it by name. */
   const start = async (priority: MailPriority, names: readonly string[], signal?: AbortSignal) => {
     for (const name of names) {
       const hold = () => new Promise<void>(finish => running.set(name, finish))
@@ -46,7 +46,7 @@ const openPool = (capacity?: number) => {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('connects one at a time, never more than four, and uses each connection again', async () => {
+test('opens one connection at a time, never more than four, and reuses each', async () => {
   const { pool, connect } = openPool()
   const work = () => new Promise(done => setTimeout(done, 1000))
   const all = Promise.all(Array.from({ length: 20 }, () => pool.run('foreground', work)))
@@ -57,7 +57,7 @@ test('connects one at a time, never more than four, and uses each connection aga
   expect(pool.stats()).toEqual({ live: 4, connecting: 0, queued: 0, created: 4, reused: 16, capacity: 4 })
 })
 
-test('what the user waits for goes before background work that has waited longer', async () => {
+test('operations the user waits for go before background work that has waited longer', async () => {
   const { start, finish, running } = openPool(2)
   await start('foreground', ['first', 'second'])
   await start('background', ['sync'])
@@ -67,7 +67,7 @@ test('what the user waits for goes before background work that has waited longer
   expect(await finish('second')).toEqual(['read', 'sync'])
 })
 
-test('background work and prefetch hold half of the connections at most, prefetch only one', async () => {
+test('background work and prefetch use at most half of the connections, and prefetch only one', async () => {
   const { start, finish, running } = openPool()
   await start('prefetch', ['body 1', 'body 2'])
   await start('background', ['sync 1', 'sync 2'])
@@ -83,7 +83,7 @@ test.each([
   [new NativeMailError('provider_throttled', 'Too many'), 'Too many', 60_000],
   ['no error', 'Mailbox connection failed', 5000],
 ])(
-  'a failed connect fails all who wait, and holds the next one back: %s',
+  'a failed connection attempt makes all waiting operations fail, and delays the next one: %s',
   async (failure, message, delayMs) => {
     const { pool, connect, start, running } = openPool()
     const borrow = () => pool.run('foreground', async () => undefined)
@@ -98,7 +98,7 @@ test.each([
   },
 )
 
-test('when only a further connection is refused, operations wait for the one that works', async () => {
+test('if only an additional connection is refused, operations wait for the working one', async () => {
   const { connect, start, finish } = openPool()
   await start('foreground', ['first'])
   connect.mockRejectedValueOnce(new NativeMailError('provider_throttled', 'Too many'))
@@ -109,7 +109,7 @@ test('when only a further connection is refused, operations wait for the one tha
   expect(connect).toHaveBeenCalledTimes(2)
 })
 
-test('a resting connection is kept alive for three minutes; a broken or older one is replaced', async () => {
+test('an idle connection is kept alive for three minutes; a broken or older one is replaced', async () => {
   const { pool, clients } = openPool()
   const borrow = async () => {
     const onAcquired = vi.fn(() => {
@@ -149,7 +149,7 @@ test.each([
   { atMs: 33_000, toldAfterMs: 0 },
   { atMs: 30_000, toldAfterMs: 2000 },
 ])(
-  'why no other connection can be opened is told as soon as the last one has been silent for 2 s: %j',
+  'the reason why no other connection can be opened is reported once the last one has been silent for 2 s: %j',
   async ({ atMs, toldAfterMs }) => {
     const { connect, clients, start, finish, failures } = openPool()
     await start('foreground', ['first'])
@@ -163,7 +163,7 @@ test.each([
   },
 )
 
-test('once the network is back only the connection of the user stays, and new ones are opened at once', async () => {
+test('after the network returns, only the connection the user needs is kept, and new ones are opened at once', async () => {
   const { pool, connect, clients, start, finish, running } = openPool()
   await start('foreground', ['short', 'long'])
   await start('background', ['sync'])
@@ -180,7 +180,7 @@ test('once the network is back only the connection of the user stays, and new on
   expect(running()).toEqual(['long', 'next'])
 })
 
-test('once the network is back nobody waits for a login that was lost with it', async () => {
+test('after the network returns, nobody waits for a login that was lost with it', async () => {
   const { pool, connect, start, running } = openPool()
   const lost = Promise.withResolvers<never>()
   connect.mockReturnValueOnce(lost.promise)
@@ -195,7 +195,7 @@ test('once the network is back nobody waits for a login that was lost with it', 
   expect(running()).toEqual(['read', 'next'])
 })
 
-test('a wait ends when it is cancelled, lasts 10 s, or finds 64 before it; the operation never runs then', async () => {
+test('a wait ends when it is cancelled, lasts 10 s, or finds 64 before it, and the operation never runs', async () => {
   const { pool, clients, start, finish, failures } = openPool(1)
   const cancellation = new AbortController()
   await start('foreground', ['long'])
@@ -218,7 +218,7 @@ test('a wait ends when it is cancelled, lasts 10 s, or finds 64 before it; the o
   expect(await finish('long')).toEqual([])
 })
 
-test('closing fails who waits, and ends every connection, also one that is still logging in', async () => {
+test('closing makes waiting operations fail, and ends every connection, even one that is still logging in', async () => {
   const { pool, clients, start } = openPool()
   const borrow = () => expect(pool.run('foreground', async () => undefined)).rejects
   await start('foreground', ['running'])

@@ -1,6 +1,6 @@
-// Keeps a few logged-in connections of one account and lends each to one operation at a time. Providers count logins
-// and share their limit of connections with the user's other devices, so the pool connects one by one and holds back
-// after a failure.
+// Keeps a few logged-in connections of an account and lends each to one operation at a time. Providers count
+// logins and share their limit of connections with the user's other devices, so the pool connects one by one
+// and waits after a failure.
 
 import type { MailPriority } from '../native-imap.ts'
 import { MailPoolError, NativeMailError } from '../native-mail-error.ts'
@@ -11,7 +11,7 @@ export type PooledClient = {
   close(): void
 }
 
-/** `fresh`: this borrow is the connection's first, so it has waited for the login. */
+/** With `fresh` the operation is the connection's first, so it has waited for the login. */
 export type Acquisition = Readonly<{ waitMs: number; fresh: boolean }>
 
 export type PoolStats = Readonly<{
@@ -25,9 +25,12 @@ export type PoolStats = Readonly<{
 
 type Connection<Client> = {
   readonly client: Client
-  /** Null while it is free. */
+  /** Null while the connection is free. */
   lentAs: MailPriority | null
-  /** After a change of network a sign of life may never come. Nobody waits for a connection that has missed it. */
+  /**
+   * After a change of network the connection may never answer again. No operation waits for one that has
+   * missed its check.
+   */
   signOfLife: 'given' | 'awaited' | 'missed'
   uses: number
   lastUsedMs: number
@@ -42,7 +45,7 @@ type Waiter<Client> = Readonly<{
 export const MAIL_POOL_CAPACITY = 4
 
 const IDLE_TTL_MS = 180_000
-/** Shorter than the silence after which the client gives up its socket. */
+/** Shorter than the silence after which the client closes its socket. */
 const SWEEP_INTERVAL_MS = 30_000
 const MAXIMUM_SILENCE_MS = 2000
 const MAXIMUM_WAIT_MS = 10_000
@@ -68,9 +71,9 @@ export class MailConnectionPool<Client extends PooledClient> {
   readonly #backgroundLimit: number
   readonly #sweepTimer: NodeJS.Timeout
   readonly #connections = new Set<Connection<Client>>()
-  /** In the order of arrival. */
+  /** Operations in the order of arrival. */
   readonly #waiters = new Set<Waiter<Client>>()
-  /** The login that is on its way. A new one is a new value. */
+  /** Identifies the login that is on its way. */
   #login: symbol | undefined
   #isClosed = false
   #retryAtMs = -Infinity
@@ -86,7 +89,10 @@ export class MailConnectionPool<Client extends PooledClient> {
     this.#sweepTimer = setInterval(() => this.#sweep(), SWEEP_INTERVAL_MS).unref()
   }
 
-  /** The signal ends the wait for a connection. An operation that has begun watches it by itself. */
+  /**
+   * Runs an operation on a connection. The signal ends the wait for one; after that the operation has to
+   * watch it itself.
+   */
   async run<Result>(
     priority: MailPriority,
     operation: (client: Client) => Promise<Result>,
@@ -99,7 +105,7 @@ export class MailConnectionPool<Client extends PooledClient> {
       try {
         onAcquired?.({ waitMs: performance.now() - startMs, fresh: connection.uses === 1 })
       } catch {
-        // A measurement that fails must not cost the operation.
+        // A measurement that fails must not affect the operation.
       }
       this.#assertWanted(signal)
       return await operation(connection.client)
@@ -111,8 +117,9 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   /**
-   * After a loss of the network: they may have died without a word. One on which the user waits goes on; what the
-   * background reads is read again. Only a provider that takes no more logins still holds new ones back.
+   * Closes connections after the network was lost, since they may be dead without notice. One on which the
+   * user waits continues; what the background reads is read again. New logins are allowed at once, unless
+   * the provider accepts no more.
    */
   dropFree(): void {
     if (!isThrottle(this.#lastFailure)) this.#retryAtMs = -Infinity
@@ -233,7 +240,10 @@ export class MailConnectionPool<Client extends PooledClient> {
     }
   }
 
-  /** The client's time-out for silence also ends a connection that only rests, so each one says a word. */
+  /**
+   * Sends a command on each free connection, since the client's time-out for silence would also close an
+   * idle one.
+   */
   #sweep(): void {
     this.#drain()
     for (const connection of this.#freeConnections())
@@ -265,7 +275,7 @@ export class MailConnectionPool<Client extends PooledClient> {
     return performance.now() < this.#retryAtMs
   }
 
-  /** No connection will come free, and none can be opened now. */
+  /** Whether no connection will become free, and none can be opened now. */
   #isHopeless(): boolean {
     const isUsable = ({ client, signOfLife }: Connection<Client>) => client.usable && signOfLife !== 'missed'
     return this.#isHoldingBack() && ![...this.#connections].some(isUsable)

@@ -1,4 +1,4 @@
-// The new ids of moved messages, from the server's COPYUID answer (RFC 4315).
+// Reads the new ids of moved messages from the server's COPYUID answer (RFC 4315).
 
 import type { CopyResponseObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -11,7 +11,10 @@ type Move = Readonly<{ accountId: string; target: string; sourceValidity: number
 
 const log = getLogger('main')
 
-/** By source UID; empty when the answer cannot be trusted. Never fails, because the move has already happened. */
+/**
+ * Returns the ids by source UID, or an empty map when the answer cannot be trusted. Never rejects, because
+ * the move has already happened.
+ */
 export const findDestinationIds = async (
   client: ImapFlow,
   move: Move,
@@ -28,7 +31,10 @@ export const findDestinationIds = async (
   )
 }
 
-/** Some servers report the UIDVALIDITY of the source folder, while their destination UIDs are right. */
+/**
+ * Returns the right UIDVALIDITY: some servers report that of the source folder, while their destination UIDs
+ * are right.
+ */
 const _copyUidDestinationValidity = async (
   client: ImapFlow,
   { accountId, target, sourceValidity }: Move,

@@ -1,4 +1,5 @@
-// A device lists the newest part of a folder first. A conversation can have members below it that nobody has listed here.
+// Finds messages of a conversation that were never listed here. A device lists the newest part of a folder
+// first, so older ones can be missing.
 
 import { canonicalImapRfcThreadId, parseImapRfcThreadId } from '#shared/mail/imap-thread-ids.ts'
 import { IMAP_THREAD_MEMBER_LIMIT } from '#shared/mail/limits.ts'
@@ -25,7 +26,7 @@ export const earlierMembers = ({
       if (known.some(message => message.validity !== validity)) return []
       const upper = Math.min(...known.map(({ uid }) => uid)) - 1
       const hits = await searchUids(client, { deleted: false, ...namesInHeaders(root) }, { lower: 1, upper })
-      // Some servers ignore the headers and answer all mail.
+      // Some servers ignore the headers and return all mail.
       return _fetch(readRows, hits.slice(-IMAP_THREAD_MEMBER_LIMIT), { includeBody: false })
     })
     const emails = await decodeMessages(rows, path, known[0]?.validity ?? 0, credentials)

@@ -1,4 +1,4 @@
-// UID FETCH in the open folder: rows by UID, and bodies under a budget.
+// Fetches messages of the open folder (UID FETCH): rows by UID, and bodies within a limit of size.
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
@@ -13,18 +13,18 @@ import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { splitUidSets } from './uid-sets.ts'
 
-/** A list, or everything from a UID upward. */
+/** A list of UIDs, or everything from a UID upward. */
 type WantedUids = readonly number[] | Readonly<{ from: number }>
 
 type FetchOptions = Readonly<{
   includeBody: boolean
-  /** Large files are left out. Where the text alone exceeds this, there is no source. */
+  /** Large files are left out. If the text alone is larger than this, there is no source. */
   bodyLimit?: number
-  /** After it the rows come without their bodies. */
+  /** After this time the rows come without their bodies. */
   bodyTimeMs?: number
 }>
 
-/** How an operation reads messages: one row for each that it gets. */
+/** Reads messages for an operation: one row for each that it gets. */
 export type ReadRows = (
   uids: readonly number[],
   query: FetchQueryObject,
@@ -38,14 +38,15 @@ export const SEARCH_BODY_LIMIT = 16 * MIB
 const BODY_LIMIT = 2 * MIB
 const PAGE_BUDGET = 20 * MIB
 /**
- * Over a slow line each command costs a second, and the first list of a mailbox has a hundred messages. So do these
- * bytes, and nobody waits for larger files before the text shows.
+ * The most bytes to fetch with one command. Over a slow line a command costs a second, as do these bytes.
+ * The first list of an account has a hundred messages, and nobody should wait for larger files before the
+ * text shows.
  */
 const BYTES_PER_COMMAND = MIB / 4
 const LONE_RECHECK_LIMIT = 20
 /** Servers refuse a command that is too long. */
 const MAX_SECTIONS = 100
-/** The client parses all that has arrived without a break, unless its reader takes one. */
+/** The client parses everything that has arrived without a pause, unless its reader makes one. */
 export const ROWS_PER_TURN = 10
 
 export const HEADER_QUERY: FetchQueryObject = {
@@ -59,7 +60,7 @@ export const HEADER_QUERY: FetchQueryObject = {
 
 const log = getLogger('main')
 
-/** One row for each of the messages that exist, in the server's order. */
+/** Returns one row for each message that exists, in the server's order. */
 export const _fetchUids = async (
   client: ImapFlow,
   credentials: MailCredentials,
@@ -90,21 +91,21 @@ export const logAskedAlone = (
     found: foundCount,
   })
 
-/** For a single message: it fails with the server's failure. */
+/** Reads a single message, and fails with the server's failure. */
 export const readStrictly =
   (client: ImapFlow, credentials: MailCredentials): ReadRows =>
   (uids, query) =>
     _fetchUids(client, credentials, uids, query)
 
 /**
- * Other programs leave deleted mail, moved mail and earlier versions of drafts in their folders for days, with this mark
- * alone.
+ * Whether a message is marked as deleted. Other programs leave deleted mail, moved mail and earlier versions
+ * of drafts in their folders for days, with only this mark.
  */
 export const isMarkedDeleted = ({ flags }: FetchMessageObject): boolean => flags?.has('\\Deleted') ?? false
 
 /**
- * What decoding needs of the messages, in the order of the UIDs. Bodies that exceed the budget are left out, and so is
- * mail that is marked as deleted.
+ * Returns everything that decoding the messages needs, in the order of the UIDs. Bodies beyond the size
+ * limit are left out, and so is mail that is marked as deleted.
  */
 export const _fetch = async (
   readRows: ReadRows,
@@ -135,7 +136,7 @@ export const _fetch = async (
   return rows
 }
 
-/** The first message, and those after it that come with it in one command. */
+/** Returns the first message, and the following ones that fit into the same command. */
 const takeSmall = (rows: readonly FetchMessageObject[], limit: number): readonly number[] => {
   let bytes = 0
   const end = rows.findIndex(({ size = Infinity }) => {
@@ -145,7 +146,10 @@ const takeSmall = (rows: readonly FetchMessageObject[], limit: number): readonly
   return rows.slice(0, end < 0 ? undefined : end).map(({ uid }) => uid)
 }
 
-/** For a search in the bodies: every row has its source, and the rows end where the budget does. */
+/**
+ * Fetches messages for a search in their bodies: every row has its source, and the rows end where the size
+ * limit does.
+ */
 export const fetchWithRequiredBodies = async (
   readRows: ReadRows,
   uids: readonly number[],
@@ -186,14 +190,14 @@ const fetchWithoutFiles = async (readRows: ReadRows, row: FetchMessageObject, li
 
   const fetchSections = async (bodyParts: string[]) => {
     const [answer] = bodyParts.length > 0 ? await readRows([uid], { bodyParts }) : []
-    // The client gives `false` for a section that the server answers with NIL.
+    // The client returns `false` for a section that the server answers with NIL.
     return new Map([...(answer?.bodyParts ?? [])].filter(([, content]) => content))
   }
   const shown = texts.flatMap(({ part }) => part ?? [])
   const named = new Set([...shown, ...partsOfUnclearNames(bodyStructure)])
   const sections = [...shown, ...Array.from(named, part => `${part}.mime`)]
   const answered = await fetchSections(sections.slice(0, MAX_SECTIONS))
-  // Some servers give only one section of a part at a time.
+  // Some servers return only one section of a part at a time.
   const dropped = sections.slice(0, 2 * shown.length).filter(section => !answered.get(section)?.length)
   for (const [section, content] of await fetchSections(dropped)) answered.set(section, content)
   if (!dropped.every(section => answered.has(section))) return fetchWhole()
@@ -206,13 +210,16 @@ const fetchHeaders = async (readRows: ReadRows, uids: readonly number[]) => {
   return uids.flatMap(uid => rowsByUid.get(uid) ?? [])
 }
 
-/** Another program has moved or deleted the message since it was found, and some servers still answer for it. */
+/**
+ * Whether another program has moved or deleted the message since it was found. Some servers still answer for
+ * it.
+ */
 const isEmptied = ({ headers, envelope = {} }: FetchMessageObject): boolean =>
   headers !== undefined && !headers.length && Object.keys(envelope).length === 0
 
 /**
- * A server may answer one message in several rows, and may put in rows about others whose flags have changed. What has come
- * before a failure is in `rows`.
+ * Fetches rows. A server may answer one message in several rows, and may add rows about others whose flags
+ * have changed. After a failure, `rows` contains what has arrived before it.
  */
 export const fetchUids = async (
   client: ImapFlow,

@@ -6,8 +6,9 @@ import { searchUids } from './search-uids.ts'
 const MAX_CHECKED_HITS = 100
 
 /**
- * The UIDs in the open folder, rising. The search also finds longer ids that contain this one. Some servers ignore the id
- * and answer all mail; whatever has just been filed is among the newest.
+ * Returns the UIDs in the open folder with this Message-ID, in ascending order. The search also finds longer
+ * ids that contain it, so the hits are checked. Some servers ignore the id and return all mail; what has
+ * just been filed is among the newest.
  */
 export const findByMessageId = async (
   client: ImapFlow,

@@ -14,7 +14,7 @@ const edited = (changes: object): string => {
 const readBack = (known: readonly KnownMessage[]) =>
   decodeCursor(owner, 'INBOX', encodeCursor(owner, 'INBOX', { ...cursor, known }))?.known ?? []
 
-test('a cursor is read as it was written, and refused when anything is wrong with it', () => {
+test('a cursor is read as it was written, and refused if anything is wrong with it', () => {
   expect(decodeCursor(owner, 'INBOX', edited({}))).toEqual(cursor)
   for (const foreign of ['of-the-backend', token.padEnd(100_001, 'A')])
     expect(() => decodeCursor(owner, 'INBOX', foreign)).toThrow('requires a folder bootstrap')
@@ -33,7 +33,7 @@ test('a cursor is read as it was written, and refused when anything is wrong wit
     expect(() => decodeCursor(owner, 'INBOX', broken)).toThrow('Invalid native IMAP cursor')
 })
 
-test('the 500 highest UIDs are remembered, and fewer where their keywords would make the cursor unreadable', () => {
+test('the 500 highest UIDs are remembered, or fewer if their keywords would make the cursor unreadable', () => {
   const messages = (flags: readonly string[]) =>
     Array.from({ length: 600 }, (_, n) => [600 - n, flags] as const)
   expect(readBack(messages([]))).toEqual(messages([]).slice(0, 500).reverse())

@@ -1,4 +1,5 @@
-// Where a listing of a folder stands, as a text that the caller keeps. The session itself remembers nothing.
+// The position of a listing in a folder, as a text that the caller stores. The session itself remembers
+// nothing.
 
 import { recordOf } from '#shared/outside-values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
@@ -13,13 +14,13 @@ export type NativeFolderCursor = Readonly<{
   lastUid: number
   /** The messages whose flags and deletion are watched. */
   known: readonly KnownMessage[]
-  /** Only in the cursor of a page: the next one lists the UIDs below it. */
+  /** Only in the cursor of a page: the next page lists the UIDs below it. */
   before?: number
-  /** Only in such a cursor, when that page has left a gap: the pages are complete down to this date. */
+  /** Only in the cursor of a page that has left a gap: the pages are complete down to this date. */
   floorMs?: number | undefined
 }>
 
-/** A cursor is dead for another account or folder, and after the login has changed. */
+/** Owner of the cursor. It is invalid for another account or folder, and after the login has changed. */
 type Owner = Pick<MailCredentials, 'account_id' | 'credential_generation'>
 
 const CURSOR_PREFIX = 'native-imap:v1:'
@@ -28,7 +29,7 @@ const MAX_KNOWN_MESSAGES = 500
 const MAX_FLAGS = 100
 const MAX_FLAG_LENGTH = 255
 
-/** Keeps the highest UIDs of `known`, as many as can be read back. */
+/** Encodes a cursor. Keeps the highest UIDs of `known`, as many as can be read back. */
 export const encodeCursor = (owner: Owner, folder: string, cursor: NativeFolderCursor): string => {
   const { validity, lastUid, before, floorMs } = cursor
   const { account_id: account, credential_generation: generation } = owner
@@ -70,7 +71,10 @@ export const decodeCursor = (
   }
 }
 
-/** Flags as a cursor holds them. Where a message has too many, its keywords give way to the system's flags. */
+/**
+ * Returns the flags that a cursor stores. When a message has too many, the system's flags come before its
+ * keywords.
+ */
 export const flagsToRemember = (flags: Iterable<string> = []): readonly string[] => {
   const sorted = [...flags].filter(flag => flag.length <= MAX_FLAG_LENGTH).sort()
   if (sorted.length <= MAX_FLAGS) return sorted

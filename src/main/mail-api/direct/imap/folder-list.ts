@@ -1,4 +1,4 @@
-// The folders of a mailbox, kept for a minute, and everything that is looked up in them.
+// Lists the folders of an IMAP account, caches them for a minute, and finds folders by role or message id.
 
 import type { ImapFlow, ListResponse } from 'imapflow'
 import { t } from '#main/foundation/translations.ts'
@@ -14,7 +14,10 @@ type KnownFolders = Readonly<{
   takenAtMs: number
   /** False once mail has changed. The folders themselves are still the same then. */
   hasPresentCounts: boolean
-  /** By what the ids of their messages have in common. To test an id against each folder takes long where there are hundreds. */
+  /**
+   * Maps the common start of message ids to their folder. Testing an id against each folder takes long if
+   * there are hundreds.
+   */
   pathByRefPrefix: Map<string, string>
 }>
 
@@ -44,7 +47,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     cache &&= { ...cache, hasPresentCounts: false }
   }
 
-  /** For changes of a folder's mail. After one that has failed, the folder itself may be gone. */
+  /** Called with each change of mail. After one that has failed, the folder itself may be gone. */
   const _afterMailChange = async <Result>(change: Promise<Result>): Promise<Result> => {
     try {
       const result = await change
@@ -77,7 +80,8 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
       hiddenUnread.delete(folder.path)
       return folder
     }
-    // Some servers tell it only here. From now on it shows when other mail has taken the place of what was counted.
+    // Some servers send `uidNext` only here. From now on it tells when other mail has replaced what was
+    // counted.
     hiddenUnread.set(folder.path, { ...hidden, uidNext })
     return { ...folder, status: { ...status, unseen: Math.max(0, status.unseen - hidden.count) } }
   }
@@ -106,7 +110,9 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
   const folders = async (priority?: MailPriority): Promise<readonly ImapFolder[]> =>
     (await presentFolders(priority)).folders
 
-  /** Without new counts where it can: some servers have to be asked for them folder by folder. */
+  /**
+   * Searches the cached folders first, since some servers have to be asked for new counts folder by folder.
+   */
   const findPath = async (
     find: (known: KnownFolders) => string | undefined,
     priority?: MailPriority,
@@ -117,7 +123,8 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
 
   const createFolder = async (name: string, parent?: string): Promise<string> => {
     const delimiter = (await folders()).find(({ path }) => path === (parent ?? INBOX))?.delimiter || '/'
-    // The server would make a folder inside another one. The message names the separator that most servers have.
+    // The server would create a folder inside another one. The message names the separator that most servers
+    // have.
     if (name.includes(delimiter))
       throw new NativeMailError(
         'invalid_request',
@@ -125,7 +132,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
       )
     const path = parent ? `${parent}${delimiter}${name}` : name
     try {
-      // Where all folders lie below INBOX the client puts that in front, and message ids depend on the real path.
+      // The client adds INBOX if all folders are below it, and message ids depend on the real path.
       return (await _run('create_folder', path, 'foreground', client => client.mailboxCreate(path))).path
     } finally {
       _invalidateFolders()
@@ -176,8 +183,9 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
 }
 
 /**
- * Of two folders that could own a role, the one that the server names first does. The client sorts a list with counts
- * by its own taste, so a bare LIST tells the order: once, and again when a folder is new.
+ * Lists folders in the server's order: of two folders that could have the same role, the first one gets it.
+ * The client sorts a list with counts in its own way, so a plain LIST tells the order, once and again when
+ * there is a new folder.
  */
 const createOrderedListing = () => {
   let positions: ReadonlyMap<string, number> = new Map()

@@ -41,11 +41,11 @@ test.each<[string, string[], object]>([
   expect(Object.fromEntries(folderRoleOwners(lines.map(line => folder(line))))).toEqual(owners)
 })
 
-test('the name of an IMAP folder gives no key to the folders of other providers', () => {
+test('the name of an IMAP folder does not match folders of other providers', () => {
   expect(folderKeyOfName('Papierkorb')).toBeNull()
 })
 
-test('a folder is handed on with its parent, its role and the counts that the server gave', () => {
+test('a folder is passed on with its parent, its role and the counts of the server', () => {
   const junk = { ...folder('INBOX.Spam|\\Junk', '.'), status: { unseen: 0, messages: 7 } }
   expect(folderProjection(junk, 'junk')).toEqual({
     id: 'INBOX.Spam',

@@ -1,4 +1,4 @@
-// Which folder of an IMAP mailbox is the trash, which holds the sent mail, and how a folder is handed on.
+// Finds the role of IMAP folders, such as trash or sent mail, and converts folders into the backend's form.
 
 import {
   FOLDER_KEY_WELL_KNOWN,
@@ -12,7 +12,7 @@ export const INBOX = 'INBOX'
 
 const ROLES = Object.keys(IMAP_ROLE_KEYS) as readonly ImapFolderRole[]
 
-/** \All is no archive: it also shows the inbox, and servers refuse to move mail there. */
+/** \All does not count as archive: it also shows the inbox, and servers refuse to move mail there. */
 const ROLE_BY_ATTRIBUTE: ReadonlyMap<string, ImapFolderRole> = new Map([
   ['\\sent', 'sent'],
   ['\\drafts', 'drafts'],
@@ -22,7 +22,7 @@ const ROLE_BY_ATTRIBUTE: ReadonlyMap<string, ImapFolderRole> = new Map([
   ['\\archive', 'archive'],
 ])
 
-/** Role by path. A folder owns one role at most, and what the server says outweighs a name. */
+/** Maps paths to roles. A folder has one role at most, and the server's attributes outweigh a name. */
 export const folderRoleOwners = (folders: readonly ImapFolder[]): ReadonlyMap<string, ImapFolderRole> => {
   const selectable = folders.filter(isSelectable)
   const owners = new Map<string, ImapFolderRole>()
@@ -37,7 +37,7 @@ export const folderRoleOwners = (folders: readonly ImapFolder[]): ReadonlyMap<st
   return owners
 }
 
-/** The folder as the backend would send it. */
+/** Converts a folder into the form in which the backend would send it. */
 export const folderProjection = (folder: ImapFolder, role?: ImapFolderRole) => {
   const { path, name, delimiter, flags, status } = folder
   return {
@@ -52,7 +52,7 @@ export const folderProjection = (folder: ImapFolder, role?: ImapFolderRole) => {
   }
 }
 
-/** Other folders only hold folders. */
+/** Whether a folder can contain mail. Others contain only folders. */
 export const isSelectable = (folder: ImapFolder): boolean => !attributesOf(folder).includes('\\noselect')
 
 const attributesOf = ({ flags }: ImapFolder): readonly string[] => [...flags].map(flag => flag.toLowerCase())
@@ -64,13 +64,16 @@ const parentOf = (path: string, delimiter: string): string | null => {
   return end > 0 ? path.slice(0, end) : null
 }
 
-/** Read from the attributes, because the `specialUse` of the IMAP client is also guessed from names. */
+/** Reads the role from the attributes, because the IMAP client also guesses its `specialUse` from names. */
 const taggedRole = (folder: ImapFolder): ImapFolderRole | undefined =>
   attributesOf(folder)
     .map(attribute => ROLE_BY_ATTRIBUTE.get(attribute))
     .find(Boolean)
 
-/** "Projects/Archive" is a folder of the user, and a "Spam" that the server calls its trash is the trash. */
+/**
+ * Finds a role by attribute or name. "Projects/Archive" is a folder of the user, and a "Spam" that the
+ * server calls its trash is the trash.
+ */
 const folderRole = (folder: ImapFolder): ImapFolderRole | null => {
   const parent = folder.delimiter ? parentOf(folder.path, folder.delimiter) : null
   if (parent !== null && !isInbox(parent)) return null

@@ -52,14 +52,14 @@ test.each(TLS_MODES)('logs in to Dovecot with %s TLS, and not with a wrong passw
   expect(await readLog()).not.toContain(credentials.email)
 })
 
-test('a large message is uploaded over a slow line for as long as it moves', async () => {
+test('a large message is uploaded over a slow line as long as there is progress', async () => {
   const server = await scriptedImapServer({ capabilities: ['LITERAL+'] })
   server.answer(/^APPEND/, ['OK Done'])
   const line = await openRelay({ port: server.tlsPort })
   const client = await connect(credentialsFor({ ...server, tlsPort: line.port }))
   const { socket } = recordOf(client)
   if (!(socket instanceof Socket)) throw new Error('The client has no socket')
-  // What is left then lies in the system's buffers, and they tell of no progress.
+  // The rest is then in the system's buffers, which report no progress.
   socket.setTimeout(3000).once('drain', () => socket.setTimeout(0))
   line.delayMs = 20
   const raw = Buffer.alloc(24_000_000, 'Subject: Plans\r\n')
@@ -67,7 +67,7 @@ test('a large message is uploaded over a slow line for as long as it moves', asy
   expect(server.commands.at(-1)?.text).toContain(raw.toString())
 })
 
-test('tells the server its name and nothing else, and all of it inside TLS', async () => {
+test('tells the server its name and nothing else, and only inside TLS', async () => {
   const server = await scriptedImapServer({ capabilities: ['ID'] })
   await connect(credentialsFor(server, 'starttls'))
   const sent = (isEncrypted: boolean) =>
@@ -127,7 +127,7 @@ test.each([
   ['a limit', 'NO [LIMIT] Slow down', 'provider_throttled'],
   ['too many connections', 'NO Too many simultaneous connections', 'provider_throttled'],
   ['a lost connection', undefined, 'ClosedAfterConnectTLS'],
-])('a login that fails for %s counts no strike', async (_, reply, code) => {
+])('a login that fails for %s does not count as a refusal', async (_, reply, code) => {
   const server = await scriptedImapServer()
   server.answer(/^LOGIN/, (__, socket) => {
     if (!reply) socket.destroy()
@@ -140,7 +140,7 @@ test.each([
   expect(isAccountAuthBlocked(credentials.account_id)).toBe(false)
 })
 
-test('a server that repeats the login gets neither name nor password into the log', async () => {
+test('neither name nor password is logged if a server repeats the login', async () => {
   const readLog = captureLog()
   const server = await scriptedImapServer()
   server.answer(/^LOGIN/, ({ text }) => [`NO Refused: ${text}`])
@@ -149,7 +149,7 @@ test('a server that repeats the login gets neither name nor password into the lo
   expect(await readLog()).toContain('response:Refused: LOGIN "***" "***"')
 })
 
-test('an answer beyond the limits closes the connection, and its error does not escape', async () => {
+test('an answer beyond the limits closes the connection, and its error is handled', async () => {
   const server = await scriptedImapServer()
   const client = await connect(credentialsFor(server))
   server.answer(/^NOOP/, ['* 1 FETCH (BODY[] {2000000000}'])
@@ -157,7 +157,7 @@ test('an answer beyond the limits closes the connection, and its error does not 
   await expect.poll(() => [client.usable, server.openConnections()]).toEqual([false, 0])
 })
 
-test('nothing connects while a developer has switched the network off', async () => {
+test('nothing connects while a developer has turned on offline mode', async () => {
   const server = await scriptedImapServer()
   forceOffline(true)
   await expect(connect(credentialsFor(server))).rejects.toMatchObject({ code: 'ENETDOWN' })

@@ -1,4 +1,5 @@
-// Opens one logged-in connection. The password leaves only inside TLS, to a server with a valid certificate.
+// Opens a logged-in IMAP connection. The password is sent only inside TLS, to a server with a valid
+// certificate.
 
 import { Writable } from 'node:stream'
 import type { ImapFlow, ImapFlowOptions } from 'imapflow'
@@ -33,7 +34,7 @@ const LOGGED_RESPONSE_LENGTH = 200
 
 const log = getLogger('main')
 
-/** Loaded by the first connection: most users have no IMAP mailbox. */
+/** The IMAP library, loaded by the first connection: most users have no IMAP account. */
 let library: Promise<typeof import('imapflow')> | undefined
 const loadLibrary = () => (library ??= importLibrary())
 
@@ -92,7 +93,10 @@ export const connectImap = async (login: ImapLogin): Promise<ImapFlow> => {
   return client
 }
 
-/** What the server said to a login, as one short line. Some servers repeat the command that they refuse. */
+/**
+ * Returns the server's answer to a login as one short line without the login itself. Some servers repeat the
+ * command that they refuse.
+ */
 export const sanitizedLoginFailureText = (error: unknown, { username, password }: Secrets): string => {
   const { responseText, message } = recordOf(error)
   const encode = (text: string) => Buffer.from(text).toString('base64')
@@ -113,10 +117,11 @@ export const clientOptionsOf = ({
   host: imap.host,
   port: imap.port,
   secure: imap.tls === 'implicit',
-  // Left open, the client logs in without TLS wherever the offer is missing, or was struck out on the way.
+  // If left undefined, the client logs in without TLS wherever the server does not offer it, or somebody has
+  // removed the offer on the way.
   doSTARTTLS: imap.tls === 'starttls',
   auth: { user: username, pass: password },
-  // Only an empty value keeps the library from telling its own.
+  // Empty values keep the library from sending its own.
   clientInfo: { name: 'Vedovud', version: '', vendor: '', 'support-url': '' },
   logger: false,
   logRaw: false,
@@ -126,7 +131,7 @@ export const clientOptionsOf = ({
   socketTimeout: 45_000,
   maxLiteralSize: 30 * MIB,
   maxResponseSize: 31 * MIB,
-  // A server describes a message in one line, and its sender may have given it names of any length.
+  // A server describes a message in one line, and its sender may have used names of any length.
   maxLineLength: 30 * MIB,
 })
 

@@ -25,7 +25,7 @@ test.each(['implicit', 'starttls'] as const)('folders come with roles and counts
   })
 })
 
-test("folders keep the server's order, which decides between two names of a role", async () => {
+test("folders keep the server's order, which decides between two names for a role", async () => {
   const { imap, server, sent } = await openScriptedImap()
   const paths = ['Trash', 'Work', 'INBOX', 'Deleted Items']
   server.answer(/^LIST "" "?\*/, () => [...paths.map(path => `* LIST () "/" "${path}"`), 'OK Done'])
@@ -41,7 +41,7 @@ test("folders keep the server's order, which decides between two names of a role
   expect(await pathsOf(imap)).toEqual(paths)
 })
 
-test('the list of folders is kept until something is changed here, also by a change that fails', async () => {
+test('the list of folders is kept until something is changed here, even by a change that fails', async () => {
   const { imap, other } = await openImap()
   await imap.folders()
   await other.mailboxCreate('Elsewhere')
@@ -50,7 +50,7 @@ test('the list of folders is kept until something is changed here, also by a cha
   expect(await pathsOf(imap)).toContain('Elsewhere')
 })
 
-test('a list that was under way during a change is not kept', async () => {
+test('a list that was being read during a change is not kept', async () => {
   const { imap, server, sent } = await openScriptedImap()
   const [asked, release] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   server.answer(/^LIST "" "?\*/, async () => {
@@ -68,7 +68,7 @@ test('a list that was under way during a change is not kept', async () => {
   expect(sent(/^LIST "" "?\*/)).toHaveLength(2)
 })
 
-test('names with quotes and other scripts make folders that work; a line break makes no second command', async () => {
+test('names with quotes and other scripts create working folders, and a line break creates no second command', async () => {
   const { imap, deliver } = await openImap()
   for (const name of ['Say "hi" \\ (now)', 'Büro & 日本語', '{3}']) {
     const folder = await imap.createFolder(name, 'Archive')
@@ -83,7 +83,7 @@ test('names with quotes and other scripts make folders that work; a line break m
   expect((await pathsOf(imap)).filter(path => path.includes('Smuggled'))).toEqual([])
 })
 
-test('a missing role folder is created, under the path that it really gets', async () => {
+test('a missing role folder is created, and found under its actual path', async () => {
   const { imap, server, sent } = await openScriptedImap({}, ['NAMESPACE'])
   server.answer(/^NAMESPACE/, ['* NAMESPACE (("INBOX." ".")) NIL NIL', 'OK Done'])
   server.answer(/^LIST/, ['* LIST () "." INBOX', '* LIST () "." INBOX.Papierkorb', 'OK Done'])
@@ -94,21 +94,21 @@ test('a missing role folder is created, under the path that it really gets', asy
   expect(await imap.destination('archive')).toBe('INBOX.Archive')
   expect(await imap.createFolder('Old', 'INBOX.Papierkorb')).toBe('INBOX.Papierkorb.Old')
   await expect(imap.destination('outbox')).rejects.toMatchObject({ code: 'invalid_request' })
-  // It would be a folder inside another one.
+  // This name would create a folder inside another one.
   setMainLocale('de-DE')
   for (const parent of [undefined, 'INBOX.Papierkorb'])
     await expect(imap.createFolder('St. Gallen', parent)).rejects.toThrow('darf kein „.“ enthalten')
   expect(sent(/^CREATE/)).toEqual(['CREATE INBOX.Archive', 'CREATE INBOX.Papierkorb.Old'])
 })
 
-test('an id is refused when its folder is gone, or is not the one that the caller names', async () => {
+test('an id is refused if its folder is missing, or is not the one the caller names', async () => {
   const { imap, credentials, ref } = await openScriptedImap()
   const lost = messageRef(credentials.account_id, 'Renamed', 1, 1)
   await expect(imap.resolveFolder(lost)).rejects.toMatchObject({ code: 'history_expired' })
   await expect(imap.resolveFolder(ref(1), 'Sent')).rejects.toThrow('belongs to another mailbox or folder')
 })
 
-test('nothing is sent while the offline switch is on, not even by an operation that already waited', async () => {
+test('nothing is sent in offline mode, not even by an operation that was already waiting', async () => {
   const { imap, server, sent } = await openScriptedImap()
   afterUse(() => forceOffline(false))
   server.answer(/^LOGIN/, () => {
@@ -132,7 +132,7 @@ test('a connection on which the server has an internal error is replaced', async
   expect(await imap.list({})).toMatchObject({ total: 0 })
 })
 
-test('a closed session has ended its connections, and answers nothing from memory', async () => {
+test('a closed session has ended its connections, and returns nothing from memory', async () => {
   const { imap, server } = await openScriptedImap()
   await imap.folders()
   imap.close()

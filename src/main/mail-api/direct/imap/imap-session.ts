@@ -1,5 +1,5 @@
-// One IMAP account as this device serves it. The session owns the connections and the list of folders; its operations
-// lie in files by subject, each of which has its place in the list below.
+// Connects to one IMAP account. The session owns the connections and the list of folders; its operations are
+// in files by subject, which are listed here.
 
 import type { ImapFlow } from 'imapflow'
 import { joinOperations } from '#shared/join-operations.ts'
@@ -29,7 +29,9 @@ const createOperations = joinOperations({
   sentCopies,
 })
 
-/** Connects with its first operation. `onNeedsReauth` is called by the refused login that blocks the account. */
+/**
+ * Connects at its first operation. `onNeedsReauth` is called by the refused login that blocks the account.
+ */
 export const createNativeImap = (
   credentials: MailCredentials,
   onNeedsReauth?: (accountId: string) => void,
@@ -63,5 +65,5 @@ export const createNativeImap = (
   }
 }
 
-/** The provider's profile, for usage events. */
+/** Returns the provider's profile, for usage events. */
 export const nativeProfileOf = (imap: NativeImap): string => imap.credentials.profile

@@ -7,12 +7,12 @@ test.each([
   ['the original was not marked yet', /UID STORE/, false],
   ['the original was marked, but not removed', /UID EXPUNGE/, false],
   ['the original was removed', /UID EXPUNGE/, true],
-])('without MOVE, a move goes on where its connection broke: %s', async (_, command, isCarriedOut) => {
+])('without MOVE, a move continues where its connection broke: %s', async (_, command, isCarriedOut) => {
   const { credentials, account, other, deliver } = await openImap()
   const line = await openLineWithoutMove(account.tlsPort)
   const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
   const message = `Message-ID: <plans@mail.test>\r\n${plainMessage('Plans')}`
-  // The user keeps an older copy there.
+  // An older copy that the user keeps there.
   await deliver(message, { folder: 'Archive' })
   const ids = [await deliver(message), await deliver(plainMessage('Without an id'))]
   await deliver(plainMessage('Stays'))
@@ -35,7 +35,7 @@ test.each([
   ['back', 'inbox', 'INBOX'],
   ['to the same folder', 'archive', 'Archive'],
 ] as const)(
-  'without MOVE, a message lies in one place when it goes %s after an interrupted move, with the marks it got meanwhile',
+  'without MOVE, a message is in one place when it goes %s after an interrupted move, with the marks it got meanwhile',
   async (_, action, place) => {
     const { credentials, account, other, deliver } = await openImap()
     const line = await openLineWithoutMove(account.tlsPort)
@@ -70,7 +70,7 @@ test('without MOVE, a move that the server refuses halfway leaves no copy, howev
   expect(await imap.read(id)).toMatchObject({ subject: 'Plans' })
 })
 
-test('a copy stays when another program removes its original before the move goes on', async () => {
+test('a copy is kept if another program removes its original before the move continues', async () => {
   const { credentials, account, other, deliver } = await openImap()
   const line = await openLineWithoutMove(account.tlsPort)
   const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })

@@ -1,6 +1,6 @@
-// A server may have moved messages although the connection broke before its answer. Their old ids are then gone, and only
-// their Message-ID finds them in the folder to which they were going. Without MOVE they may also have been copied, and
-// not yet deleted.
+// A server may have moved messages although the connection broke before its answer. Their old ids are then
+// gone, and only their Message-ID finds them in the target folder. Without MOVE they may also have been
+// copied but not yet deleted.
 
 import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
@@ -14,22 +14,22 @@ import { deleteForGood, storeFlag } from './uid-commands.ts'
 
 type Message = Readonly<{ ref: string; uid: number }>
 
-/** What comes into the folder from now on has this UID or a higher one. */
+/** Mail that arrives in the folder from now on has this UID or a higher one. */
 type FolderEnd = Readonly<{ validity: number; uidNext: number }>
 
 type Move = Readonly<{
   target: string
   messageId: string | undefined
-  /** Of the target, before the message was copied. */
+  /** End of the target folder before the message was copied. */
   end: FolderEnd | undefined
 }>
 
-/** What has arrived in one folder: each message with its old id and its new UID. */
+/** Messages that have arrived in one folder, each with its old id and its new UID. */
 type Arrived = Readonly<{
   folder: string
   validity: number
   messages: readonly Message[]
-  /** Moved as well, but nothing tells them apart there. */
+  /** These have moved too, but cannot be told apart there. */
   unnamed: readonly Message[]
 }>
 
@@ -39,20 +39,20 @@ type Originals = Readonly<{
   validity: number
   messages: readonly Message[]
   rows: readonly FetchMessageObject[]
-  /** From before the last start of the application. */
+  /** The attempt before the last start of the application. */
   earlier: CopyAttempt | undefined
 }>
 
 type Attempt = Readonly<{ end: FolderEnd; original: FetchMessageObject }>
 
-/** By this a copy is known. */
+/** The fields by which a copy is recognised. */
 export const COPY_QUERY = { envelope: true, size: true }
 
 export class InterruptedMoves {
-  /** By the id that the message had. */
+  /** By the id that the message had before. */
   readonly #moves = new Map<string, Move>()
 
-  /** Call it before the move, and `forget` once the server has answered. */
+  /** Call this before the move, and `forget` once the server has answered. */
   note(
     messages: readonly Message[],
     rows: readonly FetchMessageObject[],
@@ -74,8 +74,9 @@ export class InterruptedMoves {
   }
 
   /**
-   * Deletes what interrupted attempts have copied, so that the next change finds each message once: the user may have
-   * chosen another folder since, or marked the original. The folder of the originals is open before and after.
+   * Deletes the copies of interrupted attempts, so that the next change finds each message once: since then
+   * the user may have chosen another folder or marked the original. The folder of the originals is open
+   * before and after.
    */
   async removeCopies(client: ImapFlow, originals: Originals): Promise<void> {
     const { credentials, folder, validity, messages, rows, earlier } = originals
@@ -87,7 +88,8 @@ export class InterruptedMoves {
         : []
     })
     if (attempts.length === 0) return
-    // The attempt may have marked them already, and then any program would expunge them, and what is copied from them.
+    // The attempt may have marked the originals as deleted. Any program could then expunge them, and with
+    // the copies deleted the mail would be lost.
     const uids = attempts.map(({ original }) => original.uid)
     const refusal = await storeFlag(client, uids, { flag: '\\Deleted', command: 'messageFlagsRemove' }).then(
       () => undefined,
@@ -95,7 +97,7 @@ export class InterruptedMoves {
     )
     const found = await _fetchUids(client, credentials, uids, { flags: true })
     if (refusal && found.some(isMarkedDeleted)) throw refusal
-    // Where one has expunged the original before that, the copy is all that is left.
+    // Where a program has already expunged the original, the copy is the only one left.
     const present = new Set(found.filter(row => !isMarkedDeleted(row)).map(({ uid }) => uid))
     const repeated = attempts.filter(({ original }) => present.has(original.uid))
     for (const [target, ofTarget] of Map.groupBy(repeated, attempt => attempt.target)) {
@@ -106,7 +108,7 @@ export class InterruptedMoves {
     this.forget(messages)
   }
 
-  /** Opens each folder to which the messages were going. */
+  /** Finds the moved messages. Opens each of the target folders. */
   async *follow(
     client: ImapFlow,
     credentials: MailCredentials,
@@ -118,7 +120,8 @@ export class InterruptedMoves {
       for (const { ref, uid: formerUid } of moved) {
         const messageId = this.#moves.get(ref)?.messageId
         const uids = messageId ? await findByMessageId(client, credentials, messageId) : []
-        // What also came by a mailing list has moved twice, in its order. An older copy may have lain there before.
+        // A message that also came by a mailing list has moved twice, and its two copies keep their order.
+        // An older copy may have been there before.
         const later = moved.filter(
           other => other.uid > formerUid && this.#moves.get(other.ref)?.messageId === messageId,
         )
@@ -143,7 +146,7 @@ const asRefusal = (error: unknown): unknown => {
   return error
 }
 
-/** Opens the folder. A copy that lay there before the attempt is the user's own. */
+/** Opens the folder. Ignores copies that were there before the attempt, since they are the user's own. */
 const findCopies = async (
   client: ImapFlow,
   credentials: MailCredentials,
@@ -151,7 +154,7 @@ const findCopies = async (
   attempts: readonly Attempt[],
 ): Promise<readonly number[]> => {
   const mailbox = await client.mailboxOpen(folder).catch((error: unknown) => {
-    // With the folder its copies are gone.
+    // A deleted folder has no copies.
     if (isMissingFolder(error)) return null
     throw error
   })

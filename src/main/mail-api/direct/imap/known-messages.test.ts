@@ -3,7 +3,7 @@ import { openAnsweringLine } from '#tests/support/mail-servers/answering-line.ts
 import { damageMail } from '#tests/support/mail-servers/damage-mail.ts'
 import { openImap, openSession, plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 
-test('a message is gone only when its server says so: answers without rows drop no mail and no change', async () => {
+test('a message is deleted only when its server says so: answers without rows drop no mail and no change', async () => {
   const { account, credentials, other, deliver } = await openImap()
   const line = await openAnsweringLine(account.tlsPort)
   const imap = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })

@@ -1,4 +1,4 @@
-// What has become of messages that were listed earlier.
+// Changes to messages that were listed earlier.
 
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import { identityInFolder } from '../message-ref.ts'
@@ -32,7 +32,10 @@ export const findChanges = async (
   }
 }
 
-/** First the ids that cannot be of the folder as it is now, then those that the server does not know. */
+/**
+ * Returns first the ids that cannot belong to the folder as it is now, then those that the server does not
+ * know.
+ */
 export const findAbsent = async (
   client: ImapFlow,
   credentials: MailCredentials,
@@ -56,7 +59,7 @@ export const findAbsent = async (
   return absent
 }
 
-/** A message can be there without a row. */
+/** A message can exist although the server returns no row for it. */
 const lookFor = async (client: ImapFlow, credentials: MailCredentials, uids: readonly number[]) => {
   const answered = await _fetchUids(client, credentials, uids, { flags: true })
   const rows = answered.filter(row => !isMarkedDeleted(row))
@@ -69,14 +72,16 @@ const lookFor = async (client: ImapFlow, credentials: MailCredentials, uids: rea
   return { rows, absentUids: uids.filter(uid => !present.has(uid)) }
 }
 
-/** The UID below which mail has not been deleted, but has left the window that the provider shows. */
+/**
+ * Returns the UID below which messages were not deleted, but have left the window that the provider shows.
+ */
 const findWindowStart = async (
   client: ImapFlow,
   credentials: MailCredentials,
   { exists }: OpenFolder['mailbox'],
 ): Promise<number> => (credentials.sync_window === 'bounded' && exists > 0 ? fetchFirstUid(client) : 0)
 
-/** Without an answer nothing counts as deleted. */
+/** Without an answer, no message counts as deleted. */
 const fetchFirstUid = async (client: ImapFlow): Promise<number> => {
   const rows = await client.fetchAll('1', { uid: true })
   return rows.find(({ seq, uid }) => seq === 1 && uid)?.uid ?? Infinity

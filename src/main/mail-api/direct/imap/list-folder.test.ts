@@ -25,7 +25,7 @@ const openWithMail = async (...subjects: string[]) => {
   return { ...mailbox, ids }
 }
 
-test('pages run from the newest to the oldest, whatever arrives meanwhile, and leave mail unread', async () => {
+test('pages go from the newest to the oldest, even while mail arrives, and leave mail unread', async () => {
   const { imap, deliver } = await openWithMail('a', 'b', 'c', 'd')
   const first = await imap.list({ limit: 2 })
   expect([subjectsOf(first), first.total, first.hasMore]).toEqual(['d c', 4, true])
@@ -39,7 +39,7 @@ test('pages run from the newest to the oldest, whatever arrives meanwhile, and l
   expect(await imap.list({ folderId: 'Sent' })).toMatchObject({ emails: [], total: 0, hasMore: false })
 })
 
-test('a sync cursor brings what another client has added, flagged and deleted, each once', async () => {
+test('a sync cursor returns what another client has added, flagged and deleted, each once', async () => {
   const { imap, other, deliver, ids } = await openWithMail('a', 'b', 'c')
   const { syncToken, uidvalidity } = await imap.list({})
   expect(await imap.list({ syncToken })).toMatchObject({ emails: [], deleted: [], syncToken })
@@ -57,7 +57,7 @@ test('a sync cursor brings what another client has added, flagged and deleted, e
   await expect(imap.since(4, uidvalidity + 1)).rejects.toMatchObject(EXPIRED)
 })
 
-test('mail that another program has marked as deleted counts as gone, although its folder still holds it', async () => {
+test('mail that another program has marked as deleted counts as deleted, although it is still in its folder', async () => {
   const { imap, other, deliver, ids } = await openWithMail('a', 'b')
   await deliver(plainMessage('old'), { flags: ['\\Deleted'] })
   const first = await imap.list({ limit: 2 })
@@ -69,7 +69,7 @@ test('mail that another program has marked as deleted counts as gone, although i
   await expect(imap.read(ids[0] ?? '')).rejects.toMatchObject({ code: 'not_found' })
 })
 
-test('unread mail that is only marked as deleted does not count either where a server tells no UIDNEXT at opening', async () => {
+test('unread mail that is marked as deleted does not count, even if a server reports no UIDNEXT at opening', async () => {
   const { imap, server } = await openScriptedImap()
   const inbox = scriptInbox(server, [1, 2])
   let hidden: readonly number[] = []
@@ -92,14 +92,14 @@ test('unread mail that is only marked as deleted does not count either where a s
   expect((await imap.list({ syncToken })).deleted).toHaveLength(1)
   expect(await countUnread()).toBe(1)
 
-  // Another program purges it, and one more arrives.
+  // Another program expunges it, and one more message arrives.
   inbox.uids = [1, 4]
   uidNext = 5
   await imap.markFolderRead('Other')
   expect(await countUnread()).toBe(2)
 })
 
-test('cursors and ids of a folder that was made anew are dead, although its UIDs are there again', async () => {
+test('cursors and ids of a folder that was created again are invalid, although its UIDs exist again', async () => {
   const { imap, other, deliver } = await openImap()
   const folderId = await imap.createFolder('Work')
   const fill = () =>
@@ -117,7 +117,7 @@ test('cursors and ids of a folder that was made anew are dead, although its UIDs
   expect(await imap.absentFrom(folderId, [oldId])).toEqual([oldId])
 })
 
-test('only what the folder does not hold is absent, and nothing when the server cannot tell', async () => {
+test('only messages that are not in the folder are absent, and none if the server cannot tell', async () => {
   const { imap, other, deliver, ids } = await openWithMail('a', 'b', 'c')
   const sent = await deliver(plainMessage('Sent'), { folder: 'Sent' })
   await other.messageDelete('2', { uid: true })
@@ -135,7 +135,7 @@ test.each([
   [['INBOX', 'Work'], false],
   [['Other'], false],
 ])(
-  'mail of a folder that cannot be opened is absent only when a whole list lacks it: %j',
+  'mail of a folder that cannot be opened is absent only if a complete list lacks the folder: %j',
   async (folders, isGone) => {
     const { imap, server, ref } = await openScriptedImap()
     server.answer(/^LIST "" "?\*/, [...folders.map(name => `* LIST () "/" ${name}`), 'OK Done'])
@@ -147,7 +147,7 @@ test.each([
   },
 )
 
-test('filters and dates choose the messages: a day by the server, an instant exactly', async () => {
+test('filters and dates choose the messages: days by the server, times exactly', async () => {
   const { imap, deliver } = await openImap()
   await deliver(plainMessage('a'), { arrivedAt: new Date('2024-03-01T12:00Z'), flags: ['\\Seen'] })
   await deliver(plainMessage('b'), { arrivedAt: new Date('2024-03-03T11:00Z'), flags: ['\\Flagged'] })
@@ -166,7 +166,7 @@ test('filters and dates choose the messages: a day by the server, an instant exa
     expect(subjectsOf(await imap.list(params)), JSON.stringify(params)).toBe(subjects)
 })
 
-test('a search looks as far as the provider can be trusted, and its text stays text', async () => {
+test('a search uses what the provider supports, and its text stays text', async () => {
   const { imap, credentials, deliver } = await openImap()
   await deliver(plainMessage('Grüße'))
   await deliver(plainMessage('Body', 'Grüße, and say "hi" \\ now'))
@@ -180,7 +180,7 @@ test('a search looks as far as the provider can be trusted, and its text stays t
   expect((await imap.folders()).map(({ path }) => path)).not.toContain('Smuggled')
 })
 
-test('a refused search text is matched here; any other refusal is no empty folder', async () => {
+test('a refused search text is matched here, and any other refusal does not look like an empty folder', async () => {
   const { imap, server } = await openScriptedImap()
   scriptInbox(server, [11, 12, 21])
   for (const refusal of ['NO Not here', 'NO [SERVERBUG] Internal error']) {
@@ -208,7 +208,7 @@ test("Yahoo's spam folder is searched in the bodies, page by page and within the
   await expect(imap.list(search)).rejects.toThrow('larger than 16 MiB')
 })
 
-test('a large message and crafted ones keep no message out of the page', async () => {
+test('a large message and crafted ones do not keep others out of the page', async () => {
   const { imap, deliver } = await openImap()
   const level = (n: number) => `Content-Type: multipart/mixed; boundary=b${n}x\r\n\r\n--b${n}x\r\n`
   const nested = (depth: number) => Array.from({ length: depth }, (_, n) => level(n)).join('')
@@ -227,7 +227,7 @@ test('a large message and crafted ones keep no message out of the page', async (
   expect(subjectsOf(await imap.list({ includeBody: false }))).toBe('large endless nested plain')
 })
 
-test('a literal of 2 GB costs only its message, and the next listing no connection', async () => {
+test('a literal of 2 GB only affects its message, and the next list needs no extra connection', async () => {
   const { imap, server, sent } = await openScriptedImap()
   const inbox = scriptInbox(server, [1, 2, 3])
   server.answer(/^UID FETCH (2|.*:3) .*HEADER/, [
@@ -241,7 +241,7 @@ test('a literal of 2 GB costs only its message, and the next listing no connecti
   expect(sent(/^LOGIN/)).toHaveLength(loginCount)
 })
 
-test('a folder whose UIDs fit into no line is searched in ranges, and no further than needed', async () => {
+test('a folder with too many UIDs for one line is searched in ranges, and no further than needed', async () => {
   const { imap, server, sent } = await openScriptedImap()
   const uidAt = (position: number) => 4_000_000_000 + 3 * position
   scriptInbox(
@@ -262,7 +262,7 @@ test('a folder whose UIDs fit into no line is searched in ranges, and no further
   expect(Math.max(...stores.map(line => line.length))).toBeLessThan(8000)
 })
 
-test('a page of a large folder goes on below the newest UIDs when few of those have a message', async () => {
+test('a page of a large folder continues below the newest UIDs if few of those have a message', async () => {
   const { imap, server, sent } = await openScriptedImap()
   const uids = Array.from({ length: 1200 }, (_, n) => 100 * (n + 1))
   scriptInbox(server, uids)
@@ -285,11 +285,11 @@ test.each([
   expect((await imap.list({ syncToken })).deleted).toEqual(deleted.map(uid => ref(uid)))
   const all = [ref(1), ref(2), ref(3)]
   expect(await imap.absentFrom('INBOX', all)).toEqual(deleted.map(uid => ref(uid)))
-  // No move can reach what the provider hides.
+  // A move cannot reach mail that the provider hides.
   expect(await imap.absentFrom('INBOX', all, { countsHidden: true })).toEqual([ref(1), ref(3)])
 })
 
-test('where a provider hides new messages in sets they are asked for alone, and never count as gone', async () => {
+test('messages that a provider leaves out of sets are asked for alone, and never count as deleted', async () => {
   PROVIDER_QUIRKS.set('shy', { hidesNewUidsInSets: true })
   const { imap, server, ref } = await openScriptedImap({ profile: 'shy' })
   scriptInbox(server, [1, 2, 3]).hiddenInSets.add(3)
@@ -297,7 +297,7 @@ test('where a provider hides new messages in sets they are asked for alone, and 
   expect(await imap.absentFrom('INBOX', [ref(2), ref(3), ref(4)])).toEqual([ref(4)])
 })
 
-test('rows of one message are joined, and rows about others are left out', async () => {
+test('rows of one message are joined, and rows of others are left out', async () => {
   const { imap, server, ref } = await openScriptedImap()
   scriptInbox(server, [1])
   server.answer(/^UID FETCH/, [
@@ -310,7 +310,7 @@ test('rows of one message are joined, and rows about others are left out', async
   await expect(imap.mutate([ref(1), ref(3)], 'star')).rejects.toMatchObject({ code: 'not_found' })
 })
 
-test('mail that another program moves while its folder is being listed does not come back empty', async () => {
+test('mail that another program moves during a listing does not appear empty', async () => {
   const { imap, server, ref } = await openScriptedImap()
   scriptInbox(server, [1, 2])
   const nothing = `ENVELOPE (${Array(10).fill('NIL').join(' ')}) BODY[HEADER] NIL`
@@ -323,7 +323,7 @@ test('mail that another program moves while its folder is being listed does not 
   await expect(imap.read(ref(1))).rejects.toMatchObject({ code: 'not_found' })
 })
 
-test('the texts of small messages come together, for each command takes its time over a slow line', async () => {
+test('the bodies of small messages are fetched together, since each command takes time over a slow line', async () => {
   const { imap, server, sent } = await openScriptedImap()
   scriptInbox(server, [1, 2, 3])
   const rowOf = (uid: number, size: number) => {
@@ -345,7 +345,7 @@ test('mail that the server mentions after the search is left for the next sync',
   expect(subjectsOf(await imap.list({ syncToken, includeBody: false }))).toBe('2')
 })
 
-test('over a slow line the first list of a folder does not wait for all its bodies', async () => {
+test('over a slow line, the first list of a folder does not wait for all its bodies', async () => {
   const { imap, server, ref } = await openScriptedImap()
   const text = 'x'.repeat(200_000)
   let waitedMs = 0

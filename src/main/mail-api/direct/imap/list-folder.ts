@@ -1,5 +1,5 @@
-// Lists a folder: in pages, newest first, or from a sync cursor on, with what has changed among the messages that the
-// cursor remembers.
+// Lists a folder: in pages, newest first, or from a sync cursor on, with the changes to the messages that
+// the cursor remembers.
 
 import type { FetchMessageObject, ImapFlow, SearchObject } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -24,7 +24,7 @@ import { _withinBounds, imapSearchBound, imapWireDays } from './search-dates.ts'
 import { searchUids, searchUidsByRange } from './search-uids.ts'
 import type { ImapContext, RowReader } from './session-context.ts'
 
-/** One listing on its connection. With `sync` it is incremental. */
+/** One listing on its connection. It is incremental when `sync` is set. */
 type Listing = Readonly<{
   client: ImapFlow
   reader: RowReader
@@ -35,17 +35,17 @@ type Listing = Readonly<{
   includeBody: boolean
   sync: NativeFolderCursor | undefined
   page: NativeFolderCursor | undefined
-  /** The server does not search by the Date header. */
+  /** The server cannot search by the Date header. */
   comparesDates?: boolean
 }>
 
 type Candidates = Readonly<{
-  /** As it was really matched. */
+  /** The query as it was really matched. */
   query: ListQuery
   /** In the order of the listing. */
   uids: readonly number[]
   hasMore: boolean
-  /** Also of the hits that the dates have trimmed. */
+  /** Includes the hits that the date bounds have removed. */
   highestHit: number
 }>
 
@@ -53,7 +53,7 @@ type Selection = Readonly<{
   rows: readonly FetchMessageObject[]
   emails: readonly DecodedEmail[]
   hasMore: boolean
-  /** The listing goes on after this one. */
+  /** The next page starts after this message. */
   lastCoveredUid: number | undefined
   floorMs?: number | undefined
 }>
@@ -61,8 +61,9 @@ type Selection = Readonly<{
 const DEFAULT_LIMIT = 50
 const MAX_LIMIT = 200
 /**
- * A folder that opens for the first time comes with its bodies. Over a slow line they would hold back the list for
- * minutes, and a line that breaks in between would begin anew each time. Those left out are read ahead, or when opened.
+ * A folder that is opened for the first time comes with its bodies. Over a slow line they would delay the
+ * list for minutes, and a broken connection would start it all again. Bodies left out here are read ahead,
+ * or when their message is opened.
  */
 const BODY_TIME_MS = 3000
 
@@ -71,7 +72,7 @@ const log = getLogger('main')
 export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'since' | 'absentFrom'> => {
   const { credentials, _run, _runReading } = context
 
-  /** Without its inbox a list of folders is not whole, and proves nothing. */
+  /** A list of folders without the inbox is incomplete and proves nothing. */
   const isFolderGone = async (path: string, priority: MailPriority): Promise<boolean> => {
     context._invalidateFolders()
     const listed = await context.folders(priority)
@@ -88,11 +89,11 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
       const folder = await examineFolder(client, path)
       if ([sync, page].some(cursor => cursor && cursor.validity !== folder.validity))
         throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed; resync this folder')
-      // Later the client has one of its own making: what follows the newest UID that it has seen.
+      // Later the client has a `uidNext` of its own: the one after the newest UID it has seen.
       const isUidNextTold = Boolean(folder.mailbox.uidNext)
       const listing = { client, reader, credentials, folder, params, limit, includeBody, sync, page }
       const listed = await buildPage(listing).catch(error => {
-        // Some never do, and some not while they cannot read one of the messages.
+        // Some servers never search by date, and some fail while they cannot read one of the messages.
         if (!isRefusal(error) || !params.fillsGaps || !params.beforeDate) throw error
         return buildPage({ ...listing, comparesDates: true })
       })
@@ -134,7 +135,8 @@ export const listFolder = (context: ImapContext): Pick<NativeImap, 'list' | 'sin
 const buildPage = async (listing: Listing): Promise<NativeListPage> => {
   const { client, reader, credentials, folder, includeBody, sync } = listing
   const { path, validity, mailbox } = folder
-  // Read before the search: the client raises `uidNext` for every UID that the server mentions, listed or not.
+  // Read before the search, since the client raises `uidNext` for every UID that the server mentions, listed
+  // or not.
   const headAtOpening = (mailbox.uidNext || 1) - 1
   const candidates = await findCandidates(listing, planQuery(credentials, path, listing.params.query))
   const { rows, emails, hasMore, lastCoveredUid, floorMs } = await fillGaps(
@@ -207,7 +209,7 @@ const searchCandidates = async (listing: Listing, query: ListQuery): Promise<Can
   let highestHit = 0
   for await (const hits of searchUidsByRange(client, criteria, range, sync ? 'rising' : 'falling')) {
     highestHit = Math.max(highestHit, hits[0] ?? 0, hits.at(-1) ?? 0)
-    // One more than the page holds tells that the listing goes on.
+    // One more than the page holds, to learn whether there is a next page.
     const want = take + 1 - uids.length
     uids.push(...(await _withinBounds(reader.readRows, hits, want, bounds)).slice(0, want))
     if (uids.length > take) break
@@ -234,7 +236,7 @@ const fillGaps = async (listing: Listing, selection: Selection): Promise<Selecti
   const { uids, floorMs } = await findPassedOver(client, reader.readRows, page)
   const addedRows = await _fetch(reader.readRows, uids, { includeBody, bodyTimeMs: BODY_TIME_MS })
   const added = await decodeMessages(addedRows, folder.path, folder.validity, credentials)
-  // Where earlier pages have left a gap, this one fills it from its top.
+  // Where earlier pages have left a gap, this one fills it from the top.
   const isGapClosed = cursor?.floorMs !== undefined && floorMs === undefined
   return {
     ...selection,
@@ -245,7 +247,7 @@ const fillGaps = async (listing: Listing, selection: Selection): Promise<Selecti
   }
 }
 
-/** Ends early when the bodies have used up the budget, or when more have matched than a page holds. */
+/** Ends early when the bodies have used up the budget, or when more messages match than a page holds. */
 const searchBodies = async (listing: Listing, { query, uids, hasMore }: Candidates): Promise<Selection> => {
   const { reader, credentials, folder, includeBody, limit, sync } = listing
   const rows = await fetchWithRequiredBodies(reader.readRows, uids)

@@ -1,4 +1,5 @@
-// Who matches the search text of a listing: the server where it can be trusted to, else this device.
+// Chooses who matches the search text of a listing: the server where it can be trusted, otherwise this
+// device.
 
 import type { SearchObject } from 'imapflow'
 import type { DecodedEmail } from '../mime/decoded-email.ts'
@@ -18,7 +19,7 @@ export const planQuery = (
   query: string | undefined,
 ): ListQuery => {
   if (!query) return { matchedBy: 'nobody' }
-  // A pasted line break cannot be part of a command.
+  // A command cannot contain a pasted line break.
   const text = query.replace(/\p{Cc}+/gu, ' ')
   if (imapProviderQuirks(credentials).unsearchableFolders.includes(folder.toLowerCase()))
     return { matchedBy: 'local_bodies', text }

@@ -1,4 +1,5 @@
-// UIDs mean something only under the UIDVALIDITY that they were given with, so a folder is opened together with it.
+// UIDs are only valid together with the UIDVALIDITY they were given under, so a folder is always opened with
+// it.
 
 import type { ImapFlow, MailboxObject } from 'imapflow'
 import { recordOf } from '#shared/outside-values.ts'
@@ -26,7 +27,10 @@ export const _select = async (
     throw new NativeMailError('history_expired', 'IMAP UIDVALIDITY changed')
 }
 
-/** The server refuses to open the folder, and does not list it either. Also takes the mail API's failure. */
+/**
+ * Whether the server refuses to open the folder and does not list it either. Also accepts an error of the
+ * mail API.
+ */
 export const isMissingFolder = (error: unknown): boolean =>
   [error, recordOf(error).cause].some(each => recordOf(each).mailboxMissing === true)
 

@@ -1,5 +1,6 @@
-// A folder is listed in the order of filing, and shown by date. One old message that was moved in lately makes a page
-// reach far down, past mail that it does not hold; after a migration nearly all mail may lie there.
+// A folder is listed in the order in which its mail was filed, but shown by date. One old message that was
+// moved in recently makes a page reach far down, past newer mail that it does not contain. After a migration
+// this may be nearly all mail.
 
 import type { ImapFlow, SearchObject } from 'imapflow'
 import type { ReadRows } from './fetch-messages.ts'
@@ -21,30 +22,30 @@ type ListedPage = Readonly<{
   lowestUid: number
   oldestMs: number
   limit: number
-  /** The pages before it have left a gap below this date, and nothing above. */
+  /** Earlier pages have left a gap below this date, and none above it. */
   reachedMs: number | undefined
 }>
 
-/** `untilMs` itself lies outside. */
+/** `untilMs` is exclusive. */
 type Times = Readonly<{ fromMs: number; untilMs: number }>
 
 export type PassedOver = Readonly<{
-  /** The newest of them: as many as a page holds, and all that have the date of the last one. */
+  /** The newest of these messages: as many as a page holds, and all others with the date of the last one. */
   uids: readonly number[]
-  /** When there are more: the date down to which the page is complete with these. */
+  /** Set when there are more: together with these messages, the page is complete down to this date. */
   floorMs?: number
 }>
 
-/** In a folder that is roughly in order there are fewer. */
+/** A folder that is roughly in order has fewer. */
 const MAX_PROBED = 500
-/** Tell how the dates of a folder are spread. */
+/** Number of messages read to learn how the dates of a folder are distributed. */
 const SAMPLES = 200
-/** Servers take a message without a valid Date header for one of 1970. It is shown by its arrival. */
+/** Servers date a message without a valid Date header to 1970. It is shown by its time of arrival. */
 const FIRST_SENT = new Date('1971-01-01')
 
 /**
- * The messages below a page that are newer than its oldest. In a folder that is in order there are none. Once pages have
- * left a gap, the newest of all that are not listed yet.
+ * Finds the messages below a page that are newer than its oldest one. A folder in order has none. Once pages
+ * have left a gap, returns the newest messages that are not listed yet.
  */
 export const findPassedOver = async (
   client: ImapFlow,
@@ -56,7 +57,7 @@ export const findPassedOver = async (
     fromMs: reachedMs === undefined ? oldestMs + 1 : -Infinity,
     untilMs: Math.min(reachedMs ?? Infinity, bounds.before?.instantMs ?? Infinity),
   }
-  // No message arrives before its date, and a server finds arrivals without reading any header.
+  // No message arrives before its date, and a server can search by arrival without reading any header.
   const since = boundOf(times.fromMs, 'since')
   const arrivedSince = { ...criteria, ...imapWireDays({ since }) }
   let hits = await searchUids(client, arrivedSince, { lower: 1, upper: lowestUid - 1 })
@@ -64,14 +65,14 @@ export const findPassedOver = async (
     const { datesMs, haveArrived } = await takeSamples(readRows, hits, times)
     if (datesMs.length > 0 || reachedMs !== undefined)
       return findNewest(client, readRows, page, times, { samplesMs: datesMs, hitCount: hits.length })
-    // Otherwise it is a busy day, of which the search finds all.
+    // Otherwise it was a busy day, and the search finds all of its mail.
     if (haveArrived) hits = await searchTimes(client, page, times)
   }
   const arrivedLater = await _withinBounds(readRows, hits, Infinity, { ...bounds, since })
   return takeNewest(await fetchDates(readRows, arrivedLater), times, limit)
 }
 
-/** The dates inside the times, the latest first, and whether messages have arrived inside. */
+/** Returns the dates within the times, latest first, and whether any message has arrived within them. */
 const takeSamples = async (
   readRows: ReadRows,
   hits: readonly number[],
@@ -89,7 +90,7 @@ const takeSamples = async (
   }
 }
 
-/** The samples tell from which date on there are enough messages to fill a page. */
+/** Uses the samples to estimate from which date on there are enough messages to fill a page. */
 const findNewest = async (
   client: ImapFlow,
   readRows: ReadRows,
@@ -109,7 +110,7 @@ const findNewest = async (
   }
 }
 
-/** All messages of these times that lie below the page, and others. */
+/** Finds all messages of these times below the page, and some others. */
 const searchTimes = async (
   client: ImapFlow,
   { criteria, lowestUid }: ListedPage,
@@ -121,7 +122,7 @@ const searchTimes = async (
   const arrivedSince = { ...criteria, ...(since && { since }) }
   const arrived = await searchUids(client, arrivedSince, range)
   if (arrived.length <= MAX_PROBED) return arrived
-  // All mail of an import has arrived on one day. Not every server searches by the Date header.
+  // All mail of an import has arrived on one day. Not every server can search by the Date header.
   const sent = {
     ...arrivedSince,
     ...(since && { not: { sentSince: FIRST_SENT, sentBefore: since } }),

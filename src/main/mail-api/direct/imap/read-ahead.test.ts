@@ -33,7 +33,7 @@ const openFolder = () => {
   return { asked, failures, read, wait, change }
 }
 
-test('from the second page on each next one is asked for ahead, once, and none behind the last', async () => {
+test('from the second page on, each next page is requested once in advance, and none after the last', async () => {
   const { asked, read } = openFolder()
   await read()
   expect(asked).toEqual(['Work 1'])
@@ -45,7 +45,7 @@ test('from the second page on each next one is asked for ahead, once, and none b
   expect(asked.slice(3)).toEqual(['Work 1', 'Work 4', 'Work 5'])
 })
 
-test('a page is asked for again when it has failed, has waited too long or belongs to another folder', async () => {
+test('a page is requested again if it has failed, waited too long or belongs to another folder', async () => {
   const { asked, failures, read, wait } = openFolder()
   failures.add('Work 3')
   await read('2')
@@ -60,7 +60,7 @@ test('a page is asked for again when it has failed, has waited too long or belon
   await expect(read('3', 'Other')).rejects.toThrow('lost')
 })
 
-test('a page from before a change, here or on another device, is asked for again', async () => {
+test('a page read before a change, here or on another device, is requested again', async () => {
   const { asked, read, change } = openFolder()
   await read('2')
   await read(undefined, 'Work', { syncToken: 'without news' })
@@ -74,8 +74,11 @@ test('a page from before a change, here or on another device, is asked for again
   expect(asked.slice(7)).toEqual(['Work 5'])
 })
 
-test.each([{ includeBody: true }, { query: 'report' }])('nothing is asked for ahead with %o', async more => {
-  const { asked, read } = openFolder()
-  await read('2', 'Work', more)
-  expect(asked).toEqual(['Work 2'])
-})
+test.each([{ includeBody: true }, { query: 'report' }])(
+  'nothing is requested in advance with %o',
+  async more => {
+    const { asked, read } = openFolder()
+    await read('2', 'Work', more)
+    expect(asked).toEqual(['Work 2'])
+  },
+)

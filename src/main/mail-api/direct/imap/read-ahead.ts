@@ -1,5 +1,5 @@
-// Whoever reads on in a folder gets the next page sooner: it is on its way while the one before is stored and shown.
-// A page takes four round trips to the server.
+// Reads the next page of a folder ahead, while the previous one is stored and shown, since a page takes four
+// round trips to the server.
 
 import { isDeepStrictEqual } from 'node:util'
 import type { NativeListPage, NativeListParams } from '../native-imap.ts'
@@ -13,10 +13,10 @@ type PageAhead = Readonly<{
   changeCount: number
 }>
 
-/** No feed tells of changes in the oldest mail, so the page shows that as it was when it was asked for. */
+/** No feed reports changes to the oldest mail, so a page shows it as it was at the time of the request. */
 const KEPT_MS = 10_000
 
-/** A page from before a change of the user would undo it in the list. */
+/** Drops a page that was read before a change by the user, since it would undo that change in the list. */
 export const readAhead = (
   readPage: ReadPage,
   changeCount: () => number,
@@ -37,7 +37,8 @@ export const readAhead = (
   return async params => {
     if (!isReadOn(params)) {
       const page = await readPage(params)
-      // The change feed tells its news once, and the page ahead would write the older state over it.
+      // The change feed reports each change only once, and the page read ahead would overwrite it with the
+      // older state.
       if (params.syncToken && page.emails.length + page.deleted.length > 0) ahead = undefined
       return page
     }
@@ -45,7 +46,7 @@ export const readAhead = (
     if (page.pageToken) {
       const next = { ...params, pageToken: page.pageToken }
       ahead = { params: next, page: readPage(next), askedAtMs: now(), changeCount: changeCount() }
-      // Whoever takes the page hears of its failure.
+      // The caller that takes the page gets the error.
       ahead.page.catch(() => undefined)
     }
     return page

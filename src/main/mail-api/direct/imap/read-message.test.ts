@@ -17,7 +17,7 @@ const withFiles = (...files: (readonly [type: string, content: Buffer])[]): stri
     '--b--\r\n',
   ].join('\r\n')
 
-test('a message is found by its id alone and stays unread; a deleted one is not found', async () => {
+test('a message is found by its id alone and stays unread, and a deleted one is not found', async () => {
   const { imap, deliver } = await openImap()
   const source = plainMessage('Kept', 'Grüße')
   const id = await deliver(source, { folder: 'Archive' })
@@ -30,7 +30,7 @@ test('a message is found by its id alone and stays unread; a deleted one is not 
   await expect(imap.attachment(id, '2')).rejects.toMatchObject(NOT_FOUND)
 })
 
-test('the text of a message is read without its large files, also where it goes on behind them', async () => {
+test('the text of a message is read without its large files, even if it continues after them', async () => {
   const { imap, deliver } = await openImap()
   const photo = Buffer.alloc(12 * 2 ** 20, 'pixels')
   const id = await deliver(
@@ -48,7 +48,7 @@ test('the text of a message is read without its large files, also where it goes 
   }
 })
 
-test('a large message reads like a small one, with the names that the server tells wrongly', async () => {
+test('a large message is read like a small one, including names that the server reports wrongly', async () => {
   const { imap, deliver } = await openImap({ charset_hints: ['gbk'] })
   const names = ['Invoice 2024.pdf', '会议记录.pdf']
   const fileNamed = (name: string, ...content: string[]) =>
@@ -94,7 +94,7 @@ test('a large multipart without a boundary shows its text', async () => {
     expect(email.textBody?.length).toBeGreaterThan(300_000)
 })
 
-test('a server that gives one section of a part at a time, or none, still tells the text of a large message', async () => {
+test('the text of a large message is read even if a server returns one section of a part at a time, or none', async () => {
   const { imap, server, ref } = await openScriptedImap()
   const source = withFiles(['image/png', Buffer.alloc(99)])
   const parts = '("text" "plain" NIL NIL NIL "7bit" 9 1)("image" "png" NIL NIL NIL "base64" 9)'
@@ -126,7 +126,7 @@ test('a server that gives one section of a part at a time, or none, still tells 
   expect((await imap.read(ref(1))).textBody?.trim()).toBe('See the files')
 })
 
-test('a photo that was sent without a word has an empty text, also where the server answers with NIL for it', async () => {
+test('a photo sent without text has an empty text, even if the server returns NIL for it', async () => {
   const { imap, server } = await openScriptedImap()
   const parts = '("text" "plain" NIL NIL NIL "7bit" 0 0)("image" "png" NIL NIL NIL "base64" 400000)'
   const header = 'Subject: Photo\r\n\r\n'
@@ -139,7 +139,7 @@ test('a photo that was sent without a word has an empty text, also where the ser
   expect((await imap.list({})).emails).toMatchObject([{ subject: 'Photo', snippet: ' ', textBody: '\n' }])
 })
 
-test('attachments keep their bytes, and only real part numbers are asked for', async () => {
+test('attachments keep their bytes, and only valid part numbers are requested', async () => {
   const { imap, deliver } = await openImap()
   const latin = Buffer.from('Grüße \r\n', 'latin1')
   const id = await deliver(
@@ -156,7 +156,7 @@ test('attachments keep their bytes, and only real part numbers are asked for', a
     await expect(imap.attachment(id, part)).rejects.toMatchObject({ code: 'invalid_request' })
 })
 
-test('an attachment of 20 MiB downloads, one byte more stops, and the connection serves on', async () => {
+test('an attachment of 20 MiB is downloaded, one more byte is refused, and the connection stays usable', async () => {
   const { imap, deliver } = await openImap()
   const tooLarge = randomBytes(20 * 1024 * 1024 + 1)
   const largest = tooLarge.subarray(1)
@@ -165,7 +165,7 @@ test('an attachment of 20 MiB downloads, one byte more stops, and the connection
   expect((await imap.attachment(id, '3')).content.equals(largest)).toBe(true)
 })
 
-test('files that load slowly leave a connection to the user, also while mail is read ahead', async () => {
+test('slow downloads leave one connection to the user, even while mail is read ahead', async () => {
   const { imap, server, ref, sent } = await openScriptedImap()
   scriptInbox(server, [1])
   const slowly = Promise.withResolvers<void>()

@@ -1,5 +1,5 @@
-// Reads one message: decoded, as its source, or one of its attachments. The folder is open read-only, so nothing here
-// marks it as read.
+// Reads one message: decoded, as its source, or one of its attachments. The folder is opened read-only, so
+// nothing here marks the message as read.
 
 import type { ImapFlow } from 'imapflow'
 import { Semaphore } from '#shared/semaphore.ts'
@@ -16,11 +16,11 @@ type Place = Readonly<{ folder: string; validity: number; uid: number }>
 
 const READ_BODY_LIMIT = 30 * MIB
 const ATTACHMENT_LIMIT = 20 * MIB
-/** Each piece costs one trip to the server. */
+/** Each piece takes one round trip to the server. */
 const DOWNLOAD_PIECE_BYTES = MIB
 /**
- * Nobody waits long for a connection. So one stays free for what the user does meanwhile, also while another one reads
- * mail ahead.
+ * Requests wait only briefly for a connection. So one stays free for the user's other actions, even while
+ * another one reads mail ahead.
  */
 const DOWNLOADS_AT_ONCE = MAIL_POOL_CAPACITY - 2
 const PART_NUMBER = /^[1-9]\d*(\.[1-9]\d*)*$/
@@ -86,7 +86,7 @@ export const readMessage = (
 }
 
 const downloadPart = async (client: ImapFlow, uid: number, part: string): Promise<NativeAttachment> => {
-  // A text file is saved as it was sent, not converted to UTF-8.
+  // Saves a text file as it was sent, without converting it to UTF-8.
   const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES, decodeText: false }
   const { meta, content } = await client.download(String(uid), part, options)
   if (!content) throw messageUnavailable()
@@ -98,7 +98,7 @@ const downloadPart = async (client: ImapFlow, uid: number, part: string): Promis
       throw new NativeMailError('attachment_too_large', 'Attachment exceeds the download budget')
     pieces.push(piece)
   }
-  // Servers answer a part that does not exist like an empty one, only without its header.
+  // For a part that does not exist, servers return the same as for an empty one, only without its header.
   if (bytes === 0 && !meta.contentType && !meta.filename) throw messageUnavailable()
   return {
     content: Buffer.concat(pieces),

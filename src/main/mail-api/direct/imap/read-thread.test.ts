@@ -20,14 +20,14 @@ const mail = (name: string, day: number, ...rest: (string | Buffer)[]) =>
     `Text of ${name}`,
   )
 
-test('a conversation over three folders comes in date order, with the members that only the index knows', async () => {
+test('a conversation in three folders is returned by date, with the members that only the index knows', async () => {
   const { imap, other, deliver, credentials } = await openImap()
   const root = await deliver(mail('root', 1), { folder: 'Archive' })
   await deliver(mail('last', 4, 'References: <root@mail.test> <mine@mail.test>'))
   await deliver(mail('mine', 2, 'In-Reply-To: <root@mail.test>'), { folder: 'Sent' })
   const indexed = await deliver(mail('indexed', 3, 'References: <rewritten@relay.test>'))
   await deliver(mail('uproot', 1))
-  // Its parent holds no mail and cannot be opened.
+  // Its parent cannot contain mail or be opened.
   await other.mailboxCreate('Projects/2024')
   const vanished = [indexed.replace(/\d+$/, '99'), indexed.replace(/\d+:\d+$/, '1:1'), 'local-draft']
 
@@ -40,13 +40,13 @@ test('a conversation over three folders comes in date order, with the members th
     'INBOX: Text of last',
   ])
   expect(await imap.thread(THREAD, 'Sent')).toMatchObject([{ subject: 'mine' }])
-  // Reading ahead wants the texts of what is known, and searches for nothing else.
+  // Reading ahead needs the bodies of known members, and searches for nothing else.
   const known = await imap.thread(THREAD, undefined, 'prefetch', [indexed, root, ...vanished])
   expect(known.map(({ textBody }) => textBody?.trim())).toEqual(['Text of root', 'Text of indexed'])
   expect(await imap.thread(root, 'Archive')).toMatchObject([{ subject: 'root', threadId, unread: true }])
 })
 
-test('200 members are read; one more is refused, in another folder or in the index', async () => {
+test('200 members are read, and one more is refused, in another folder or in the index', async () => {
   const { imap, other, deliver } = await openImap()
   for (let n = 0; n < 25; n++) await deliver(mail(`reply${n}`, 2, REPLY))
   await other.mailboxOpen('INBOX')
@@ -60,7 +60,7 @@ test('200 members are read; one more is refused, in another folder or in the ind
   await expect(imap.thread(THREAD)).rejects.toMatchObject(tooLarge)
 })
 
-test('a damaged message takes no other out of a conversation, also where its folder can no longer be searched', async () => {
+test('a damaged message hides no other member of a conversation, even if its folder can no longer be searched', async () => {
   const { imap, account, credentials, deliver } = await openImap()
   await deliver(mail('root', 1), { folder: 'Archive' })
   const members = [await deliver(mail('damaged', 2, REPLY)), await deliver(mail('reply', 3, REPLY))]
@@ -70,14 +70,14 @@ test('a damaged message takes no other out of a conversation, also where its fol
     const found = priority === 'foreground' ? ['Text of root'] : []
     expect(thread.map(({ textBody }) => textBody?.trim())).toEqual([...found, 'Text of reply'])
   }
-  // Dovecot 2.3 answers so by itself, because of the damaged message.
+  // Dovecot 2.3 returns this itself, because of the damaged message.
   const line = await openAnsweringLine(account.tlsPort)
   line.answer(/SEARCH/, 'TAG NO Not now')
   const refused = openSession({ ...credentials, imap: { ...credentials.imap, port: line.tlsPort } })
   await expect(refused.thread(THREAD, 'INBOX')).rejects.toThrow('IMAP search failed')
 })
 
-test('where the server cannot search, the indexed members are the conversation', async () => {
+test('if the server cannot search, the conversation consists of the indexed members', async () => {
   const { imap, deliver } = await openImap({ search_scope: 'none' })
   const members = [await deliver(mail('reply', 2, REPLY)), await deliver(mail('root', 1))]
   await deliver(mail('unknown', 3, REPLY))
@@ -110,7 +110,7 @@ test.each([
   expect(server.commands).toEqual([])
 })
 
-test('a folder that may be seen and not opened hides no conversation', async () => {
+test('a folder that is visible but cannot be opened hides no conversation', async () => {
   const { imap, server } = await openScriptedImap()
   server.answer(/^LIST/, ['* LIST () "/" Shared', '* LIST () "/" INBOX', 'OK Done'])
   server.answer(/^EXAMINE .*Shared/, ['NO [NOPERM] Permission denied'])
@@ -118,7 +118,7 @@ test('a folder that may be seen and not opened hides no conversation', async () 
   await expect(imap.thread(THREAD, 'Shared')).rejects.toThrow()
 })
 
-test('a crafted root forms no second command', async () => {
+test('a crafted root creates no second command', async () => {
   const { imap, server, sent } = await openScriptedImap()
   server.answer(/^EXAMINE/, ['* 1 EXISTS', '* OK [UIDVALIDITY 1] Fine', '* OK [UIDNEXT 2] Fine', 'OK Done'])
   server.answer(/^UID SEARCH/, ['* SEARCH', 'OK Done'])

@@ -1,4 +1,4 @@
-// IMAP knows no conversations, so one is put together at each call: from a search of the folders for its root
+// IMAP has no conversations, so each call puts one together: from a search of the folders for its root
 // Message-ID, and from the members that the local index knows.
 
 import type { ImapFlow } from 'imapflow'
@@ -30,7 +30,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
   const { credentials } = context
   const { read: readMember } = readMessage(context, decodeOrUseEnvelope)
 
-  /** The refusal is that of all folders. */
+  /** Returns an error only when every folder was refused. */
   const readFolders = async (folders: readonly string[], priority: MailPriority, findUids: FindUids) => {
     const members: DecodedEmail[] = []
     const refusals: unknown[] = []
@@ -49,8 +49,9 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
         )
         members.push(...(await decodeMessages(rows, folder, validity, credentials)))
       } catch (error) {
-        // A shared folder may be listed and closed to this user, and one that was just deleted is listed for a minute. Some
-        // servers refuse the search while they cannot read one of the messages.
+        // A shared folder may be listed although this user has no access, and a folder that was just deleted
+        // stays listed for a minute. Some servers refuse the search while they cannot read one of the
+        // messages.
         if (recordOf(error).responseStatus !== 'NO' && !isRefusal(error)) throw error
         refusals.push(error)
       }
@@ -75,7 +76,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
     }
   }
 
-  /** Only the folders where they lie are opened. */
+  /** Opens only the folders that contain these messages. */
   const readKnownMessages = async (refs: Iterable<string>, priority: MailPriority) => {
     const places = (await Array.fromAsync(refs, ref => locate(ref, priority))).flat()
     const byFolder = Map.groupBy(places, ({ folder }) => folder)
@@ -92,12 +93,13 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
       const canSearch = credentials.search_scope !== 'none'
       if (!canSearch && indexed.size === 0)
         throw new NativeMailError('invalid_request', 'Thread members are not indexed yet')
-      // Reading ahead fills in the texts of known mail. A search of all folders for each conversation would take days in a
-      // large mailbox.
+      // Reading ahead only fills in the bodies of known mail. Searching all folders for each conversation
+      // would take days in a large account.
       const isKnown = priority === 'prefetch' && indexed.size > 0
       const searched = canSearch && !isKnown ? await searchFolders(root, sourceFolder, priority) : undefined
       const found = selectThreadMembers(searched?.members ?? [], root)
-      // The index also knows replies that name no root, such as those to a Message-ID that a relay has replaced.
+      // The index also knows replies that name no root, such as replies to a Message-ID that a relay has
+      // replaced.
       const missing = indexed.difference(new Set(found.map(({ id }) => id)))
       assertWithinBudget(found.length + missing.size)
       const known = await readKnownMessages(missing, priority)

@@ -2,19 +2,22 @@ import type { ImapFlow } from 'imapflow'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 
-/** The server is busy, and carries out the same command later. */
+/** The server is busy and can carry out the same command later. */
 const PASSING_CODES = ['INUSE', 'LIMIT', 'THROTTLED', 'UNAVAILABLE']
 
 /**
- * The failure of a command to which the client answered `false`. It also answers so when the connection broke, and
- * that is no refusal: callers give a refused change up for good.
+ * Returns the error of a command for which the client returned `false`. The client does the same when the
+ * connection broke, which is no refusal: callers give up a refused change for good.
  */
 export const refusalOf = (client: ImapFlow, message: string): Error =>
   client.usable
     ? new NativeMailError('provider_rejected', message)
     : Object.assign(new Error(`${message}: the connection was lost`), { code: 'NoConnection' })
 
-/** Runs a command that the client answers with `false` when it fails. Only an event tells why the server has refused it. */
+/**
+ * Runs a command for which the client returns `false` when it fails. Only an event tells why the server has
+ * refused it.
+ */
 export const carryOut = async <Answer>(
   client: ImapFlow,
   message: string,
@@ -32,10 +35,10 @@ export const carryOut = async <Answer>(
   throw refusalOf(client, message)
 }
 
-/** The same command may succeed later. */
+/** Whether the same command may succeed later. */
 export const isPassing = (error: unknown): boolean =>
   PASSING_CODES.includes(textOf(recordOf(error).serverResponseCode))
 
-/** Of a command that was carried out: the server has answered, and a simpler one may succeed. */
+/** Whether the server has refused a command of `carryOut`. A simpler one may then succeed. */
 export const isRefusal = (error: unknown): boolean =>
   (error instanceof NativeMailError && error.code === 'provider_rejected') || isPassing(error)

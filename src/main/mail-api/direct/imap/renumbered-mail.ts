@@ -1,5 +1,5 @@
-// Another program may rename a folder while a change of its mail waits, and a server may number a folder anew. The mail is
-// still there, under other ids.
+// While a change of mail waits, another program may rename its folder, or the server may renumber it. The
+// mail is still there, under other ids.
 
 import type { ImapFlow } from 'imapflow'
 import { isVedovudIntentMessageId } from '#shared/mail/message-ids.ts'
@@ -17,7 +17,7 @@ import type { ImapContext } from './session-context.ts'
 
 type Wanted = Readonly<{ ref: string; validity: number; uid: number; messageId: string }>
 
-/** The present UID of each message; fewer when some are not there. */
+/** Returns the present UID of each message, and fewer when some are missing. */
 type FindUids = (
   client: ImapFlow,
   credentials: MailCredentials,
@@ -25,13 +25,13 @@ type FindUids = (
   wanted: readonly Wanted[],
 ) => Promise<readonly number[]>
 
-/** Takes the failure of a change. */
+/** Takes the error of a change. */
 export const hasLostFolder = (error: unknown): boolean =>
   isMissingFolder(error) || (error instanceof NativeMailError && error.code === 'history_expired')
 
 /**
- * For messages of one folder: their present ids by the earlier ones. Nothing unless all of them are found; fails while a
- * folder that may hold them is busy.
+ * Returns the present ids of messages of one folder, by their earlier ids. Returns undefined unless all are
+ * found, and throws while a folder that may contain them is busy.
  */
 export const findRenumbered = async (
   { credentials, destination, folders, _invalidateFolders, _run }: ImapContext,
@@ -51,13 +51,13 @@ export const findRenumbered = async (
 
   _invalidateFolders()
   const listed = (await folders()).filter(isSelectable)
-  // A message that was sent from here has its Message-ID as its id until the copy of the server is listed.
+  // The id of a message sent from here is its Message-ID until the copy on the server is listed.
   const sentFolder = isVedovudIntentMessageId(first) ? await destination('sent') : undefined
   const sameFolder = listed.find(
     ({ path }) => path === sentFolder || identityInFolder(accountId, path, first),
   )
   const findUids = sameFolder ? findByMessageIds : findByNumbers
-  // To open each folder of a large mailbox would hold up the other changes.
+  // Opening every folder of a large account would delay the other changes.
   const mayHoldThem = ({ validity }: ImapFolder) =>
     validity === undefined || wanted.some(message => message.validity === validity)
   let busy: unknown
@@ -80,8 +80,8 @@ const findByMessageIds: FindUids = async (client, credentials, _folder, wanted) 
   const found: number[] = []
   for (const { messageId, uid } of wanted) {
     const uids = await findByMessageId(client, credentials, messageId)
-    // What also came by a mailing list lies there twice, in its order. That does not tell which one is wanted alone, but a
-    // message that was sent from here has no number to go by.
+    // A message that also came by a mailing list is there twice, in the same order. This does not tell which
+    // of the two is wanted when only one is, but a message sent from here has no UID to go by.
     const copies = wanted.filter(other => other.messageId === messageId)
     if (uid && uids.length > copies.length) continue
     const earlier = copies.filter(other => other.uid < uid)
@@ -90,7 +90,7 @@ const findByMessageIds: FindUids = async (client, credentials, _folder, wanted) 
   return found
 }
 
-/** A folder with a new name keeps them. In any other may lie a copy, which the user has not changed. */
+/** A renamed folder keeps its UIDs. Any other folder may contain a copy, which the user has not changed. */
 const findByNumbers: FindUids = async (client, credentials, { validity }, wanted) => {
   if (wanted.some(message => message.validity !== validity)) return []
   const uids = wanted.map(({ uid }) => uid)
@@ -99,7 +99,7 @@ const findByNumbers: FindUids = async (client, credentials, { validity }, wanted
   return wanted.every(({ uid, messageId }) => messageIds.get(uid) === messageId) ? uids : []
 }
 
-/** One of somebody else may be listed and closed to this user. */
+/** A folder of another user may be listed although this user has no access. */
 export const ignoreClosedFolder = (error: unknown): [] => {
   if (recordOf(error).responseStatus !== 'NO') throw error
   return []

@@ -21,7 +21,7 @@ const openOverLine = async () => {
   return { imap: openSession(throughLine), account, line, deliver }
 }
 
-test('beside a damaged message all others come: to a new device, to one that knew the folder, and later ones', async () => {
+test('a damaged message hides no other: for a new device, for one that knew the folder, and later', async () => {
   const { imap, credentials, account, deliver } = await openImap()
   const deliverAll = async (subjects: readonly string[]) => {
     for (const subject of subjects) await deliver(plainMessage(subject))
@@ -35,7 +35,7 @@ test('beside a damaged message all others come: to a new device, to one that kne
   const news = await imap.list({ syncToken })
   expect([subjectsOf(news), news.deleted]).toEqual(['c d e', []])
   expect(subjectsOf(await openSession(credentials).list({}))).toBe('e d c b a')
-  // The damaged one is the only news.
+  // The damaged message is the only new one.
   await deliverAll(['damaged too'])
   damageMail(account.address, 'damaged too')
   const { syncToken: later, ...none } = await imap.list({ syncToken: news.syncToken })
@@ -45,7 +45,7 @@ test('beside a damaged message all others come: to a new device, to one that kne
   expect(subjectsOf(await imap.list({ syncToken: tokenOfOther }))).toBe('c d e f')
 })
 
-test('a listing that fails at many damaged messages is no lost connection, and the next one goes on from there', async () => {
+test('a listing that fails at many damaged messages does not count as a lost connection, and the next one continues', async () => {
   const { imap, account, deliver } = await openImap()
   for (const subject of ['a', ...Array.from('123456', n => `damaged ${n}`), 'b'])
     await deliver(plainMessage(subject))
@@ -55,12 +55,12 @@ test('a listing that fails at many damaged messages is no lost connection, and t
   expect(subjectsOf(await imap.list({}))).toBe('b a')
 })
 
-test('a message that was damaged after its server had noted its date stops no page', async () => {
+test('a message that was damaged after its server had stored its date stops no page', async () => {
   const { imap, credentials, account, deliver } = await openImap()
-  // The newest first, so that each page looks for dates below it.
+  // Newest first, so that each page searches for dates below it.
   for (const [index, subject] of ['damaged', 'c', 'b', 'a'].entries())
     await deliver(`Date: ${new Date(Date.UTC(2025, 0, 9 - index)).toUTCString()}\r\n${plainMessage(subject)}`)
-  // Dovecot notes the dates when it is asked for them on a second connection.
+  // Dovecot stores the dates when a second connection asks for them.
   for (const device of [imap, openSession(credentials)]) await device.list({ includeBody: false })
   damageMail(account.address, 'damaged')
   const other = openSession(credentials)
@@ -77,7 +77,7 @@ test('a message that was damaged after its server had noted its date stops no pa
 test.each([
   ['12 file names of 90,000 letters', 12, 90_000],
   ['9,500 files', 9500, 4],
-])('%s keep no mail away', async (_, count, nameLength) => {
+])('%s hide no other mail', async (_, count, nameLength) => {
   const { imap, deliver } = await openImap()
   const part = `--x\r\nContent-Type: text/plain; name="${'n'.repeat(nameLength)}"\r\n\r\nText\r\n`
   await deliver(plainMessage('before'))
@@ -89,7 +89,7 @@ test.each([
 })
 
 test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
-  'one answer "%s" keeps no message away',
+  'one answer "%s" hides no message',
   async answer => {
     const { imap, line, deliver } = await openOverLine()
     for (const subject of ['a', 'b', 'c']) await deliver(plainMessage(subject))
@@ -99,7 +99,7 @@ test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
 )
 
 test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
-  'while a server answers every FETCH with "%s", no message is to blame',
+  'while a server answers every FETCH with "%s", no message is blamed',
   async answer => {
     const { imap, line, deliver } = await openOverLine()
     await deliver(plainMessage('a'))
@@ -112,7 +112,7 @@ test.each(['TAG OK Done', 'TAG NO Not now', '* BYE Back soon'])(
   },
 )
 
-test('a message that is refused once comes with the next update, and one that always is holds up no other', async () => {
+test('a message that is refused once comes with the next update, and one that always is delays no other', async () => {
   const { imap, credentials, server } = await openScriptedImap()
   const inbox = scriptInbox(server, [1])
   const { syncToken } = await imap.list({ includeBody: false })
@@ -131,7 +131,7 @@ test('a message that is refused once comes with the next update, and one that al
   expect(subjectsOf(await list(second.syncToken))).toBe('')
 })
 
-test('a message without a readable body is listed without its text', async () => {
+test('a message without a readable body is listed without it', async () => {
   const { imap, server } = await openScriptedImap()
   scriptInbox(server, [1, 2, 3])
   server.answer(/^UID FETCH/, ({ text }) => {

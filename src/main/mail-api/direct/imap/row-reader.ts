@@ -1,5 +1,6 @@
-// The one way in which listings and conversations read messages: one that the server cannot hand out costs only itself.
-// The server may refuse the command, leave the message out of its answer, or hang up.
+// The one way in which listings and conversations read messages, so that an unreadable message spoils only
+// itself. For such a message the server may refuse the command, leave it out of the answer, or close the
+// connection.
 
 import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { recordOf } from '#shared/outside-values.ts'
@@ -11,11 +12,14 @@ import type { RowReader, RunOperation, RunReading } from './session-context.ts'
 import { type FolderSuspects, type MessagePart, UnreadableMail } from './unreadable-mail.ts'
 
 const MAX_BREAKS = 10
-/** A connection that has ended after a long silence tells nothing of a message. */
+/** A connection that ended after a long silence says nothing about a message. */
 const MAX_RUN_MS = 30_000
-/** The client may lose some rows itself when the connection ends, so the last that was read need not be the last. */
+/**
+ * The client may lose some rows itself when the connection ends, so more rows may have been sent than were
+ * read.
+ */
 const SUSPECTS_BEHIND_LAST = 20
-/** Halving leads from 500 messages to one in fewer. */
+/** Halving 500 messages down to one takes fewer. */
 const MAX_VAIN_COMMANDS = 10
 
 export const createRunReading = (credentials: MailCredentials, run: RunOperation): RunReading => {
@@ -35,7 +39,7 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
         return await run(op, folder, priority, read, signal)
       } catch (error) {
         if (hasBroken && breaks < MAX_BREAKS && performance.now() - startMs <= MAX_RUN_MS) continue
-        // As a lost connection it would hold back the other folders. The next attempt goes on from here.
+        // As a lost connection it would delay the other folders. The next attempt continues from here.
         if (hasBroken && unreadable.passedOverCount > passedOverBefore)
           throw new NativeMailError('provider_unavailable', 'The server hangs up at many messages', {
             cause: error,
@@ -46,7 +50,7 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
   }
 }
 
-/** For one operation on its connection. */
+/** Serves one operation on its connection. */
 const createRowReader = (
   client: ImapFlow,
   credentials: MailCredentials,
@@ -66,7 +70,7 @@ const createRowReader = (
       await reading.read(uids.filter(uid => !mail?.isPassedOver(uid)))
     } catch (error) {
       if (reading.hasBroken) onBreak()
-      // The messages can be listed without their texts.
+      // The messages can be listed without their bodies.
       if (!client.usable || part !== 'body') throw error
       refusesBodies = true
       return [...reading.rows.values()]
@@ -83,13 +87,13 @@ const createRowReader = (
   return { readRows, mayComeLater: uid => failedOnce.has(uid) }
 }
 
-/** Of the same items of some messages. */
+/** Reads the same fields of several messages. */
 class Reading {
   readonly rows = new Map<number, FetchMessageObject>()
-  /** There, but not handed out when asked for alone. */
+  /** Messages that exist, but that the server did not return even when asked for alone. */
   readonly failed: number[] = []
   readonly askedAlone: number[] = []
-  /** A message has ended the connection. */
+  /** Whether a message has ended the connection. */
   hasBroken = false
   readonly #client: ImapFlow
   readonly #query: FetchQueryObject
@@ -135,7 +139,8 @@ class Reading {
       this.failed.push(...left)
       return
     }
-    // The newest first: servers answer from the oldest on, so what lies behind an unreadable message is still to come.
+    // Newest first: servers answer from the oldest on, so the messages after an unreadable one are still to
+    // come.
     const newestFirst = [...left].sort((a, b) => b - a)
     if (newestFirst.length === 1) this.askedAlone.push(...newestFirst)
     const middle = Math.ceil(newestFirst.length / 2)
@@ -143,7 +148,7 @@ class Reading {
     await this.#ask(newestFirst.slice(middle))
   }
 
-  /** Answers the refusal, if there is one. What has come before it counts. */
+  /** Returns the refusal, if there is one. Rows that came before it count. */
   async #fetch(uids: readonly number[]): Promise<unknown> {
     try {
       await fetchUids(this.#client, uids, this.#query, {
@@ -159,12 +164,12 @@ class Reading {
     }
   }
 
-  /** Otherwise the failure is the server's, and no message is to blame. */
+  /** Throws when the server fails altogether, since then no message is to blame. */
   async #assertServes(uids: readonly number[], refusal?: unknown): Promise<void> {
     const readable = this.rows.keys().next().value
     const answered =
       readable === undefined
-        ? // Servers answer this without looking at the messages.
+        ? // Servers answer this without reading the messages.
           await fetchUids(this.#client, uids, { flags: true })
         : await fetchUids(this.#client, [readable], this.#query)
     if (answered.length > 0 || (await findPresent(this.#client, uids)).size === 0) return
@@ -175,7 +180,8 @@ class Reading {
     const mail = this.#mail
     if (!mail) return
     this.hasBroken = true
-    // What has arrived during a rest is lost with the connection, and with it the trace of the message.
+    // Rows that have arrived during a pause are lost with the connection, so nothing tells which message
+    // ended it.
     if (this.#restsBetween && this.rows.size >= ROWS_PER_TURN) return
     const [first = 0] = uids
     if (uids.length === 1 && mail.isSuspect(first)) {
@@ -183,7 +189,7 @@ class Reading {
       return
     }
     const inOrder = uids.toSorted((a, b) => a - b)
-    // Of the last one, only half may have come.
+    // The last row may be incomplete.
     const firstSuspect = Math.max(
       0,
       inOrder.findLastIndex(uid => this.rows.has(uid)),

@@ -1,5 +1,5 @@
-// SEARCH knows whole days only, in a time zone of the server's choosing. So the server is asked for enough days, and
-// its hits are trimmed to the exact instants afterwards.
+// SEARCH only knows whole days, in a time zone of the server's choice. So the server is asked for enough
+// days, and its hits are reduced to the exact times afterwards.
 
 import type { FetchMessageObject, SearchObject } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -9,14 +9,14 @@ import type { ReadRows } from './fetch-messages.ts'
 import { IMAP_LOG_TAG } from './imap-connect.ts'
 import { chunksOf } from './uid-sets.ts'
 
-/** `day` is a midnight in UTC. A bound that was given as a day has no instant. */
+/** `day` is midnight UTC. A bound that was given as a day has no `instantMs`. */
 export type SearchBound = Readonly<{ day: Date; instantMs?: number }>
 
-/** `since` counts as inside, `before` does not. */
+/** `since` is inclusive, `before` exclusive. */
 export type SearchBounds = Readonly<{
   before?: SearchBound | undefined
   since?: SearchBound | undefined
-  /** `before` also admits mail that is dated earlier and has arrived later, as all mail of an import has. */
+  /** `before` also admits mail that is dated earlier but arrived later, such as all mail of an import. */
   admitsLateArrivals?: boolean | undefined
 }>
 
@@ -29,7 +29,7 @@ export const DATE_QUERY = { envelope: true, internalDate: true }
 
 const log = getLogger('main')
 
-/** Nothing for a text that is no date. */
+/** Returns undefined for a text that is no date. */
 export const imapSearchBound = (
   value: string | undefined,
   side: keyof SearchBounds,
@@ -38,7 +38,7 @@ export const imapSearchBound = (
   if (!value || Number.isNaN(instantMs)) return undefined
   if (BARE_DAY.test(value)) {
     const day = new Date(instantMs)
-    // The parser takes 30 February for a day in March.
+    // The parser turns 30 February into a day in March.
     return day.toISOString().startsWith(value) ? { day } : undefined
   }
   const widenedMs = side === 'before' ? instantMs + MAX_ZONE_MS + DAY_MS : instantMs - MAX_ZONE_MS
@@ -54,7 +54,7 @@ export const imapWireDays = ({ before, since, admitsLateArrivals }: SearchBounds
   ...(since && since.day.getTime() > 0 && { since: since.day }),
 })
 
-/** The candidates that arrived within the instants, in their order. It stops looking when it has `want` of them. */
+/** Returns the candidates within the exact bounds, in their order. Stops once it has `want` of them. */
 export const _withinBounds = async (
   readRows: ReadRows,
   candidates: readonly number[],
@@ -84,7 +84,7 @@ export const _withinBounds = async (
   return kept
 }
 
-/** By UID: the dates under which the messages are shown. */
+/** Returns the dates under which the messages are shown, by UID. */
 export const fetchDates = async (
   readRows: ReadRows,
   uids: readonly number[],
@@ -94,11 +94,11 @@ export const fetchDates = async (
   return new Map(rows.map(row => [row.uid, readDateMs(row)]))
 }
 
-/** The date under which a message is shown, of a row with these items. */
+/** Returns the date under which a message is shown. Needs a row of `DATE_QUERY`. */
 export const readDateMs = ({ envelope, internalDate }: FetchMessageObject): number =>
   Date.parse(parseDate(envelope?.date ?? '') ?? parseDate(internalDate ?? '') ?? '')
 
-/** By UID. A message without INTERNALDATE gets NaN, which lies outside no bound. */
+/** By UID. A message without INTERNALDATE gets NaN, which is outside no bound. */
 const fetchArrivals = async (readRows: ReadRows, uids: readonly number[]) => {
   const rows = await readRows(uids, { internalDate: true })
   if (rows.length === 0)

@@ -1,4 +1,5 @@
-// Another program may move a message, which has another id then. Only its Message-ID finds it again.
+// Finds a message that another program may have moved. It then has another id, and only its Message-ID finds
+// it again.
 
 import { isPlaceholderMessageId, normalizeMessageId } from '#shared/mail/message-ids.ts'
 import { messageRef } from '../message-ref.ts'
@@ -15,14 +16,14 @@ export const searchFolders = ({
   _invalidateFolders,
   _run,
 }: ImapContext): Pick<NativeImap, 'findInFolders'> => {
-  /** By Message-ID: whoever asks for one file of a message mostly wants the others, too. */
+  /** By Message-ID, since the caller mostly asks for the other files of the same message next. */
   const lastFolders = new Map<string, string>()
 
   return {
     async *findInFolders(rfcMessageId) {
       const id = normalizeMessageId(rfcMessageId)
       if (!id || isPlaceholderMessageId(id)) return
-      // The other program may have made the folder just now.
+      // The other program may have created the folder just now.
       _invalidateFolders()
       const paths = (await folders()).filter(isSelectable).map(({ path }) => path)
       const likely = lastFolders.get(id)

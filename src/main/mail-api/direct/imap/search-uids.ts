@@ -1,11 +1,11 @@
-// UID SEARCH in the open folder. A server answers all hits in one line, and a line over 1 MiB ends the connection, so
-// a large folder is searched in ranges.
+// UID SEARCH in the open folder. A server returns all hits in one line, and a line over 1 MiB ends the
+// connection, so a large folder is searched in ranges.
 
 import type { ImapFlow, SearchObject } from 'imapflow'
 import { carryOut } from './refused-command.ts'
 import { splitUidSets } from './uid-sets.ts'
 
-/** Both ends count. `upper` is infinite for a range without an end. */
+/** Both ends are inclusive. `upper` is infinite for a range without an end. */
 export type UidRange = Readonly<{ lower: number; upper: number }>
 
 export type UidOrder = 'rising' | 'falling'
@@ -15,7 +15,10 @@ const MESSAGES_PER_SEARCH = 50_000
 /** More than a page holds. */
 const NEWEST_UIDS = 1000
 
-/** All hits, rising. `isRefusal` knows a search that the server has refused. */
+/**
+ * Returns all hits, in rising order. `isRefusal` recognises the error of a search that the server has
+ * refused.
+ */
 export const searchUids = async (
   client: ImapFlow,
   criteria: SearchObject,
@@ -23,8 +26,8 @@ export const searchUids = async (
 ): Promise<readonly number[]> => (await Array.fromAsync(searchUidsByRange(client, criteria, range))).flat()
 
 /**
- * Those of the messages that the folder holds. A FETCH proves nothing by its silence: servers leave rows out when they are
- * busy, or when they cannot read a message.
+ * Returns those of the messages that are in the folder. A FETCH without a row proves nothing: servers leave
+ * rows out when they are busy or cannot read a message.
  */
 export const findPresent = async (client: ImapFlow, uids: readonly number[]): Promise<Set<number>> => {
   const present = new Set<number>()
@@ -35,7 +38,7 @@ export const findPresent = async (client: ImapFlow, uids: readonly number[]): Pr
   return present.intersection(new Set(uids))
 }
 
-/** The hits range by range, for callers that can stop early. No list is empty. */
+/** Returns the hits range by range, for callers that can stop early. No list is empty. */
 export async function* searchUidsByRange(
   client: ImapFlow,
   criteria: SearchObject,
@@ -47,7 +50,7 @@ export async function* searchUidsByRange(
     const answer = await carryOut(client, 'IMAP search failed', () =>
       client.search({ ...criteria, uid }, { uid: true }),
     )
-    // "*" is the highest UID that exists, even when that lies below the other end.
+    // "*" is the highest UID that exists, even when it is below the other end.
     const hits = answer.filter(hit => hit >= lower && hit <= upper)
     if (hits.length > 0) yield hits.sort(order === 'rising' ? (a, b) => a - b : (a, b) => b - a)
   }
@@ -64,13 +67,13 @@ async function* listRanges(
   yield* await splitRange(client, newest ? { ...range, upper: newest.lower - 1 } : range, order)
 }
 
-/** But for mail that is marked as deleted. */
+/** Whether the search excludes nothing but mail that is marked as deleted. */
 const isUnfiltered = ({ deleted, ...conditions }: SearchObject): boolean =>
   deleted === false && Object.keys(conditions).length === 0
 
 /**
- * Without a condition nearly every message is a hit, and reading the UIDs of a whole folder takes longer than reading
- * the page for which they were asked.
+ * Without a condition nearly every message is a hit, and reading the UIDs of a whole folder would take
+ * longer than reading the page they are for.
  */
 const findNewestPart = (client: ImapFlow, { lower, upper }: UidRange): UidRange | undefined => {
   const { exists = 0, uidNext = Infinity } = client.mailbox || {}

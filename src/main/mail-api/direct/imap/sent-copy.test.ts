@@ -5,7 +5,7 @@ import { rawMail } from '#tests/support/mail-servers/raw-mail.ts'
 
 const SENT_AT = new Date('2024-03-05T09:00:00Z')
 
-test('a send that is repeated files one copy, already read, and the folder counts show it', async () => {
+test('a repeated send files one copy, marked as read, and updates the folder counts', async () => {
   const { imap, deliver } = await openImap()
   // The server's search ignores letter case.
   await deliver(rawMail('Message-ID: <ONE@mail.test>', '', 'Another'), { folder: 'Sent', flags: ['\\Seen'] })
@@ -17,7 +17,7 @@ test('a send that is repeated files one copy, already read, and the folder count
   expect(sent?.status).toMatchObject({ messages: 2, unseen: 0 })
 })
 
-test('the copy is found also where the search answers a whole folder', async () => {
+test('the copy is found even if the search returns a whole folder', async () => {
   const { imap, server } = await openScriptedImap()
   const uids = Array.from({ length: 150 }, (_, index) => index + 1)
   server.answer(/^LIST "" "?\*/, ['* LIST (\\Sent) "/" Sent', 'OK Done'])
@@ -36,7 +36,7 @@ test('the copy is found also where the search answers a whole folder', async () 
   expect(await imap.appendSent(rawMail('', 'Hello'), '<150@mail.test>')).toBe('existing')
 })
 
-test('each copy is filed beside a damaged message, because of which the server refuses the search', async () => {
+test('each copy is filed even if the server refuses the search because of a damaged message', async () => {
   const { imap, account, deliver, other } = await openImap()
   await deliver(rawMail('Subject: Old', '', 'Hello'), { folder: 'Sent' })
   damageMail(account.address, 'Old', '.Sent')
@@ -47,7 +47,7 @@ test('each copy is filed beside a damaged message, because of which the server r
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 4 })
 })
 
-test('a copy that the server refuses is a failure', async () => {
+test('a copy that the server refuses is an error', async () => {
   const { imap, server } = await openScriptedImap()
   server.answer(/^LIST "" "?\*/, ['* LIST (\\Sent) "/" Sent', 'OK Done'])
   server.answer(/^APPEND/, ['NO [OVERQUOTA] Mailbox is full'])

@@ -1,4 +1,5 @@
-// The copy of a sent message in the Sent folder: filed from here, or found where the relay files it by itself.
+// The copy of a sent message in the Sent folder: uploaded from here, or found where the relay files it
+// itself.
 
 import type { FetchMessageObject, ImapFlow } from 'imapflow'
 import type { NativeImap, SentCopyProbe } from '../native-imap.ts'
@@ -8,14 +9,17 @@ import { isRefusal, refusalOf } from './refused-command.ts'
 import type { ImapContext } from './session-context.ts'
 
 const SENT_COPY_SCAN = 50
-/** Wide enough for a slow upload and for a clock that is a little off. */
+/** Wide enough for a slow upload and a clock that is a little off. */
 const SENT_COPY_WINDOW_MS = 5 * 60_000
 
 export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' | 'findProviderSentCopy'> => {
   const { credentials } = context
   const uploads = new Map<string, ReturnType<NativeImap['appendSent']>>()
 
-  /** One damaged message in the folder, and a server refuses the search. Then two copies are better than none. */
+  /**
+   * With one damaged message in the folder, a server may refuse the search. Two copies are then better than
+   * none.
+   */
   const isFiled = async (client: ImapFlow, messageId: string): Promise<boolean> => {
     try {
       return (await findByMessageId(client, credentials, messageId)).length > 0
@@ -38,7 +42,10 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
   }
 
   return {
-    /** A message that is sent again while its copy goes up shares that upload: a second one would not find it in Sent yet. */
+    /**
+     * A message that is sent again while its copy is being uploaded shares that upload, since a second one
+     * would not find it in Sent yet.
+     */
     appendSent: (raw, messageId, role) =>
       uploads.getOrInsertComputed(messageId, () =>
         upload(raw, messageId, role).finally(() => uploads.delete(messageId)),
@@ -46,7 +53,7 @@ export const sentCopies = (context: ImapContext): Pick<NativeImap, 'appendSent' 
 
     async findProviderSentCopy(probe) {
       const folder = await context.destination('sent')
-      // No search: the servers of such relays ignore text criteria.
+      // Does not search, since the servers of such relays ignore text criteria.
       const newest = await context._run('find_sent_copy', folder, 'foreground', async client => {
         const { uidNext } = await client.mailboxOpen(folder, { readOnly: true })
         if (!Number.isSafeInteger(uidNext) || uidNext < 2) return []

@@ -4,8 +4,8 @@ import type { MailCredentials } from '../runtime/mail-credentials.ts'
 import type { ReadRows } from './fetch-messages.ts'
 
 /**
- * Runs a sequence of commands alone on one connection. `op` and `folder` are for the log. Never call it from inside
- * another one: the outer keeps a connection that the inner may be waiting for.
+ * Runs a sequence of commands alone on one connection. `op` and `folder` are for the log. Never nest calls:
+ * the outer one keeps a connection that the inner one may be waiting for.
  */
 export type RunOperation = <Result>(
   op: string,
@@ -16,13 +16,16 @@ export type RunOperation = <Result>(
 ) => Promise<Result>
 
 export type RowReader = Readonly<{
-  /** A row for each of the messages that exist and can be read. */
+  /** Returns a row for each of the messages that exist and can be read. */
   readRows: ReadRows
-  /** The message has failed for the first time. */
+  /** Whether the message has failed for the first time. */
   mayComeLater(uid: number): boolean
 }>
 
-/** Runs an operation like `RunOperation`, and anew on another connection after a message has ended the first one. */
+/**
+ * Like `RunOperation`, but runs the operation again on another connection after a message has ended the
+ * first one.
+ */
 export type RunReading = <Result>(
   op: string,
   folder: string,
@@ -32,33 +35,36 @@ export type RunReading = <Result>(
 ) => Promise<Result>
 
 /**
- * `total` and `uidNext` are those of the folder when they were counted. Once mail has come or gone, the number no longer
- * holds.
+ * `total` and `uidNext` are those of the folder at the time of counting. Once mail has come or gone, the
+ * count is no longer valid.
  */
 export type HiddenUnread = Readonly<{ total: number; uidNext: number | undefined; count: number }>
 
 export type FolderList = Pick<NativeImap, 'folders' | 'createFolder' | 'destination' | 'resolveFolder'> &
   Readonly<{
-    /** After everything that may have changed the folders, also when it failed. */
+    /** Call this after everything that may have changed the folders, also when it failed. */
     _invalidateFolders(): void
-    /** Takes every change of mail on the server, after which the folders have other counts. */
+    /** Wraps every change of mail on the server, since it changes the counts of the folders. */
     _afterMailChange<Result>(change: Promise<Result>): Promise<Result>
     /**
-     * A listing shows when other programs have changed mail, and then too the folders have other counts. The answer tells
-     * whether the hidden unread mail must be counted anew.
+     * Takes what a listing shows about changes by other programs, which also change the counts of the
+     * folders. Returns whether the hidden unread mail must be counted again.
      */
     _noteListedMail(
       path: string,
       listed: Readonly<{ total: number; hasNews: boolean }>,
     ): Readonly<{ mayHideUnread: boolean }>
-    /** Unread mail that is marked as deleted. The server counts it, and no list shows it. */
+    /**
+     * Takes the number of unread messages that are marked as deleted. The server counts them, but no list
+     * shows them.
+     */
     _noteHiddenUnread(path: string, hidden: HiddenUnread): void
-    /** It has become read, with all other mail of the folder. */
+    /** Call this when all mail of the folder has been marked as read. */
     _forgetHiddenUnread(path: string): void
-    /** Another number after each of these. */
+    /** Returns another number after each change of mail. */
     _changeCount(): number
   }>
 
-/** What a session gives to each file of its operations. */
+/** What a session provides to the files with its operations. */
 export type ImapContext = FolderList &
   Readonly<{ credentials: MailCredentials; _run: RunOperation; _runReading: RunReading }>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { selectThreadMembers } from './thread-members.ts'
 
-/** The own Message-ID ("-" for none), then the References. */
+/** The message's own Message-ID ("-" for none), then the References. */
 const message = (line: string) => {
   const [messageId, ...references] = line.split(' ').map(id => `<${id}>`)
   return { id: line, messageId: line.startsWith('-') ? null : messageId, references }
@@ -23,6 +23,6 @@ test.each<[string, string[], string[]]>([
   ],
   ['the first word of others on a parent', ['x other a', 'y root a', 'root2'], ['x other a', 'y root a']],
   ['nothing that a placeholder would join', ['a null root', 'b null'], ['a null root']],
-])('a conversation holds %s', (_, candidates, members) => {
+])('a conversation contains %s', (_, candidates, members) => {
   expect(selectThreadMembers(candidates.map(message), 'root').map(({ id }) => id)).toEqual(members)
 })

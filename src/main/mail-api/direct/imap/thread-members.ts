@@ -1,5 +1,6 @@
-// Which messages belong to a conversation. A server's header search matches any part of an id, so its hits are only
-// candidates: they are linked into trees by their threading headers, and the trees with the wanted id are kept.
+// Decides which messages belong to a conversation. A server's header search matches any part of an id, so
+// its hits are only candidates: their threading headers link them into trees, and only the trees with the
+// wanted id are kept.
 
 import type { SearchObject } from 'imapflow'
 import { messageAncestry, threadingMessageId } from '#shared/mail/imap-thread-ids.ts'
@@ -14,10 +15,13 @@ export const namesInHeaders = (messageId: string): SearchObject => ({
   or: THREADING_HEADERS.map(name => ({ header: { [name]: messageId } })),
 })
 
-/** Stands for a Message-ID, whether or not its message is at hand. */
+/** Stands for a Message-ID, whether or not its message is known. */
 type ThreadNode = { parent?: ThreadNode; hasMessage?: true; hasHadChildren?: true }
 
-/** `target` is a Message-ID without angle brackets. Tree by tree, each in the order of the candidates. */
+/**
+ * `target` is a Message-ID without angle brackets. Returns tree by tree, each in the order of the
+ * candidates.
+ */
 export const selectThreadMembers = <Message extends Candidate>(
   candidates: readonly Message[],
   target: string,
@@ -35,7 +39,7 @@ export const selectThreadMembers = <Message extends Candidate>(
       if (parent && !ancestor.parent) link(ancestor, parent)
       parent = ancestor
     }
-    // A message knows its own parent better than the References of others do.
+    // The message itself names its parent more reliably than the References of others.
     if (parent) link(node, parent)
     return { message, node, namesTarget: ownId === target || ancestors.includes(target) }
   })
@@ -46,7 +50,10 @@ export const selectThreadMembers = <Message extends Candidate>(
   return [...new Map(members.map(({ message }) => [message.id, message])).values()]
 }
 
-/** Never closes a cycle. Only a node with children can, which spares a long chain a walk at every link. */
+/**
+ * Never closes a cycle. Only a node that has had children can close one, so long chains need no walk at
+ * every link.
+ */
 const link = (child: ThreadNode, parent: ThreadNode): void => {
   if (child === parent || (child.hasHadChildren && descendsFrom(parent, child))) return
   child.parent = parent

@@ -1,5 +1,5 @@
-// The one way to a pooled connection. Its log line tells three causes of slowness apart: `wait_ms` is the queue, `conn`
-// the login, and the rest of `elapsed_ms` the provider.
+// The only way to a pooled connection. Its log line separates three causes of slowness: `wait_ms` is the
+// queue, `conn` the login, and the rest of `elapsed_ms` the provider.
 
 import type { ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -21,12 +21,12 @@ export const createTimedRun =
     let slot: Acquisition = { waitMs: -1, fresh: false }
     let outcome = 'ok'
     const runOnline = async (client: ImapFlow) => {
-      // The switch may have been thrown while the operation waited.
+      // Offline mode may have been turned on while the operation waited.
       assertNotOffline()
       try {
         return await operation(client)
       } catch (error) {
-        // This session can go on failing at the server for as long as it lives, while a new one is served.
+        // This session may keep failing on the server as long as it lives, while a new one works.
         if (recordOf(error).serverResponseCode === 'SERVERBUG') client.close()
         throw error
       }

@@ -18,7 +18,7 @@ export const storeFlag = async (
     )
 }
 
-/** Without UIDPLUS the client would expunge everything that anybody has marked as deleted. */
+/** Without UIDPLUS the client would expunge every message that is marked as deleted, whoever marked it. */
 export const deleteForGood = async (client: ImapFlow, uids: readonly number[]): Promise<void> => {
   if (!offers(client, 'UIDPLUS'))
     throw new NativeMailError('unsupported', 'Safe UID deletion requires UIDPLUS')
@@ -26,7 +26,7 @@ export const deleteForGood = async (client: ImapFlow, uids: readonly number[]): 
     await carryOut(client, 'IMAP deletion failed', () => client.messageDelete(set, { uid: true }))
 }
 
-/** IMAP4rev2 has both built in, so its servers need not name them. */
+/** IMAP4rev2 includes both, so its servers need not name them. */
 export const offers = ({ capabilities, enabled }: ImapFlow, extension: 'UIDPLUS' | 'MOVE'): boolean =>
   capabilities.has(extension) ||
   enabled.has('IMAP4REV2') ||

@@ -1,9 +1,9 @@
-// UIDs as commands carry them: "1:3,7".
+// Formats UIDs as commands need them: "1:3,7".
 
-/** Servers cut off long command lines, some at 8 KB. So many UIDs of ten digits stay below that. */
+/** Servers cut off long command lines, some at 8 KB. This many UIDs of ten digits stay below that. */
 const MAX_RUNS_PER_COMMAND = 350
 
-/** For lists of any length: one set for each command. */
+/** Splits a list of any length into one set for each command. */
 export const splitUidSets = (uids: readonly number[]): readonly string[] =>
   chunksOf(formatRuns(uids), MAX_RUNS_PER_COMMAND).map(runs => runs.join(','))
 

@@ -1,20 +1,23 @@
-// What a session has learned of messages that their server cannot hand out. Each attempt at one of them can end the
-// connection, so it is asked for alone, and after that left alone for an hour.
+// Remembers which messages a server could not return. Each request for one of them can end the connection,
+// so it is asked for alone, and after further failures left out for an hour.
 
 import type { MailboxObject } from 'imapflow'
 
 /**
- * A server may describe a message whose text it cannot read, and remember the date of one whose headers are lost. So an
- * answer about one part says nothing of the others.
+ * A server may describe a message whose body it cannot read, or know the date of one whose headers are lost.
+ * So an answer about one part says nothing about the others.
  */
 export type MessagePart = 'date' | 'headers' | 'body'
 
 export type FolderSuspects = Readonly<{
-  /** Together with others it would take them along. */
+  /** Asked for together with others, it would make them fail too. */
   isSuspect(uid: number): boolean
   isPassedOver(uid: number): boolean
   suspect(uids: readonly number[]): void
-  /** The server has handed out other mail, but not this message, although it was asked for nothing else. */
+  /**
+   * Call this when the server has returned other mail, but not this message, although it was asked for
+   * nothing else.
+   */
   noteFailure(uid: number): void
   clear(uid: number): void
 }>
@@ -22,7 +25,7 @@ export type FolderSuspects = Readonly<{
 type Failures = { count: number; restsUntilMs: number }
 
 const REST_MS = 3_600_000
-/** The first may be a bad moment of the server. */
+/** The first failure may be a temporary problem of the server. */
 const FAILURES_BEFORE_REST = 2
 
 export class UnreadableMail {

@@ -1,4 +1,4 @@
-// The attachments of a message, from its BODYSTRUCTURE: they are known without fetching the body.
+// Lists the attachments of a message from its BODYSTRUCTURE, without fetching the body.
 
 import type { MessageStructureObject } from 'imapflow'
 import { isPicture } from '#shared/mail/pictures.ts'
@@ -8,13 +8,13 @@ import { isTextMedia, MAX_PART_DEPTH } from './part-walk.ts'
 
 type ParsedAttachment = Readonly<{ partId: string | null; size: number; filename?: string | undefined }>
 
-/** A line of base64 carries 57 bytes in 76 characters and a line break. */
+/** A line of base64 encodes 57 bytes in 76 characters and a line break. */
 const BASE64_YIELD = 57 / 78
 
-/** Of signed and encrypted messages. They are for programs, and mostly have no name. */
+/** Parts of signed and encrypted messages. They are meant for programs and mostly have no name. */
 const SIGNATURE_TYPES = /^application\/(pgp-signature|pgp-encrypted|(x-)?pkcs7-signature)$/
 
-/** Of what comes without a name. Other programs open a file by its ending. */
+/** Endings for files without a name, since other programs open a file by its ending. */
 const NAMELESS_ENDINGS: Readonly<Record<string, string>> = {
   'application/pdf': '.pdf',
   'image/gif': '.gif',
@@ -29,37 +29,40 @@ const NAMELESS_ENDINGS: Readonly<Record<string, string>> = {
 export const attachmentParts = (structure: MessageStructureObject | undefined): AttachmentDescriptor[] =>
   structure ? collectAttachments(structure, undefined, 0) : []
 
-/** The parts of files whose names a server may have told wrongly: in raw bytes, or without quotes up to a blank. */
+/**
+ * Returns the parts of files whose names the server may have reported wrongly: as raw bytes, or without
+ * quotes and so only up to a blank.
+ */
 export const partsOfUnclearNames = (structure: MessageStructureObject): string[] =>
-  // A message that is one file names it in its own header, and not every server has a part 1 then.
+  // A message that is a single file names it in its own header, and not every server has a part 1 then.
   structure.childNodes
     ? attachmentParts(structure)
         .filter(({ filename }) => /\ufffd|^[^.]*\.?$/.test(filename))
         .map(({ id }) => id)
     : []
 
-/** Also gives them the names that only the repaired message tells. */
+/** Also replaces names that can only be read in the repaired message. */
 export const withDecodedSizes = (
   descriptors: readonly AttachmentDescriptor[],
   parsed: readonly ParsedAttachment[],
 ): AttachmentDescriptor[] => {
-  // The parser gives no number to the only part of a message; IMAP calls it 1.
+  // The parser gives no number to the only part of a message, which IMAP calls 1.
   const parsedById = new Map(parsed.map(attachment => [attachment.partId ?? '1', attachment]))
   return descriptors.map(descriptor => {
     const { size, filename } = parsedById.get(descriptor.id) ?? {}
-    // Of a name without quotes, servers tell only what stands before its first blank.
+    // Servers report a name without quotes only up to its first blank.
     const isUnreadable =
       descriptor.filename.includes('\ufffd') || filename?.startsWith(`${descriptor.filename} `)
     return {
       ...descriptor,
-      // Files may have been left out.
+      // Zero when the contents of the files were left out.
       size: size || descriptor.size,
       ...(isUnreadable && filename && { filename: stripDirectionMarks(filename) }),
     }
   })
 }
 
-/** A picture that the HTML shows, which earns the message no paper clip. */
+/** Whether the attachment is a picture that the HTML shows. Such pictures give the message no paper clip. */
 export const isEmbeddedImage = (attachment: AttachmentDescriptor): boolean =>
   attachment.isInlineFromApi && Boolean(attachment.contentId) && isPicture(attachment)
 
@@ -76,25 +79,31 @@ const collectAttachments = (
 const filenameOf = (node: MessageStructureObject): string | undefined =>
   node.dispositionParameters?.filename || node.parameters?.name
 
-/** Apple Mail marks a whole multipart as one where it sends a file in two parts. No program opens such a pair. */
+/**
+ * Apple Mail marks a whole multipart as an attachment when it sends a file in two parts. No program opens
+ * such a pair.
+ */
 const isAttachment = (node: MessageStructureObject, parentType: string | undefined): boolean =>
   !node.type.startsWith('multipart/') &&
-  // It has the name of the file beside it, and holds only what the Finder knows of that.
+  // This part has the same name as the file beside it, and only contains its Finder data.
   !(parentType === 'multipart/appledouble' && node.type === 'application/applefile') &&
   (node.disposition === 'attachment' ||
     Boolean(filenameOf(node)) ||
     node.type === 'text/calendar' ||
     isFileByItself(node, parentType))
 
-/** Scanners and fax gateways give no name, and some programs none to the pictures in their HTML. */
+/**
+ * Scanners and fax gateways send files without a name, and some programs do so with the pictures in their
+ * HTML.
+ */
 const isFileByItself = (
   { type, disposition }: MessageStructureObject,
   parentType: string | undefined,
 ): boolean => {
   if (!/^(text|message|multipart)(\/|$)/.test(type)) return !SIGNATURE_TYPES.test(type)
-  // A bounce gives the user's own letter back.
+  // A bounce contains the user's own message.
   if (type === 'message/rfc822') return !disposition && /^multipart\/(mixed|report)$/.test(parentType ?? '')
-  // Elsewhere these are other forms of the text, or reports. What the parser shows as text is no file either.
+  // Elsewhere these are other forms of the text, or reports. Text that the parser shows is no file either.
   return parentType === 'multipart/mixed' && isTextMedia(type) && !/^text\/(plain|html)$/.test(type)
 }
 

@@ -1,20 +1,20 @@
-// Which character set bytes are in when nothing says so: what the message and the account hint at, what a detector
-// makes of them, and a last resort.
+// Chooses the character set of bytes that declare none: from hints of the message and the account, a
+// detector, and a last resort.
 
 import { isAscii, isUtf8 } from 'node:buffer'
 import { analyse } from 'chardet'
 import { ESCAPE, isSingleByte, resolveCodec, SEVEN_BIT, tryDecode } from './codecs.ts'
 
 export type CodecHints = Readonly<{
-  /** The multi-byte codecs that the message's own text parts declare. */
+  /** Multi-byte codecs that the message's own text parts declare. */
   message: readonly string[]
-  /** Those that are usual at the account's provider. */
+  /** Codecs that are usual at the account's provider. */
   preset: readonly string[]
 }>
 
 const ISO2022_CODECS = ['iso-2022-jp']
 
-/** No double-byte codec: one would take the two letters in the middle of "Grüße" for a character of its own. */
+/** Contains no double-byte codec, which would read the two special letters in "Grüße" as one character. */
 const LAST_RESORT_CODECS = ['windows-1252']
 
 const STRONG_DETECTION = 50
@@ -34,7 +34,7 @@ export const codecHints = (
   preset: resolveAll(presetLabels),
 })
 
-/** Never fails: at worst the text holds replacement characters. */
+/** Never throws: at worst the text contains replacement characters. */
 export const decodeBytes = (bytes: Buffer, declaredLabel: string | undefined, hints: CodecHints): string => {
   const declared = resolveCodec(declaredLabel)
   if (isAscii(bytes)) return decodeSevenBit(bytes, declared, hints)
@@ -44,7 +44,7 @@ export const decodeBytes = (bytes: Buffer, declaredLabel: string | undefined, hi
   return asDeclared ?? utf8 ?? findFit(bytes, fallbackCodecs(bytes, hints))?.text ?? bytes.toString()
 }
 
-/** The codec of a body that declares none. Null when the parser reads it rightly as it is. */
+/** Returns the codec of a body that declares none, or null when the parser reads it correctly as it is. */
 export const chooseCodec = (body: Buffer, mediaType: string, hints: CodecHints): string | null => {
   if (body.length === 0) return null
   if (isAscii(body)) {
@@ -62,7 +62,10 @@ const resolveAll = (labels: readonly (string | undefined)[]): string[] =>
 const messageCodecHints = (labels: readonly string[]): string[] =>
   [...new Set(resolveAll(labels))].filter(codec => isAsciiCompatible(codec) && !isSingleByte(codec))
 
-/** UTF-8 is tried before any guess. UTF-16 and UTF-32 would fit most bytes, and no header or meta tag is written so. */
+/**
+ * UTF-8 is tried before any guess. UTF-16 and UTF-32 would fit most bytes, and headers and meta tags are
+ * never written in them.
+ */
 const isAsciiCompatible = (codec: string): boolean => !/^(utf|ucs|unicode)/.test(codec)
 
 const sevenBitHints = ({ message, preset }: CodecHints): string[] =>
@@ -76,7 +79,9 @@ const decodeSevenBit = (bytes: Buffer, declared: string | null, hints: CodecHint
   return findFit(bytes, candidates)?.text ?? bytes.toString('latin1')
 }
 
-/** Text in a single-byte codec is hardly ever valid UTF-8 by chance; a few double-byte characters can be. */
+/**
+ * Text in a single-byte codec is hardly ever valid UTF-8 by chance, but a few double-byte characters can be.
+ */
 const utf8Outranks = (declared: string | null): boolean => !declared || isSingleByte(declared)
 
 const findFit = (
@@ -93,7 +98,7 @@ const findFit = (
   return null
 }
 
-/** A generator, so that the detector runs only when no hint of the message has fitted. */
+/** A generator, so that the detector only runs when no hint of the message fits. */
 const fallbackCodecs = function* (bytes: Buffer, hints: CodecHints): Generator<string> {
   yield* hints.message
   const start = bytes.findIndex(byte => byte > 0x7f)
@@ -107,13 +112,18 @@ const fallbackCodecs = function* (bytes: Buffer, hints: CodecHints): Generator<s
   yield* LAST_RESORT_CODECS
 }
 
-/** Programs that count bytes cut the last letter in two, and all the others would change with it. */
+/**
+ * Programs that count bytes may cut the last letter in two. Another codec would then change all the other
+ * letters as well.
+ */
 const isDamagedUtf8 = (sample: Buffer): boolean => {
   const letters = sample.toString().match(/\P{ASCII}/gu) ?? []
   return letters.length > 3 * letters.filter(letter => letter === '\ufffd').length
 }
 
-/** The detector can prefer a codec that has no letters at these bytes: Hebrew for Russian in KOI8-R. */
+/**
+ * The detector may prefer a codec that has no letters at these bytes, such as Hebrew for Russian in KOI8-R.
+ */
 const detectCodec = (sample: Buffer): Readonly<{ codec: string; confidence: number }> | null => {
   for (const { name, confidence } of analyse(sample)) {
     const codec = resolveCodec(name)
@@ -124,8 +134,8 @@ const detectCodec = (sample: Buffer): Readonly<{ codec: string; confidence: numb
 }
 
 /**
- * The detector takes a Korean name in an English sentence for Latin text, and is sure of it. While the 8-bit bytes
- * all come in pairs, the account's hints are asked first.
+ * The detector takes a Korean name in an English sentence for Latin text, with high confidence. While all
+ * 8-bit bytes come in pairs, the account's hints are tried first.
  */
 const detectionStands = (sample: Buffer, codec: string): boolean => {
   if (!isSingleByte(codec)) return true

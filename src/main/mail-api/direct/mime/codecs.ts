@@ -7,7 +7,9 @@ import iconv from 'iconv-lite'
 export const SEVEN_BIT = /^iso-2022-jp/
 export const ESCAPE = 0x1b
 
-/** Mailers write these when they do not know; "us-ascii" stands over 8-bit text as often as over ASCII. */
+/**
+ * Mailers write these when they do not know the charset. "us-ascii" is as common on 8-bit text as on ASCII.
+ */
 const NO_CHARSET_LABELS: ReadonlySet<string> = new Set([
   'us-ascii',
   'ascii',
@@ -22,8 +24,8 @@ const NO_CHARSET_LABELS: ReadonlySet<string> = new Set([
 ])
 
 /**
- * Mail is labelled with the old, small set and written in its later superset, or with a name that only the sender's system
- * knows.
+ * Mail is often labelled with an old, small charset but written in its later superset, or labelled with a
+ * name that only the sender's system knows.
  */
 const FAMILIES = [
   { superset: 'utf-8', labels: ['utf8', 'utf_8', 'unicode-1-1-utf-8'] },
@@ -47,15 +49,18 @@ const SUPERSET_CODECS: ReadonlyMap<string, string> = new Map(
   FAMILIES.flatMap(({ superset, labels }) => labels.map(label => [label, superset])),
 )
 
-/** The converter knows these too. They are no character sets of mail, and UTF-7 can hide markup. */
+/** The converter supports these too, but they are no charsets of mail, and UTF-7 can hide markup. */
 const REFUSED_CODECS = /utf-?7|^(base64|hex|binary)$/
 
-/** An escape that switches to no Japanese set: the colours of a terminal, for one. The converter would swallow text. */
+/**
+ * An escape sequence that switches to no Japanese charset, such as terminal colours. The converter would
+ * drop text after it.
+ */
 const FOREIGN_ESCAPE = /\x1b(?!\$[@B]|\$\(D|\([BIJ])/
 
 const SINGLE_BYTE = new Map<string, boolean>()
 
-/** Null for a label that names no character set that can be decoded. */
+/** Returns null for a label that names no charset that can be decoded. */
 export const resolveCodec = (label: string | null | undefined): string | null => {
   const name = label
     ?.trim()
@@ -74,7 +79,10 @@ export const isSingleByte = (codec: string): boolean => {
   })
 }
 
-/** Null when the bytes do not fit. A single-byte codec fits any bytes, so its place in an order decides. */
+/**
+ * Returns null when the bytes do not fit. Any bytes fit a single-byte codec, so the order in which codecs
+ * are tried matters.
+ */
 export const tryDecode = (bytes: Buffer, codec: string): string | null => {
   if (SEVEN_BIT.test(codec)) return tryDecodeJis(bytes)
   if (!iconv.encodingExists(codec)) return null
@@ -87,7 +95,7 @@ const tryDecodeJis = (bytes: Buffer): string | null =>
     ? japanese.convert(bytes, { from: 'JIS', to: 'UNICODE', type: 'string' })
     : null
 
-/** The name may come from a meta tag and goes into a header, so it is a plain token. */
+/** The name may come from a meta tag and goes into a header, so it must be a plain token. */
 const isSupported = (codec: string): boolean =>
   /^[\w.:-]+$/.test(codec) &&
   !REFUSED_CODECS.test(codec) &&

@@ -134,7 +134,7 @@ test.each<[string, Buffer, string, string[]?]>([
   ],
   ['a multipart without a boundary', part('multipart/mixed', koi8), RUSSIAN],
   ['a multipart whose boundary never occurs', part('multipart/mixed; boundary=b', 'Hello'), 'Hello'],
-])('text is found by way of %s', async (_, source, text, hints) => {
+])('text is found through %s', async (_, source, text, hints) => {
   expect((await decode({ source }, hints)).textBody?.trim()).toBe(text)
 })
 
@@ -147,7 +147,7 @@ test.each([
   ['csISO2022JP', 'ISO-2022-JP', '明日の会議'],
   ['gb2312', 'gb18030', '你好 😀'],
   ['uhc', 'cp949', '안녕 뷁'],
-])('a short text in %s is read as that', async (label, codec, text) => {
+])('a short text in %s is recognised', async (label, codec, text) => {
   const source = part(`text/plain; charset=${label}`, encode(text, codec))
   expect((await decode({ source })).textBody?.trim()).toBe(text)
 })
@@ -161,7 +161,7 @@ test.each([
   ['could be UTF-8 by its bytes', 'iso-8859-2', 'iso-8859-2', 'SOUTĚŽ'],
   ['is UTF-8 that is said to be Latin', 'iso-8859-1', 'utf-8', 'Grüße'],
   ['has an apostrophe of Turkish Windows', 'iso-8859-9', 'windows-1254', 'Ankara’da'],
-])('an encoded subject or sender that %s is read as what it is', async (_, label, codec, text) => {
+])('an encoded subject or sender that %s is read correctly', async (_, label, codec, text) => {
   const word = `=?${label}?B?${encode(text, codec).toString('base64')}?=`
   const { subject, from } = await decode({
     headers: rawMail(`Subject: ${word}\r\nFrom: ${word} <a@x.test>`, ''),
@@ -179,7 +179,7 @@ test.each(['utf-8', 'gb18030'])(
 )
 
 test.each(['会议通知', 'Grüße aus Köln é'])(
-  '%s keeps its letters where no charset is named and the last is cut',
+  '%s keeps its letters if no charset is declared and the last letter is cut',
   async text => {
     const cut = Buffer.from(text).subarray(0, -1)
     const source = rawMail(Buffer.concat([Buffer.from('Subject: '), cut]), part('text/plain', cut))
@@ -189,7 +189,7 @@ test.each(['会议通知', 'Grüße aus Köln é'])(
   },
 )
 
-test('a raw subject too short to detect takes the charset of a part, also when only the header was fetched', async () => {
+test('a raw subject too short for detection uses the charset of a part, even if only the header was fetched', async () => {
   const subject = encode('Subject: 会议通知', 'gbk')
   const source = rawMail(subject, multipart('mixed', part('text/plain; charset=gb2312', 'Hi')))
   const childNodes = [{ type: 'text/plain', parameters: { charset: 'gb2312' } }]
@@ -243,7 +243,7 @@ test.each([
   expect((await decode({ headers: bytes })).date).toBe(date)
 })
 
-test('a header alone gives the same record as the whole message, but for the body', async () => {
+test('a header alone gives the same record as the whole message, except for the body', async () => {
   const headers = rawMail(
     'From: =?UTF-8?Q?Lovelace=2C_Ada?= <ada@mail.test>',
     'TO: Team: bob@mail.test, "Zoë" <zoe@mail.test>;',
@@ -310,13 +310,13 @@ test('the preview of an HTML message shows its words, not the addresses of its p
   expect((await decode({ source: part('text/plain', alert) })).snippet.trim()).toBe(alert)
 })
 
-test('the text of an HTML message has its headings as they are written, and no rule of dashes', async () => {
+test('the text of an HTML message keeps its headings as they are written, and contains no lines of dashes', async () => {
   const html = '<h1>Ihre Straße</h1><hr><p>Hallo</p>'
   const { snippet, htmlBody } = await decode({ source: part('text/html', html) })
   expect([snippet.trim(), htmlBody?.trim()]).toEqual(['Ihre Straße Hallo', html])
 })
 
-test('words of two table cells stay two words in the text, and the HTML as it was sent', async () => {
+test('words of two table cells stay two words in the text, and the HTML is not changed', async () => {
   const html = '<table><tr><th>Invoice</th><td>4711</td></tr><tr><td>Total</td></tr></table>'
   const content = part('text/html', html)
   for (const source of [content, multipart('mixed', content)]) {
@@ -325,7 +325,7 @@ test('words of two table cells stay two words in the text, and the HTML as it wa
   }
 })
 
-test('remarks of mailers and missing blanks leave the ids of messages whole', async () => {
+test('comments of mailers and missing blanks do not damage the ids of messages', async () => {
   const headers = rawMail(
     'Message-ID: <c@mail.test> (added by postmaster@relay.test)',
     'In-Reply-To: Your message of "Monday" <b@mail.test>',
@@ -340,7 +340,7 @@ test('remarks of mailers and missing blanks leave the ids of messages whole', as
   ])
 })
 
-test('a late message of a long conversation names its beginning and its place, not all between', async () => {
+test('a late message of a long conversation keeps the first and the last references, not all between', async () => {
   const ids = Array.from({ length: 400 }, (_, index) => `<${index}@mail.test>`)
   const decoded = await decode({ headers: rawMail(`References: ${ids.join('\r\n ')}`, '', '') })
   const first = await decode({ headers: rawMail(`Message-ID: ${ids[0]}`, '', '') })
@@ -348,7 +348,7 @@ test('a late message of a long conversation names its beginning and its place, n
   expect(decoded.references?.slice(-20)).toEqual(ids.slice(-20))
 })
 
-test('a row with nothing in it is an unread conversation of its own, marked for a rewriting relay', async () => {
+test('an empty row is an unread conversation of its own, marked if the relay replaces ids', async () => {
   PROVIDER_QUIRKS.set('rewriting', { rewritesMessageId: true })
   onTestFinished(() => void PROVIDER_QUIRKS.delete('rewriting'))
   const row = { uid: 1, envelope: { subject: 'Hello' } }
@@ -488,7 +488,7 @@ test.each([
   ['', 'METHOD:REQUEST\n'],
   ['METHOD:CANCEL\n', 'METHOD:CANCEL\n'],
 ])(
-  'an invitation that says "%s" of what it is for has it from the header of its part: %s',
+  'an invitation that says "%s" about its method gets it from the header of its part: %s',
   async (own, kept) => {
     const write = (method: string) => `BEGIN:VCALENDAR\n${method}BEGIN:VEVENT\nEND:VEVENT\nEND:VCALENDAR`
     const email = await decode({ source: part('text/calendar; method=request', Buffer.from(write(own))) })
@@ -509,7 +509,7 @@ test('an invitation whose lines are folded within a letter keeps all its letters
 })
 
 test.each(['text/markdown; charset=iso-8859-1', 'text/enriched', 'text'])(
-  'a message that is only text of the kind %s is shown as plain text',
+  'a message that consists only of text of type %s is shown as plain text',
   async type => {
     const source = part(type, encode('Viele Grüße aus München', 'latin1'))
     expect((await decode({ source })).textBody?.trim()).toBe('Viele Grüße aus München')
@@ -519,7 +519,7 @@ test.each(['text/markdown; charset=iso-8859-1', 'text/enriched', 'text'])(
 test.each([
   'Content-Disposition: attachment; filename="会议记录.pdf"',
   'Content-Type: application/pdf; name="会议记录.pdf"',
-])('a file name in raw bytes is read like the text beside it: %s', async header => {
+])('a file name in raw bytes is read with the charset of the text beside it: %s', async header => {
   const file = rawMail(encode(header, 'gbk'), 'Content-Transfer-Encoding: base64', '', 'x')
   const source = multipart('mixed', part('text/plain; charset=gb2312', encode(CHINESE, 'gbk')), file)
   const childNodes = [
@@ -530,7 +530,7 @@ test.each([
   expect(email.attachments).toMatchObject([{ filename: '会议记录.pdf' }])
 })
 
-test('a file name with blanks that nobody has quoted keeps its ending', async () => {
+test('a file name with blanks but without quotes keeps its ending', async () => {
   const file = rawMail('Content-Disposition: attachment; filename=Invoice 2024.pdf', '', 'x')
   const node = { type: 'application/pdf', dispositionParameters: { filename: 'Invoice' } }
   const email = await decode({ source: file, bodyStructure: node })
@@ -542,13 +542,13 @@ test('HTML whose type lacks the semicolon before its charset is shown as HTML', 
   expect([htmlBody?.trim(), textBody?.trim()]).toEqual(['<p>Grüße</p>', 'Grüße'])
 })
 
-test('a word in pieces that would take minutes to read as text shows as HTML', async () => {
+test('a word in so many pieces that its conversion would take minutes is shown as HTML', async () => {
   const html = 'interminable<b>a</b>'.repeat(50_000)
   const { htmlBody, textBody } = await decode({ source: part('text/html', html) })
   expect([htmlBody?.trim().length, textBody]).toEqual([html.length, null])
 })
 
-test('10,000 nested parts fail a single read; in a list the message appears from its envelope', async () => {
+test('10,000 nested parts make a single read fail, and in a list the message appears from its envelope', async () => {
   const crafted = {
     uid: 2,
     source: rawMail('References: <root@mail.test>', nestedParts(10_000)),

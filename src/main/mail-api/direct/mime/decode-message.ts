@@ -1,4 +1,4 @@
-// From the row of a FETCH to the record that the rest of the application shows.
+// Turns the row of a FETCH into the record that the rest of the application shows.
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -16,12 +16,12 @@ import type { ParsedMessage } from './parse-message.ts'
 const SNIPPET_LENGTH = 240
 const EPOCH = new Date(0).toISOString()
 
-/** How long decoding may keep the main loop before other work gets its turn. */
+/** How long decoding may block the main loop before other work gets its turn. */
 const TURN_MS = 8
 
 const log = getLogger('main')
 
-/** Loaded at first use: the tables of the character sets would slow every start. */
+/** Loaded at first use, since the tables of the character sets would slow down every start. */
 let parserModule: Promise<typeof import('./parse-message.ts')> | undefined
 const loadParser = () => (parserModule ??= importParser())
 
@@ -30,7 +30,7 @@ const importParser = async () => {
   return import('./parse-message.ts')
 }
 
-/** Fails when the parser refuses the message. */
+/** Throws when the parser refuses the message. */
 export const decodeMessage = async (
   row: FetchedRow,
   folder: string,
@@ -44,8 +44,8 @@ export const decodeMessage = async (
 }
 
 /**
- * For listings and conversations, which one crafted message must not stop: a message that cannot be decoded appears
- * from its envelope and flags, without a body.
+ * For listings and conversations, which one crafted message must not stop: shows a message that cannot be
+ * decoded from its envelope and flags, without a body.
  */
 export const decodeOrUseEnvelope: typeof decodeMessage = async (
   row,
@@ -64,7 +64,7 @@ export const decodeOrUseEnvelope: typeof decodeMessage = async (
   }
 }
 
-/** The same for all rows of a FETCH, in their order, with pauses for the main loop. */
+/** Decodes all rows of a FETCH in their order, with pauses for the main loop. */
 export const decodeMessages = async (
   rows: readonly FetchedRow[],
   folder: string,
@@ -83,7 +83,7 @@ export const decodeMessages = async (
   return emails
 }
 
-/** What can be read of HTML. */
+/** Returns the readable text of HTML. */
 export const htmlToText = async (html: string): Promise<string> => {
   const { textOfHtml } = await loadParser()
   return (await textOfHtml(html))?.trim() ?? ''
@@ -132,14 +132,17 @@ const buildEmail = (
   }
 }
 
-/** Text that was made of HTML names the address of a picture or a link in brackets, and that of a linked picture after it. */
+/**
+ * Text made from HTML contains the addresses of pictures and links in brackets, and that of a linked picture
+ * after them.
+ */
 const ADDRESSES = /(?:\[(?:(?:https?|cid|data|mailto|tel):|www\.)[^[\]\s]*\])+(?:https?:\/\/\S+)?/gi
 
 const previewOf = (text: string): string =>
   text
     .replace(ADDRESSES, '')
     .replace(/\s+/g, ' ')
-    // That of an address stood between the word and its comma.
+    // Removes the blank that an address has left between a word and its punctuation mark.
     .replace(/ ([.,;])(?= |$)/g, '$1')
 
 const receivedAtOf = ({ internalDate }: FetchedRow): string | undefined => {

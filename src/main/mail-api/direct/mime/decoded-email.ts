@@ -1,9 +1,9 @@
-// What goes into the decoding of a message, and what comes out.
+// The input and output of decoding a message.
 
 import type { FetchMessageObject } from 'imapflow'
 import type { EmailAttachment } from '#shared/types/email.ts'
 
-/** One message of a FETCH: with its `source`, whole or without its files, or with its `headers` alone. */
+/** One message of a FETCH: with its `source`, complete or without its files, or with only its `headers`. */
 export type FetchedRow = Readonly<
   Pick<
     FetchMessageObject,
@@ -11,7 +11,7 @@ export type FetchedRow = Readonly<
   >
 >
 
-/** What decoding reads of an account's `MailCredentials`. */
+/** The fields of an account's `MailCredentials` that decoding needs. */
 export type DecodingAccount = Readonly<{
   account_id: string
   email: string
@@ -19,13 +19,13 @@ export type DecodingAccount = Readonly<{
   charset_hints: readonly string[]
 }>
 
-/** Its `id` is the IMAP part number. */
+/** The `id` is the IMAP part number. */
 export type AttachmentDescriptor = Pick<
   EmailAttachment,
   'id' | 'filename' | 'mimeType' | 'size' | 'contentId' | 'isInlineFromApi'
 >
 
-/** An `EmailRow` as the direct path makes it. */
+/** An `EmailRow` as the direct route produces it. */
 export type DecodedEmail = Readonly<{
   id: string
   threadId: string
@@ -45,11 +45,11 @@ export type DecodedEmail = Readonly<{
   isStarred: boolean
   isDraft: boolean
   folderId: string
-  /** The folder, never IMAP keywords. */
+  /** Contains the folder, never IMAP keywords. */
   labels: readonly string[]
   hasAttachments: boolean
   attachments: readonly AttachmentDescriptor[]
-  /** Both bodies are absent where only the headers were fetched. */
+  /** Both bodies are absent when only the headers were fetched. */
   textBody?: string | null
   htmlBody?: string | null
   messageId?: string

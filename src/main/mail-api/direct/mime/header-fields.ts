@@ -1,5 +1,5 @@
-// The few header fields that a message's record needs. They are read here and not by the MIME parser, which costs
-// three times as much a message and takes an unreadable date for the present time.
+// The few header fields that a message's record needs. They are read here instead of by the MIME parser,
+// which takes three times as long per message and reads an invalid date as the present time.
 
 import { isUtf8 } from 'node:buffer'
 import iconv from 'iconv-lite'
@@ -22,12 +22,12 @@ export type HeaderFields = Readonly<{
   cc: readonly string[]
   bcc: readonly string[]
   replyTo: readonly string[]
-  /** ISO text; absent when the header is missing or unreadable. */
+  /** ISO text. Undefined when the header is missing or invalid. */
   date: string | undefined
   messageId: string | undefined
   inReplyTo: string | undefined
   references: readonly string[]
-  /** The sender offers a way off its list. */
+  /** Whether the sender offers a way to unsubscribe. */
   canUnsubscribe: boolean
 }>
 
@@ -35,7 +35,10 @@ const UNSUBSCRIBE_LINK = /<\s*(https?|mailto):/i
 
 type Mailbox = Readonly<{ name?: string | undefined; address?: string | undefined }>
 
-/** Takes a whole message or its header block. The hints are asked for only when a field holds raw 8-bit bytes. */
+/**
+ * Takes a whole message or its header block. `findHints` is only called when a field contains raw 8-bit
+ * bytes.
+ */
 export const readHeaderFields = (raw: Buffer, findHints: () => CodecHints): HeaderFields => {
   const { fields } = readHeader(raw)
   const valuesOf = (name: string): string[] =>
@@ -59,7 +62,10 @@ export const readHeaderFields = (raw: Buffer, findHints: () => CodecHints): Head
   }
 }
 
-/** An envelope lacks References, without which a reply would leave its conversation: they come from the header. */
+/**
+ * An envelope lacks References, without which a reply would leave its conversation, so these are read from
+ * the header.
+ */
 export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer): HeaderFields => {
   const references = readHeader(raw).fields.find(field => field.name === 'references')
   return {
@@ -68,7 +74,7 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
     to: addresses(envelope.to),
     cc: addresses(envelope.cc),
     bcc: addresses(envelope.bcc),
-    // A server fills in the senders where the message has no Reply-To.
+    // Servers fill in the senders when the message has no Reply-To.
     replyTo: isSameList(envelope.replyTo, envelope.from) ? [] : addresses(envelope.replyTo),
     date: parseDate(envelope.date ?? ''),
     messageId: envelope.messageId,
@@ -81,15 +87,16 @@ export const readEnvelopeFields = (envelope: MessageEnvelopeObject, raw: Buffer)
 const isSameList = (one: readonly Mailbox[] = [], other: readonly Mailbox[] = []): boolean =>
   one.length === other.length && one.every(({ address }, index) => address === other[index]?.address)
 
-/** The charset of an encoded word can be missing, too small or wrong, as that of a body. */
+/** The charset of an encoded word can be missing, too small or wrong, just like that of a body. */
 const wordDecoder = Object.assign(new libmime.Libmime(), {
   decodeWord(charset: string, encoding: string, text: string): string {
-    // A language can follow: "iso-8859-1*de".
+    // A language may follow: "iso-8859-1*de".
     const [label] = charset.split('*')
     const codec = resolveCodec(label)
     if (codec && !isSingleByte(codec)) {
       const decoded = libmime.decodeWord(codec, encoding, text)
-      // Programs that count bytes cut the last letter in two, and the others are right all the same.
+      // Programs that count bytes may cut the last letter in two. The other letters are correct all the
+      // same.
       if (/[^\0-\x7f\ufffd]/.test(decoded)) return decoded
     }
     const bytes = Buffer.from(libmime.decodeWord('binary', encoding, text), 'latin1')
@@ -99,25 +106,28 @@ const wordDecoder = Object.assign(new libmime.Libmime(), {
   },
 })
 
-/** The bytes of "SOUTĚŽ" or "CAFÉ®" could be UTF-8 as well, but of letters that their own charset lacks. */
+/** The bytes of "SOUTĚŽ" or "CAFÉ®" are valid UTF-8 too, but for letters that their own charset lacks. */
 const isUtf8Instead = (bytes: Buffer, codec: string): boolean =>
   isUtf8(bytes) && iconv.decode(iconv.encode(bytes.toString(), codec), codec) === bytes.toString()
 
 const decodeWords = (value: string): string => (value.includes('=?') ? wordDecoder.decodeWords(value) : value)
 
-/** Only names are decoded: an encoded word in the place of an address could pose as any address. */
+/** Decodes only names: an encoded word in place of an address could imitate any address. */
 const parseAddresses = (value: string): string[] => {
   const mailboxes = value ? addressparser(value, { flatten: true }) : []
   return addresses(mailboxes.map(({ name, address }) => ({ name: decodeWords(name), address })))
 }
 
-/** An encoded name can hold line breaks, and a reply writes the name into a header again. */
+/** An encoded name can contain line breaks, and a reply writes the name into a header again. */
 const addresses = (mailboxes: readonly Mailbox[] = []): string[] =>
   mailboxes
     .map(withAddress)
     .flatMap(({ name, address }) => formatRecipient(name?.replace(/[\r\n]+/g, ' '), address) || [])
 
-/** The parser takes "Sales @ Shop <shop@example.com>" for a name as a whole, and no answer to that could be sent. */
+/**
+ * The parser reads "Sales @ Shop <shop@example.com>" as nothing but a name, and no reply to it could be
+ * sent.
+ */
 const withAddress = (mailbox: Mailbox): Mailbox => {
   const { name = '', address } = mailbox
   const [inBrackets, ...others] = address ? [] : angleAddressesIn(name)
@@ -125,7 +135,7 @@ const withAddress = (mailbox: Mailbox): Mailbox => {
   return { name: name.slice(0, inBrackets.start), address: inBrackets.address.replace(/^mailto:/i, '') }
 }
 
-/** Words outside the angle brackets are remarks of a mailer, unless there are no brackets. */
+/** Words outside the angle brackets are comments of a mailer, unless there are no brackets. */
 const parseMessageIds = (value: string): readonly string[] =>
   value.match(/<[^<>]+>/g) ?? (value.match(/[^\s<>]+/g) ?? []).map(id => `<${id}>`)
 

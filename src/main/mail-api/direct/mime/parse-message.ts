@@ -18,14 +18,17 @@ type ParsedBody = Readonly<{
 
 export type ParsedMessage = Readonly<{
   fields: HeaderFields
-  /** Only when the whole source was parsed. */
+  /** Only set when the whole source was parsed. */
   body?: ParsedBody
 }>
 
 /** In characters. */
 const HTML_PARSE_LIMIT = 4 * 1024 * 1024
 const CONVERSION_LIMIT_MS = 3000
-/** In bytes. Holding such a message to the limit, on a thread of its own, would cost more than it could ever save. */
+/**
+ * In bytes. For such a short message, the thread that enforces the time limit would cost more than it could
+ * ever save.
+ */
 const SHORT_MESSAGE = 50_000
 const MAX_CALENDAR_BYTES = 262_144
 
@@ -54,7 +57,7 @@ export const parseEnvelope = (row: FetchedRow): ParsedMessage => ({
 
 const bytesOf = (row: FetchedRow): Buffer => row.source ?? row.headers ?? Buffer.alloc(0)
 
-/** Without the source, only the structure tells the charsets of the parts. */
+/** Without the source, only the structure contains the charsets of the parts. */
 const charsetsOf = (row: FetchedRow): string[] =>
   row.source || !row.bodyStructure
     ? declaredCharsets(collectParts(bytesOf(row)))
@@ -65,10 +68,13 @@ const charsetsBelow = ({ type, parameters, childNodes = [] }: MessageStructureOb
   return isTextMedia(type) && parameters?.charset ? [parameters.charset] : []
 }
 
-/** What the library itself imports. npm lays it beside the library; what is not there comes with it. */
+/**
+ * What the library itself imports. npm installs these beside the library; any that are missing there are
+ * loaded together with it.
+ */
 const PARTS_OF_PARSER = ['linkify-it', 'he', 'htmlparser2', 'html-to-text', '@zone-eu/mailsplit']
 
-/** Loaded with the first body: a listing of headers does without. */
+/** Loaded with the first body, since listings of headers do not need it. */
 let parser: Promise<typeof import('mailparser')> | undefined
 const loadParser = () => (parser ??= importParser())
 
@@ -91,24 +97,27 @@ type TextConverter = {
   readonly options: { readonly isShort?: boolean; skipHtmlToText?: boolean }
 }
 
-/** To the converter these are no breaks. Two cells of a table would become one word, which no search finds. */
+/**
+ * The converter adds no break at these tags. Two table cells would become one word, which no search finds.
+ */
 const UNMARKED_BREAK = /<(?=(?:t[dhr]|d[dt]|caption|center|button)\b)/gi
 
 const simplifyHtml = (part: ParsedPart): void => {
   if (part.contentType === 'text/html')
     part.textContent = part.textContent
       ?.replace(UNMARKED_BREAK, ' <')
-      // It would write headings in capitals, and a rule as 80 dashes, which fill the preview.
+      // The converter would write headings in capitals, and a rule as 80 dashes, which fill the preview.
       .replace(/<(\/?)h[1-6]\b/gi, '<$1p')
       .replace(/<hr\b/gi, '<br')
-      // It drops one "mailto:". Without another one, a link would look like a word of the message, such as "[root@server]".
+      // The converter removes one "mailto:". Without a second one, a link would look like a word of the
+      // message, such as "[root@server]".
       .replace(/\bhref\s*=\s*["']?mailto:/gi, '$&mailto:')
   part.children?.forEach(simplifyHtml)
 }
 
 /**
- * The parser makes text of HTML in one go. That takes it minutes where one word stands in many thousand pieces. The message
- * then has its HTML alone.
+ * The parser converts HTML to text in one go, which takes minutes when one word is split into many thousand
+ * pieces. Such a message keeps only its HTML.
  */
 const limitTextConversion = (parser: TextConverter): void => {
   const { getTextContent } = parser
@@ -136,7 +145,8 @@ const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedM
   const options = {
     isShort: source.length <= SHORT_MESSAGE,
     keepCidLinks: true,
-    // Plain text becomes HTML where it stands beside HTML, which would hide it. The reader finds the links itself.
+    // Without this, plain text beside HTML would be turned into HTML and hide the other part. The reader
+    // finds the links itself.
     skipTextLinks: true,
     checksumAlgo: false as const,
     maxHtmlLengthToParse: maxHtmlLength,
@@ -145,8 +155,8 @@ const runParser = async (source: Buffer, maxHtmlLength: number): Promise<ParsedM
 }
 
 /**
- * The parser derives no text from an HTML part that stands alone inside a multipart. It is given that HTML again as a
- * message of its own, so that its limits on length and nesting hold here too.
+ * The parser derives no text from an HTML part that stands alone in a multipart. So it gets that HTML again
+ * as a message of its own, which also applies its limits on length and nesting.
  */
 const textOf = async (mail: ParsedMail, maxHtmlLength: number): Promise<string | undefined> => {
   if (mail.text?.trim() || !mail.html || mail.textConversionError) return mail.text
@@ -161,7 +171,9 @@ export const textOfHtml = async (
   return (await runParser(message, maxHtmlLength)).text
 }
 
-/** Text that is neither plain nor HTML is an attachment to the parser, and the message would look empty. */
+/**
+ * The parser treats text that is neither plain nor HTML as an attachment, and the message would look empty.
+ */
 const textOfOtherKind = (attachments: readonly Attachment[], hints: CodecHints): string | null => {
   const text = attachments.find(
     ({ contentType, contentDisposition, filename }) =>
@@ -180,13 +192,19 @@ const calendarDataOf = (attachments: readonly Attachment[], hints: CodecHints): 
   return withMethod(text, filledText(typeParametersOf(calendar).method))
 }
 
-/** Some programs say only in the header of the part that it invites, and nobody could answer the file without it. */
+/**
+ * Some programs only say in the header of the part that it is an invitation. Without the method in the file,
+ * nobody could answer it.
+ */
 const withMethod = (ics: string, method = ''): string =>
   /^[a-z]+$/i.test(method) && !/^METHOD[;:]/im.test(ics)
     ? ics.replace(/^BEGIN:VCALENDAR\r?\n/i, `$&METHOD:${method.toUpperCase()}\r\n`)
     : ics
 
-/** Some programs fold a line between the bytes of one letter. The whole text would then fit no character set but a wrong one. */
+/**
+ * Some programs fold a line between the bytes of one letter. The whole text would then only fit a wrong
+ * charset.
+ */
 const joinSplitLetters = (content: Buffer): Buffer =>
   Buffer.from(content.toString('latin1').replace(/(?<=[\x80-\xff])\r?\n[ \t](?=[\x80-\xff])/g, ''), 'latin1')
 

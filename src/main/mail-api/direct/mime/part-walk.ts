@@ -1,18 +1,18 @@
-// Finds the header fields and bodies of a raw message by their offsets. Nothing is copied or decoded, and no input
-// makes it fail.
+// Finds the header fields and bodies of a raw message by their offsets. Copies and decodes nothing, and
+// never throws, whatever the input.
 
-/** Offsets into the message; the end is exclusive. */
+/** Offsets into the message. The end is exclusive. */
 export type Span = Readonly<{ start: number; end: number }>
 
 export type HeaderField = Readonly<{
   /** In lower case. */
   name: string
-  /** With its continuation lines and its last line ending. */
+  /** Includes the continuation lines and the last line ending. */
   span: Span
 }>
 
 export type LeafPart = Readonly<{
-  /** That of a multipart when nobody can tell where its parts begin. */
+  /** The type of the multipart itself when its parts cannot be separated. */
   mediaType: string
   /** Undefined for a message that has no parts. */
   parentType: string | undefined
@@ -20,14 +20,14 @@ export type LeafPart = Readonly<{
   transferEncoding: string
   contentType: HeaderField | undefined
   otherFields: readonly HeaderField[]
-  /** Where a further field goes. */
+  /** Where another field can be inserted. */
   headerEnd: number
   body: Span
 }>
 
 export const MAX_PART_DEPTH = 100
 
-// The parser refuses a message beyond either, so nothing is gained by walking on.
+// The parser refuses a message beyond either limit, so going on would be useless.
 const MAX_PARTS = 1000
 const MAX_HEADER_BYTES = 1024 * 1024
 
@@ -37,10 +37,10 @@ export const isTextMedia = (mediaType: string): boolean => mediaType.startsWith(
 
 export const isMultipart = (mediaType: string): boolean => mediaType.startsWith('multipart/')
 
-/** One character a byte, so that nothing is lost. */
+/** One character per byte, so that nothing is lost. */
 export const latin1Of = (raw: Buffer, { start, end }: Span): string => raw.toString('latin1', start, end)
 
-/** Each line keeps its line ending. */
+/** Each line includes its line ending. */
 export const splitLines = function* (raw: Buffer, span: Span): Generator<Span> {
   for (let start = span.start; start < span.end; ) {
     const end = endOfLine(raw, start, span.end)
@@ -65,18 +65,18 @@ export const readHeader = (
   return { fields, body: { start: entity.end, end: entity.end } }
 }
 
-/** Unfolded and without blanks around it, still one character a byte. */
+/** Returns the value unfolded and without surrounding blanks, still one character per byte. */
 export const fieldValue = (raw: Buffer, field: HeaderField | undefined): string => {
   if (!field) return ''
   const text = latin1Of(raw, field.span)
-  // Not `trim`: to that, 0xA0 is a blank, and here it is half a character.
+  // Does not use `trim`, which would also remove 0xA0. Here this byte may be half a character.
   return text
     .slice(text.indexOf(':') + 1)
     .replace(/[\r\n]+[ \t]*/g, ' ')
     .replace(/^[ \t]+|(?<![ \t])[ \t]+$/g, '')
 }
 
-/** The entities that have no parts, in document order. */
+/** Returns the entities that have no parts, in document order. */
 export const collectParts = (raw: Buffer): readonly LeafPart[] => {
   const leaves: LeafPart[] = []
   let entityCount = 0
@@ -113,7 +113,7 @@ export const collectParts = (raw: Buffer): readonly LeafPart[] => {
 export const declaredCharsets = (parts: readonly LeafPart[]): string[] =>
   parts.flatMap(part => (isTextMedia(part.mediaType) && part.declaredCharset) || [])
 
-/** Without a closing delimiter the last part runs to the end. */
+/** Without a closing delimiter the last part extends to the end. */
 const splitMultipart = function* (raw: Buffer, body: Span, boundary: string): Generator<Span> {
   let partStart: number | undefined
   for (let at = findDelimiter(raw, body, boundary); at >= 0; ) {
@@ -127,7 +127,9 @@ const splitMultipart = function* (raw: Buffer, body: Span, boundary: string): Ge
   if (partStart !== undefined) yield { start: partStart, end: body.end }
 }
 
-/** The start of the first line that begins like one. Negative when there is none. */
+/**
+ * Returns the start of the first line that begins like a delimiter, or a negative number if there is none.
+ */
 const findDelimiter = (raw: Buffer, { start, end }: Span, boundary: string): number => {
   // A body follows a line ending, so its first line is found like any other.
   const lineFeed = raw.subarray(0, end).indexOf(`\n--${boundary}`, start - 1, 'latin1')

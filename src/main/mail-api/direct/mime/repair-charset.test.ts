@@ -29,7 +29,7 @@ test.each([
     multipart('mixed', rawMail('Content-Type: text/plain; charset=utf-8', '', '--mixed up', UNLABELLED)),
   ],
   ['parts below 100 levels', Buffer.concat([nestedParts(101), UNLABELLED])],
-])('%s is left as it is', (_, raw) => {
+])('%s is not changed', (_, raw) => {
   expect(prepareMessageSource(raw, [])).toBe(raw)
 })
 

@@ -1,6 +1,7 @@
-// Makes a raw message say how its bytes are encoded, so that a standard parser reads it rightly: 8-bit header lines
-// become encoded words, and text parts without a usable charset get one. The messages of a digest are marked as its text,
-// what follows a text in base64 is encoded like it, and a multipart whose parts cannot be told apart becomes text.
+// Makes a raw message declare how its bytes are encoded, so that a standard parser reads it correctly: 8-bit
+// header lines become encoded words, and text parts without a usable charset get one. Messages of a digest
+// are marked as its text, text after a base64 part is encoded as well, and a multipart whose parts cannot be
+// separated becomes text.
 
 import { type CodecHints, chooseCodec, codecHints, decodeBytes } from './choose-codec.ts'
 import { isSingleByte, resolveCodec } from './codecs.ts'
@@ -21,12 +22,12 @@ type Edit = Readonly<{ span: Span; text: string }>
 /** 60 characters of base64, which keeps an encoded word within its 75. */
 const ENCODED_WORD_CHUNK = 45
 
-/** Each may cost a run of the detector, and a crafted message holds millions. */
+/** Each line may need a run of the detector, and a crafted message can contain millions. */
 const MAX_REPAIRED_HEADER_LINES = 500
 
 export const UNDECLARED_BYTES = /[\x1b\x80-\xff]/
 
-/** Answers the very same bytes when nothing needs repair. */
+/** Returns the same buffer when nothing needs repair. */
 export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[]): Buffer => {
   const parts = collectParts(raw)
   const hints = codecHints(declaredCharsets(parts), presetLabels)
@@ -45,7 +46,10 @@ export const prepareMessageSource = (raw: Buffer, presetLabels: readonly string[
   return edits.length > 0 ? applyEdits(raw, edits) : raw
 }
 
-/** Some mailing lists and virus scanners write theirs as it is behind a text in base64, and it came out as noise. */
+/**
+ * Some mailing lists and virus scanners append a plain footer to a text in base64. It would be decoded as
+ * garbage.
+ */
 const encodeFooter = (raw: Buffer, { mediaType, transferEncoding, body }: LeafPart): Edit | null => {
   if (!isTextMedia(mediaType) || transferEncoding !== 'base64') return null
   const text = latin1Of(raw, body)
@@ -56,7 +60,7 @@ const encodeFooter = (raw: Buffer, { mediaType, transferEncoding, body }: LeafPa
   return { span: { start: body.start + start, end: body.end }, text: `${encoded}\r\n` }
 }
 
-/** To the parser each message in another one is a file, and a digest consists of nothing else. */
+/** The parser treats each message inside another one as a file, and a digest consists of nothing else. */
 const showInDigest = ({ mediaType, parentType, contentType, otherFields }: LeafPart): Edit | null => {
   const isOfDigest = mediaType === 'message/rfc822' && (!parentType || parentType === 'multipart/digest')
   if (!isOfDigest || !contentType || hasDisposition(otherFields)) return null
@@ -67,7 +71,7 @@ const showInDigest = ({ mediaType, parentType, contentType, otherFields }: LeafP
 const hasDisposition = (fields: readonly HeaderField[]): boolean =>
   fields.some(({ name }) => name === 'content-disposition')
 
-/** The type of a file can hold its name. */
+/** Includes the type of a file, since it may contain its name. */
 const fieldsBesideCharset = ({ mediaType, contentType, otherFields }: LeafPart): readonly HeaderField[] =>
   contentType && !isTextMedia(mediaType) && !isMultipart(mediaType)
     ? [contentType, ...otherFields]
@@ -92,7 +96,10 @@ const rewriteHeaderLine = (line: string, hints: CodecHints): string => {
   return line.slice(0, valueStart) + encodeNonAscii(decodeBytes(value, undefined, hints)) + ending
 }
 
-/** Blanks between two non-ASCII runs go into the first: decoders drop white space between encoded words. */
+/**
+ * Blanks between two non-ASCII runs go into the first one, since decoders drop white space between encoded
+ * words.
+ */
 const encodeNonAscii = (text: string): string =>
   text.replace(/\P{ASCII}+(?:[ \t]+(?=\P{ASCII}))?/gu, encodeWord)
 
@@ -114,7 +121,7 @@ const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | 
   if (!isTextMedia(part.mediaType)) return null
   const declared = resolveCodec(part.declaredCharset)
   if (declared) return declareSuperset(raw, part, declared)
-  // To the parser, a file without a type has that of its name.
+  // The parser derives the type of a file without one from its name.
   if (!part.contentType && hasDisposition(part.otherFields)) return null
   const codec = chooseCodec(decodeTransferEncoding(raw, part), part.mediaType, hints)
   if (!part.contentType) return codec ? declareType(part, codec) : null
@@ -123,7 +130,7 @@ const declareCharset = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | 
   return { span, text: codec ? withCharset(field, codec) : field }
 }
 
-/** The parser would find nothing in it. */
+/** The parser would find nothing in such a multipart. */
 const declareText = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | null => {
   if (!part.contentType) return null
   const codec =
@@ -133,7 +140,7 @@ const declareText = (raw: Buffer, part: LeafPart, hints: CodecHints): Edit | nul
   return { span: part.contentType.span, text: `Content-Type: text/plain; charset=${codec}\r\n` }
 }
 
-/** The parser takes "gb2312" at its word, and does not know names such as "csISO2022JP". */
+/** The parser takes "gb2312" literally, and does not know names such as "csISO2022JP". */
 const declareSuperset = (
   raw: Buffer,
   { contentType, declaredCharset }: LeafPart,
@@ -143,13 +150,16 @@ const declareSuperset = (
     ? null
     : { span: contentType.span, text: withCharset(latin1Of(raw, contentType.span), codec) }
 
-/** Scripts, scanners and old mail programs name no type at all. */
+/** Scripts, scanners and old mail programs declare no type at all. */
 const declareType = ({ headerEnd }: LeafPart, codec: string): Edit => ({
   span: { start: headerEnd, end: headerEnd },
   text: `Content-Type: text/plain; charset=${codec}\r\n`,
 })
 
-/** As the forms of many web sites write it. The parser would take the parameter for a part of the type. */
+/**
+ * The forms of many web sites write the header without a semicolon, and the parser would read the parameter
+ * as part of the type.
+ */
 const LACKS_SEMICOLON = /^content-type:[ \t]*[\w.+-]+\/[\w.+-]+(?=\s+charset=)/i
 
 const withCharset = (field: string, codec: string): string => {

@@ -1,19 +1,21 @@
-// Reads a large message as if its files were empty: their bytes come when somebody wants them.
+// Reads a large message as if its files were empty. Their bytes are fetched when they are needed.
 
 import type { MessageStructureObject } from 'imapflow'
 import { latin1Of, readHeader } from './part-walk.ts'
 
-/** What the message shows, and its invitation. */
+/** Returns the parts that the message shows, and its invitation. */
 export const textParts = (node: MessageStructureObject, parentType?: string): MessageStructureObject[] => {
   if (isMultipart(node)) return node.childNodes?.flatMap(child => textParts(child, node.type)) ?? []
   return isText(node, parentType) ? [node] : []
 }
 
-/** As a server describes a multipart whose boundary is missing or never occurs. */
+/**
+ * Whether the part is empty. Servers describe a multipart so when its boundary is missing or never occurs.
+ */
 export const holdsNothing = ({ size, childNodes }: MessageStructureObject): boolean =>
   childNodes ? childNodes.every(holdsNothing) : size === 0
 
-/** The sections are headers ("2.mime") and contents ("2") of parts. What is not among them stays empty. */
+/** The sections are headers ("2.mime") and contents ("2") of parts. Parts without a section stay empty. */
 export const joinParts = (
   headers: Buffer,
   structure: MessageStructureObject,
@@ -33,7 +35,8 @@ export const joinParts = (
       read(`${part}.mime`) ?? `Content-Type: ${isShown ? type : 'application/octet-stream'}`,
     )
     const content = read(part) ?? ''
-    // To an empty file a line break would be its content. A message without even an empty text would count as not read.
+    // In an empty file a line break would count as content. A message without even an empty text would count
+    // as not read.
     return content || isShown ? `${header}${content}\r\n` : header
   }
   const otherFields = readHeader(headers).fields.filter(({ name }) => name !== 'content-type')
@@ -41,7 +44,7 @@ export const joinParts = (
   return Buffer.from(lines.join('') + write(structure), 'latin1')
 }
 
-/** Not every server sends the blank line behind it. */
+/** Not every server sends the blank line at the end. */
 const endHeader = (header: string): string => {
   const lines = header.replace(/(?<![\r\n])[\r\n]+$/, '')
   return lines ? `${lines}\r\n\r\n` : '\r\n'
@@ -53,7 +56,8 @@ const isText = (
   { type, disposition, parameters, dispositionParameters }: MessageStructureObject,
   parentType: string | undefined,
 ): boolean =>
-  // A forwarded message is a file to the parser, unless it is marked as text, or alone. Those of a digest are its text.
+  // The parser treats a forwarded message as a file, unless it is marked as text or is the only part. The
+  // messages of a digest are its text.
   (type === 'message/rfc822'
     ? disposition === 'inline' || (!disposition && (!parentType || parentType === 'multipart/digest'))
     : /^(text|message)\//.test(type) && disposition !== 'attachment') ||

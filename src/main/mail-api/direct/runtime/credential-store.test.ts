@@ -20,7 +20,7 @@ const openStore = (keychain = testKeychain) => {
   return { userData, folder, fileOf, store: new MailCredentialStore(userData, 'user', keychain) }
 }
 
-test('a login is stored encrypted, for its owner only, and serves only its own user and account', async () => {
+test('a login is stored encrypted, readable by its owner only, and used only for its own user and account', async () => {
   const { store, userData, folder, fileOf } = openStore()
   await store.save({ ...ada, password: 'older' })
   await store.save(ada)
@@ -36,12 +36,12 @@ test('a login is stored encrypted, for its owner only, and serves only its own u
   expect(await store.load(ada.account_id)).toBeNull()
 })
 
-test('where nobody is signed in, no login of anybody stays', async () => {
+test('if nobody is signed in, all logins are deleted', async () => {
   const { store, userData } = openStore()
   await deleteAllCredentials(userData, testKeychain)
   await store.save(ada)
   await new MailCredentialStore(userData, 'other', testKeychain).save(bob)
-  // It can answer late, and bring the user back.
+  // The keychain may answer late, and the user is then signed in again.
   await deleteAllCredentials(userData, { isAvailable: () => false })
   expect(await store.load(ada.account_id)).toEqual(ada)
   await deleteAllCredentials(userData, testKeychain)
@@ -78,7 +78,7 @@ test.each([
   expect([await store.load(ada.account_id), await store.load(bob.account_id)]).toEqual(left)
 })
 
-test('clearing waits for a save that is writing, and leaves other files alone', async () => {
+test('clearing waits for a save that is being written, and leaves other files alone', async () => {
   const { store, folder } = openStore()
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'notes.enc'), '')
@@ -88,7 +88,7 @@ test('clearing waits for a save that is writing, and leaves other files alone', 
   expect(readdirSync(folder)).toEqual(['notes.enc'])
 })
 
-test('a save that fails tells its caller, leaves nothing behind and does not stop the next', async () => {
+test('a failed save is reported to its caller, leaves nothing behind and does not stop the next', async () => {
   const { store, folder, fileOf } = openStore()
   mkdirSync(fileOf(ada), { recursive: true })
   await expect(store.save(ada)).rejects.toThrow()

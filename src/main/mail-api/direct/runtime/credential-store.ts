@@ -1,5 +1,5 @@
-// One encrypted copy of each IMAP login, so that mail still comes while the backend is out of reach. Without a keychain
-// nothing is written.
+// Stores each IMAP login encrypted, so that mail still arrives while the backend cannot be reached. Without
+// a keychain nothing is written.
 
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
@@ -15,8 +15,9 @@ const FOLDER = 'mail-credentials'
 const CREDENTIAL_FILE_NAME = /^[0-9a-f]{64}\.enc$/
 
 /**
- * Of all users. For a start with nobody signed in: a sign-out can be killed before it has deleted its user's. Without the
- * keychain nothing goes: whoever is signed in is only known once it answers.
+ * Deletes the logins of all users. For a start with nobody signed in, since a sign-out may have been killed
+ * before it deleted them. Does nothing without the keychain, because only the keychain can tell whether a
+ * user is signed in.
  */
 export const deleteAllCredentials = async (
   userDataFolder: string,
@@ -28,9 +29,11 @@ export const deleteAllCredentials = async (
 export class MailCredentialStore {
   readonly #directory: string
   readonly #keychain: CredentialKeychain
-  /** The last change of a file. Each waits for the one before, whether that succeeds or not. */
+  /** The last change of a file. Each waits for the previous one, whether that succeeds or not. */
   #writes: Promise<unknown> = Promise.resolve()
-  /** The generations let a deletion win over a save that was asked for earlier and has not written yet. */
+  /**
+   * The generations let a deletion win over a save that was requested earlier but has not been written yet.
+   */
   #generation = 0
   readonly #accountGenerations = new Map<string, number>()
 

@@ -5,7 +5,7 @@ import { parseMailCredentials } from './mail-credentials.ts'
 const valid = exampleCredentials({ charset_hints: ['EUC-KR', 'ks_c_5601-1987'] })
 const parse = (changes: object) => parseMailCredentials({ ...valid, ...changes }, valid.account_id)
 
-test('keeps the known fields only, and an older backend may leave the character sets out', () => {
+test('keeps only the known fields, and an older backend may leave out the character sets', () => {
   expect(parse({ token: 'x', imap: { ...valid.imap, rejectUnauthorized: false } })).toStrictEqual(valid)
   expect(parse({ charset_hints: undefined }).charset_hints).toEqual([])
 })

@@ -1,11 +1,12 @@
-// The login of an IMAP mailbox with its servers. The backend's answer and the stored file have the same fields.
+// The login of an IMAP account and its servers. The backend's answer and the stored file have the same
+// fields.
 
 import { recordOf } from '#shared/outside-values.ts'
 
 export type MailEndpoint = Readonly<{
   host: string
   port: number
-  /** "implicit" is TLS from the first byte, "starttls" an upgrade after the greeting. */
+  /** "implicit" means TLS from the first byte, "starttls" an upgrade after the greeting. */
   tls: 'implicit' | 'starttls'
 }>
 
@@ -16,14 +17,17 @@ export type MailCredentials = Readonly<{
   profile: string
   username: string
   password: string
-  /** Changes when the backend rotates the login. */
+  /** Changes when the backend replaces the login. */
   credential_generation: number
   preset_revision: number
   imap: MailEndpoint
   smtp: MailEndpoint
-  /** What the provider's SEARCH can be trusted to look into. */
+  /** Which parts of a message the provider's SEARCH covers reliably. */
   search_scope: 'full' | 'headers' | 'none'
-  /** "bounded": the provider shows only the newest part of a folder, so what lies below it is not deleted. */
+  /**
+   * "bounded" means that the provider shows only the newest part of a folder, so messages below it have not
+   * been deleted.
+   */
   sync_window: 'full' | 'bounded'
   /** Character sets to try for text that declares none. */
   charset_hints: readonly string[]
@@ -33,7 +37,7 @@ const HIGHEST_PORT = 65_535
 const HOST = /^[^\s\p{Cc}/]{1,253}$/u
 const CHARSET_LABEL = /^[\w.:+-]{1,64}$/
 
-/** Throws for anything but a complete record of this account. The error never tells a value. */
+/** Throws for anything but a complete record of this account. The error never contains a value. */
 export const parseMailCredentials = (body: unknown, accountId: string): MailCredentials => {
   const fields = recordOf(body)
   return {
@@ -61,7 +65,7 @@ const parseEndpoint = (value: unknown): MailEndpoint => {
   }
 }
 
-/** A backend that is older than the field leaves it out. */
+/** A backend that is older than this field leaves it out. */
 const parseCharsetHints = (value: unknown = []): readonly string[] =>
   Array.isArray(value) ? value.map(label => parseMatch(label, CHARSET_LABEL)) : refuse()
 

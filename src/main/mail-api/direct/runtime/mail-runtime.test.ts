@@ -23,7 +23,10 @@ const NO_CREDENTIAL = {
   message: 'Mailbox credentials could not be provisioned',
 }
 
-/** A real backend and store. Sessions and watchers only note whether they are open, and the test moves the clock. */
+/**
+ * Uses a real backend and store. Sessions and watchers only record whether they are open, and the test
+ * controls the clock.
+ */
 const openRuntime = async (options: MailApiOptions = {}) => {
   const { backend, auth, environment, keychain } = await openMailApi(options)
   const { email: address, username, imap, smtp } = exampleCredentials()
@@ -63,7 +66,7 @@ const openRuntime = async (options: MailApiOptions = {}) => {
     await Promise.allSettled(post.mock.results.map(({ value }) => value))
     await nextTurn()
   }
-  /** The password of the session that an operation gets; null when the backend has to serve it. */
+  /** Returns the password of the session that an operation gets, or null if the backend must serve it. */
   const borrow = async () => (await runtime.run(accountId, async imap => sessions.get(imap)))?.value ?? null
 
   return {
@@ -81,7 +84,7 @@ const openRuntime = async (options: MailApiOptions = {}) => {
     stored: async () => (await store.load(accountId))?.password,
     failNext: (fault: Fault) => backend.faults.plan(CLIENT_CREDENTIALS, fault),
 
-    /** Borrows at that time, and tells whether the backend was asked. */
+    /** Runs an operation at that time, and returns whether the backend was asked. */
     async isAskedAt(timeMs: number) {
       nowMs = timeMs
       const before = post.mock.calls.length
@@ -89,13 +92,13 @@ const openRuntime = async (options: MailApiOptions = {}) => {
       await awaitAnswers()
       return post.mock.calls.length > before
     },
-    /** The watcher's next heartbeat gets this answer. */
+    /** Gives this answer to the watcher's next heartbeat. */
     async heartbeat(answer: unknown, status = 200) {
       backend.faults.plan(HEARTBEAT, { answer: json(answer, status) })
       const [watcher] = watchers
       return watcher?.request('/watch/device', { credential_generation: 1 })
     },
-    /** An operation that keeps its session until the test ends it. */
+    /** Starts an operation that keeps its session until the test ends it. */
     async startOperation() {
       const { promise, resolve } = Promise.withResolvers<void>()
       const ended = runtime.run(accountId, imap => promise.then(() => sessions.get(imap)))
@@ -118,7 +121,7 @@ const gatewayPage = (status: number): Answer => ({
   body: '<h1>No</h1>',
 })
 
-test('borrows share one request, and the login is checked once a minute behind the serving session', async () => {
+test('operations share one request, and the login is checked once a minute while the session stays in use', async () => {
   const { borrow, backend, open, stored, isAskedAt, failNext } = await openRuntime()
   expect(await Promise.all([borrow(), borrow()])).toEqual(['first', 'first'])
   expect(backend.requests.to(CLIENT_CREDENTIALS)).toHaveLength(1)
@@ -146,7 +149,7 @@ test('borrows share one request, and the login is checked once a minute behind t
   expect(backend.requests.to(CLIENT_CREDENTIALS)).toHaveLength(5)
 })
 
-test('heartbeats that confirm the login stretch the check to five minutes; one that fails does not', async () => {
+test('heartbeats that confirm the login extend the interval of the check to five minutes, and a failed one does not', async () => {
   const { isAskedAt, heartbeat } = await openRuntime()
   const confirm = () => heartbeat({ credential_generation: 1 })
   await isAskedAt(0)
@@ -164,7 +167,7 @@ test('heartbeats that confirm the login stretch the check to five minutes; one t
   expect(await isAskedAt(450_000)).toBe(true)
 })
 
-test('a new login replaces the session when its operations have ended; later ones wait for it', async () => {
+test('a new login replaces the session when its operations have ended, and later ones wait for it', async () => {
   const { borrow, open, stored, setPassword, heartbeat, awaitAnswers, startOperation } = await openRuntime()
   await borrow()
   const endOperation = await startOperation()
@@ -185,7 +188,7 @@ test.each<[string, Fault]>([
   ['a 503', { answer: json({}, 503) }],
   ['a refusal by the gateway', { answer: gatewayPage(403) }],
   ['a gateway without a backend', { answer: gatewayPage(404) }],
-])('after %s the stored login serves', async (_, outage) => {
+])('after %s the stored login is used', async (_, outage) => {
   const { runtime, accountId, borrow, failNext } = await openRuntime()
   failNext(outage)
   await expect(borrow()).rejects.toMatchObject(NO_CREDENTIAL)
@@ -202,17 +205,20 @@ test.each([
   [409, { detail: { code: 'other' } }, NO_CREDENTIAL, 'first'],
   [410, { error_code: 'account_not_found', retryable: true }, NO_CREDENTIAL, 'first'],
   [200, { password: 'alone' }, { message: 'Invalid mailbox credential response' }, 'first'],
-])('a %i with %o fails the borrow although a login is stored', async (status, body, failure, left) => {
-  const { runtime, accountId, borrow, stored, failNext, onAccountRemoved } = await openRuntime()
-  await borrow()
-  runtime.suspend(accountId)
-  failNext({ answer: json(body, status) })
-  await expect(borrow()).rejects.toMatchObject(failure)
-  expect(await stored()).toBe(left)
-  expect(onAccountRemoved).not.toHaveBeenCalled()
-})
+])(
+  'a %i with %o makes the operation fail although a login is stored',
+  async (status, body, failure, left) => {
+    const { runtime, accountId, borrow, stored, failNext, onAccountRemoved } = await openRuntime()
+    await borrow()
+    runtime.suspend(accountId)
+    failNext({ answer: json(body, status) })
+    await expect(borrow()).rejects.toMatchObject(failure)
+    expect(await stored()).toBe(left)
+    expect(onAccountRemoved).not.toHaveBeenCalled()
+  },
+)
 
-test('a page of the gateway leaves the serving session and its login alone', async () => {
+test('a page of the gateway affects neither the session nor its login', async () => {
   const { borrow, open, stored, isAskedAt, failNext } = await openRuntime()
   await borrow()
   for (const [status, timeMs] of [
@@ -225,7 +231,7 @@ test('a page of the gateway leaves the serving session and its login alone', asy
   }
 })
 
-test('a 401 ends the serving session, and no stored login serves until the backend has given one again', async () => {
+test('a 401 ends the session, and no stored login is used until the backend has sent one again', async () => {
   const { runtime, backend, accountId, store, borrow, open, isAskedAt, failNext } = await openRuntime()
   await borrow()
   failNext({ answer: json({}, 401) })
@@ -233,7 +239,7 @@ test('a 401 ends the serving session, and no stored login serves until the backe
   expect(open()).toEqual(NOTHING_OPEN)
   const endOutage = backend.faults.plan(CLIENT_CREDENTIALS, { answer: json({}, 503) }, 2)
   await expect(borrow()).rejects.toMatchObject(NO_CREDENTIAL)
-  // As if the file had survived its deletion.
+  // As if deleting the file had failed.
   await store.save(exampleCredentials())
   await expect(borrow()).rejects.toMatchObject(NO_CREDENTIAL)
 
@@ -261,7 +267,7 @@ test.each([
   expect(onAccountRemoved).not.toHaveBeenCalled()
 })
 
-test('without a file that can be written the account is served from memory', async () => {
+test('if no file can be written, the account is served from memory', async () => {
   const encrypt = () => {
     throw new Error('The keychain is broken')
   }
@@ -269,7 +275,7 @@ test('without a file that can be written the account is served from memory', asy
   expect([await borrow(), await stored()]).toEqual(['first', undefined])
 })
 
-test('an outage does not bring the old login back when the new one could not be stored', async () => {
+test('an outage does not bring back the old login if the new one could not be stored', async () => {
   const encrypt = vi.fn(testKeychain.encrypt)
   const { backend, borrow, stored, setPassword, isAskedAt } = await openRuntime({
     keychain: { ...testKeychain, encrypt },
@@ -284,7 +290,7 @@ test('an outage does not bring the old login back when the new one could not be 
 
   backend.faults.plan(CLIENT_CREDENTIALS, { answer: json({}, 503) }, 2)
   await isAskedAt(120_000)
-  // Only once the check before has ended.
+  // Only after the previous check has ended.
   await expect.poll(() => isAskedAt(180_000)).toBe(true)
   expect([await borrow(), await stored()]).toEqual(['second', 'first'])
 })
@@ -306,7 +312,7 @@ test.each(TEARDOWNS)('%s during the request: nothing is installed or stored', as
 })
 
 test.each(TEARDOWNS)(
-  '%s during a rotation does not wait for its operations',
+  '%s during a change of the login does not wait for its operations',
   async (...[, tearDown, left]) => {
     const world = await openRuntime()
     await world.borrow()
@@ -320,7 +326,7 @@ test.each(TEARDOWNS)(
   },
 )
 
-test('a sign-out deletes the login at once, and again what a request that hung has brought', async () => {
+test('a sign-out deletes the login at once, and again after a late request has stored it', async () => {
   const { runtime, borrow, stored, failNext, isAskedAt } = await openRuntime()
   await borrow()
   const { promise: heldUntil, resolve: answer } = Promise.withResolvers<void>()
@@ -333,7 +339,7 @@ test('a sign-out deletes the login at once, and again what a request that hung h
   expect(await stored()).toBeUndefined()
 })
 
-test('a removed account stays closed until it is back, and an older removal then does nothing', async () => {
+test('a removed account stays closed until it is connected again, and an older removal then does nothing', async () => {
   const { runtime, accountId, borrow, open, stored } = await openRuntime()
   expect(runtime.revive(accountId)).toBe(false)
   const comebacks = [
@@ -351,7 +357,7 @@ test('a removed account stays closed until it is back, and an older removal then
   }
 })
 
-test('a reconnect that cannot delete the old login fails, but the mailbox is served again, never with that login', async () => {
+test('a reconnect that cannot delete the old login fails, but the account is served again, never with that login', async () => {
   const { runtime, accountId, borrow, stored, setPassword, failNext, userDataFolder } = await openRuntime()
   await borrow()
   const [file = ''] = globSync(join(userDataFolder, '**/*.enc'))
@@ -368,7 +374,7 @@ test('a reconnect that cannot delete the old login fails, but the mailbox is ser
   expect(await borrow()).toBe('second')
 })
 
-test('what was asked for one user never serves the next', async () => {
+test('a login requested for one user is never used for the next', async () => {
   const { user, borrow, open, setPassword, isAskedAt, startOperation } = await openRuntime()
   const { sessionId } = user
   const borrowing = borrow()

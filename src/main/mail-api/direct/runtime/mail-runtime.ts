@@ -1,5 +1,6 @@
-// Owns the IMAP accounts of one user that this device serves: one session and one watcher each, lent to operations,
-// replaced when the backend rotates the login, and ended when the account or the user leaves.
+// Manages the IMAP accounts of one user that this device serves, with one session and one watcher each.
+// Sessions are lent to operations, replaced when the backend changes the login, and closed when the account
+// is removed or the user signs out.
 
 import { hash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
@@ -37,7 +38,7 @@ export type NativeMailStart = Readonly<{
 
 export type RuntimeParts = Readonly<{
   createSession?: typeof createNativeImap
-  /** Without it nobody watches for new mail. */
+  /** Without it, nothing watches for new mail. */
   createWatcher?: CreateWatcher
   /** A monotonic clock, in milliseconds. */
   now?: () => number
@@ -75,7 +76,10 @@ export class NativeMailRuntime {
     }
   }
 
-  /** Null for a mailbox that the device does not serve at the moment. A rotation can close what it answers: see `run`. */
+  /**
+   * Returns null for an account that the device does not serve at the moment. The session may be closed when
+   * the login changes: see `run`.
+   */
   async account(accountId: string): Promise<NativeImap | null> {
     const { transport, now } = this.#context
     const account = this.#stateOf(accountId)
@@ -88,8 +92,8 @@ export class NativeMailRuntime {
   }
 
   /**
-   * Lends the session for the whole operation. Never nest it for one account: a rotation waits for the outer
-   * operation, and the inner one for the rotation.
+   * Lends the session for the whole operation. Never nest calls for one account: a change of the login waits
+   * for the outer operation, and the inner one waits for the change.
    */
   async run<Value>(
     accountId: string,
@@ -114,7 +118,7 @@ export class NativeMailRuntime {
     return [...this.#accounts.values()].filter(({ live }) => live).map(({ id }) => id)
   }
 
-  /** After the network was away, or the computer asleep. */
+  /** Call this after the network was away or the computer asleep. */
   noteNetworkReturn(): void {
     for (const { live, watcher } of this.#accounts.values()) {
       live?.imap.dropFreeConnections()
@@ -122,12 +126,15 @@ export class NativeMailRuntime {
     }
   }
 
-  /** Before a quit or a sign-out: messages that have not left fail, and the next start can send them. */
+  /**
+   * Call this before quitting or signing out. Messages that were not sent yet fail, and the next start can
+   * send them.
+   */
   abandonSends(): void {
     for (const { live } of this.#accounts.values()) live?.imap.smtp.abandon()
   }
 
-  /** Ends its connections. The next operation opens them again. */
+  /** Closes the account's connections. The next operation opens them again. */
   suspend(accountId: string): void {
     const account = this.#stateOf(accountId)
     account.provisionGeneration++
@@ -135,7 +142,10 @@ export class NativeMailRuntime {
     dropSession(account)
   }
 
-  /** Until it is connected anew, or the application starts anew. Its server refuses this device alone. */
+  /**
+   * Leaves the account to the backend until it is connected again or the application restarts. For an
+   * account whose server refuses only this device.
+   */
   leaveToBackend(accountId: string): void {
     this.suspend(accountId)
     this.#stateOf(accountId).unavailableUntilMs = Infinity
@@ -144,19 +154,19 @@ export class NativeMailRuntime {
     })
   }
 
-  /** The same as a suspension, and deletes the stored login. */
+  /** Like `suspend`, but also deletes the stored login. */
   async forget(accountId: string): Promise<void> {
     this.suspend(accountId)
     this.#stateOf(accountId).isCacheDenied = true
     await this.#context.store.remove(accountId)
   }
 
-  /** Every operation fails with "closed" from now on, until `revive` or `reconnect`. */
+  /** From now on every operation fails with "closed", until `revive` or `reconnect`. */
   remove(accountId: string): Promise<void> {
     return this.captureRemoval(accountId)()
   }
 
-  /** The removal as of now: it does nothing once the mailbox has been connected again. */
+  /** Returns the removal as of now: it does nothing once the account has been connected again. */
   captureRemoval(accountId: string): () => Promise<void> {
     const account = this.#stateOf(accountId)
     const epoch = account.removalEpoch
@@ -169,7 +179,7 @@ export class NativeMailRuntime {
     }
   }
 
-  /** For a mailbox that was removed here and is connected again. False when it was not removed. */
+  /** For an account that was removed here and is connected again. Returns false when it was not removed. */
   revive(accountId: string): boolean {
     const account = this.#stateOf(accountId)
     if (this.#isClosed || !account.isRemoved) return false
@@ -179,29 +189,29 @@ export class NativeMailRuntime {
     return true
   }
 
-  /** With the mailbox its mail goes from this device. */
+  /** Removing an account also removes its mail from this device. */
   async deleteUnfiledCopies(accountId: string): Promise<void> {
     await rm(this.#copiesFolderOf(accountId), { recursive: true, force: true })
   }
 
-  /** Also of an earlier session, which ended before the copy was in Sent. */
+  /** Also finds the copies of an earlier session that ended before they were in Sent. */
   hasUnfiledCopy(accountId: string, messageId: string): boolean {
     return hasUnfiledCopy(this.#copiesFolderOf(accountId), messageId)
   }
 
-  /** Of sent messages that the user deletes while no server has them. */
+  /** For sent messages that the user deletes before they are on any server. */
   async throwUnfiledCopiesAway(accountId: string, messageIds: readonly string[]): Promise<void> {
     for (const messageId of messageIds) await throwUnfiledCopyAway(this.#copiesFolderOf(accountId), messageId)
   }
 
-  /** Starts anew with a fresh login. */
+  /** Starts again with a fresh login. */
   async reconnect(accountId: string): Promise<void> {
     const account = this.#stateOf(accountId)
     const epoch = ++account.removalEpoch
     try {
       await this.remove(accountId)
     } catch (error) {
-      // The old login is still on disk, and must not serve again.
+      // The old login is still on disk and must not be used again.
       account.isCacheDenied = true
       throw error
     } finally {
@@ -209,17 +219,17 @@ export class NativeMailRuntime {
     }
   }
 
-  /** Ends all connections for good. The stored logins stay. */
+  /** Closes all connections for good. The stored logins are kept. */
   close(): void {
     this.#isClosed = true
     for (const account of this.#accounts.values()) dropSession(account)
   }
 
-  /** The same, and deletes the stored logins. */
+  /** Like `close`, but also deletes the stored logins. */
   async logout(): Promise<void> {
     const { store } = this.#context
     this.close()
-    // Both before and after those that are being fetched, because a fetch can hang and still store its login.
+    // Clears before and after the running fetches, because a fetch can hang and still store its login.
     const fetches = [...this.#accounts.values()].flatMap(({ provision }) => provision ?? [])
     await Promise.allSettled([store.clear(), ...fetches])
     await store.clear()
@@ -246,7 +256,7 @@ export class NativeMailRuntime {
     return account.provision
   }
 
-  /** Behind the live session, which goes on serving. */
+  /** Runs in the background, while the live session stays in use. */
   #refresh(account: AccountState, live: NativeAccountEntry): void {
     this.#provision(account).catch((error: unknown) => {
       live.checkedAtMs = this.#context.now() - FRESH_MS + FAILED_REFRESH_PAUSE_MS

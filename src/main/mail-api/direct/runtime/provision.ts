@@ -1,4 +1,4 @@
-// Asks the backend for an account's login and makes the session match it: kept, replaced or ended.
+// Asks the backend for an account's login and keeps, replaces or closes the session to match it.
 
 import { isDeepStrictEqual } from 'node:util'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -34,7 +34,7 @@ const UNAVAILABLE_MS = 60_000
 
 const log = getLogger('main')
 
-/** Null when the backend serves the account. */
+/** Returns null when the backend serves the account. */
 export const provisionAccount = async (
   runtime: ProvisionContext,
   account: AccountState,
@@ -55,7 +55,7 @@ export const provisionAccount = async (
     return null
   }
   const mayUseStored = answer.verdict === 'unreachable' && !account.isCacheDenied
-  // The file can be older than the login in use, when that could not be written.
+  // The file can be older than the login in use, when that one could not be written.
   const stored = mayUseStored ? (account.live?.credentials ?? (await store.load(account.id))) : null
   assertCurrent()
   if (answer.verdict === 'revoked') await revoke(runtime, account)
@@ -85,7 +85,7 @@ export const provisionAccount = async (
   await store
     .save(credentials)
     .catch(() => log.warn('[NativeMail] OS-encrypted credential cache write failed; using memory only'))
-  // The teardown that retired this provision has closed the new session too.
+  // Whatever ended this request has closed the new session too.
   if (isRetired()) throw sessionEnded()
   return imap
 }
@@ -105,7 +105,7 @@ const requestCredentials = async ({ transport }: RuntimeContext, accountId: stri
 
 const judgeAnswer = (status: number, body: unknown): Verdict => {
   if (isAccountGoneResponse(status, body)) return 'gone'
-  // A page of the gateway, as during an outage, says nothing about the mailbox.
+  // A page of the gateway, as during an outage, says nothing about the account.
   if ((status === 403 || status === 404) && !isRecord(body)) return 'unreachable'
   const { detail, profile } = recordOf(body)
   const { isBackendOnly } = imapProviderQuirks({ profile: textOf(profile) })
@@ -137,7 +137,7 @@ const revoke = async ({ store }: RuntimeContext, account: AccountState): Promise
   await store.remove(account.id).catch(() => log.warn('[NativeMail] Revoked credential cache cleanup failed'))
 }
 
-/** From now on borrows wait for the next session, so the operations in flight only become fewer. */
+/** From now on new operations wait for the next session, so the running ones only become fewer. */
 const waitUntilIdle = (live: NativeAccountEntry): Promise<void> =>
   new Promise(resolve => {
     live.isRotating = true

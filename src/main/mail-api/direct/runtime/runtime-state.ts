@@ -1,4 +1,4 @@
-// What the runtime knows of each account, shared by its parts. All times are those of a monotonic clock.
+// The state of each account, shared by the parts of the runtime. All times are from a monotonic clock.
 
 import type { Transport } from '../../transport/transport.ts'
 import type { NativeImap } from '../native-imap.ts'
@@ -9,13 +9,13 @@ import type { MailCredentials } from './mail-credentials.ts'
 export type NativeAccountEntry = {
   readonly imap: NativeImap
   readonly credentials: MailCredentials
-  /** When a provision last confirmed the credentials. */
+  /** When the backend last confirmed the credentials. */
   checkedAtMs: number
   /** When a heartbeat of the watcher last confirmed their generation. */
   generationCheckedAtMs: number
   inFlight: number
   isRotating: boolean
-  /** Set while a rotation waits for the operations in flight. */
+  /** Set while a change of the login waits for running operations. */
   onIdle?: () => void
 }
 
@@ -23,15 +23,18 @@ export type AccountState = {
   readonly id: string
   live: NativeAccountEntry | undefined
   watcher: Readonly<{ retry(): void; close(): void }> | undefined
-  /** At most one at a time. Null: the backend serves this account. */
+  /** At most one at a time. Resolves to null when the backend serves this account. */
   provision: Promise<NativeImap | null> | undefined
-  /** Every teardown raises it, and a provision that began before installs nothing. */
+  /**
+   * Raised whenever the session is closed, so that a request for a login that began earlier installs
+   * nothing.
+   */
   provisionGeneration: number
-  /** Rises when the account is connected again, which voids the removals that were captured before. */
+  /** Raised when the account is connected again, which cancels the removals captured before. */
   removalEpoch: number
   /** Removed on this device. */
   isRemoved: boolean
-  /** The stored login may not stand in for the backend's answer. */
+  /** Whether the stored login must not be used in place of the backend's answer. */
   isCacheDenied: boolean
   unavailableUntilMs: number
 }
@@ -57,7 +60,10 @@ export const createAccountState = (id: string): AccountState => ({
   unavailableUntilMs: NEVER,
 })
 
-/** Closes the watcher and the session, also under running operations, and lets a waiting rotation go on. */
+/**
+ * Closes the watcher and the session, even during operations, and lets a waiting change of the login
+ * continue.
+ */
 export const dropSession = (account: AccountState): void => {
   const { watcher, live } = account
   account.watcher = undefined

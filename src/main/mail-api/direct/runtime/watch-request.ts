@@ -1,5 +1,5 @@
-// The calls of an account's new-mail watcher to the backend. Its heartbeat also tells whether the login is still the
-// current one, which saves most requests for the credentials.
+// The requests of an account's new-mail watcher to the backend. Its heartbeat also tells whether the login
+// is still current, which saves most requests for the credentials.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { imapAccountPath } from '../../accounts/paths.ts'
@@ -13,7 +13,7 @@ export type WatchRequest = (path: `/watch/${string}`, body: Fields) => Promise<F
 const HEARTBEAT_PATH = '/watch/device'
 const REQUEST_TIMEOUT_MS = 55_000
 
-/** `onRotated` is called when a heartbeat shows that the backend has another login. */
+/** Calls `onRotated` when a heartbeat shows that the backend has another login. */
 export const createWatchRequest =
   ({ transport, now }: RuntimeContext, account: AccountState, onRotated: () => void): WatchRequest =>
   async (path, body) => {
@@ -21,7 +21,7 @@ export const createWatchRequest =
     const sessionId = transport.auth.getSessionId()
     const generation = live?.credentials.credential_generation
     const asked = path === HEARTBEAT_PATH && body.credential_generation === generation ? live : undefined
-    // A heartbeat that fails confirms nothing.
+    // A failed heartbeat confirms nothing.
     if (asked) asked.generationCheckedAtMs = NEVER
 
     const options = { timeout: REQUEST_TIMEOUT_MS, maxRetries: 0 }

@@ -1,4 +1,4 @@
-// What the runtime gives to the new-mail watcher of an account.
+// What the runtime provides to the new-mail watcher of an account.
 
 import { MailTelemetry } from '../../mail-telemetry.ts'
 import type { NativeImap } from '../native-imap.ts'

@@ -1,4 +1,4 @@
-// Builds the bytes of an outgoing message, which serve both the SMTP server and the Sent folder.
+// Builds the bytes of an outgoing message, for both the SMTP server and the Sent folder.
 
 import { isAscii, isUtf8 } from 'node:buffer'
 import type { MailComposerAttachment } from 'nodemailer/lib/mail-composer'
@@ -11,7 +11,7 @@ import type { DownloadAttachment, OutgoingMail, SendOptions } from './native-smt
 
 export type ComposedMessage = Readonly<{
   raw: Buffer
-  /** The only place where Bcc recipients are named. */
+  /** The only place that contains the Bcc recipients. */
   envelope: Readonly<{ from: string; to: readonly string[] }>
 }>
 
@@ -23,12 +23,12 @@ const MAX_MESSAGE_ID_LENGTH = 900
 const ENCODED_WORD_LENGTH = 52
 const CONTENT_ID_DOMAIN = 'vedovud.invalid'
 
-/** One after another, so that the budget also bounds the memory. */
+/** Loads one file after another, so that the budget also limits the memory. */
 export const loadAttachments = async (
   refs: readonly ComposeAttachmentRef[],
   download: DownloadAttachment,
 ): Promise<readonly LoadedAttachment[]> => {
-  // The quote of a long conversation brings dozens of logos, which nobody sees as attachments.
+  // The quoted text of a long conversation contains dozens of logos, which nobody sees as attachments.
   const files = refs.filter(({ isInline }) => !isInline)
   if (files.length > MAX_IMAP_ATTACHMENTS)
     throw new NativeMailError('attachment_too_large', 'Too many attachments')
@@ -51,14 +51,14 @@ export const composeMessage = async (
   { senderAddress, senderName = '', messageId, calendarReply }: Heading,
 ): Promise<ComposedMessage> => {
   const { to, cc = [], bcc = [], subject, inReplyTo, references = [] } = mail
-  // The address parser would read what follows a line break as further recipients.
+  // The address parser would read text after a line break as further recipients.
   if ([...to, ...cc, ...bcc].some(recipient => /[\r\n]/.test(recipient))) throw invalidRecipient()
 
   const body = linkPictures(mail.body, attachments)
   const { default: MailComposer } = await import('nodemailer/lib/mail-composer')
   const message = new MailComposer({
     from: { name: senderName.trim(), address: senderAddress },
-    // Filters take mail that names no recipient at all for spam.
+    // Filters treat mail without any recipient as spam.
     to: to.length + cc.length > 0 ? [...to] : 'undisclosed-recipients:;',
     cc: [...cc],
     bcc: [...bcc],
@@ -66,7 +66,7 @@ export const composeMessage = async (
     messageId,
     inReplyTo: inReplyTo && isUsableId(inReplyTo) ? inReplyTo : undefined,
     references: (references.length > 0 ? references : [inReplyTo ?? '']).filter(isUsableId).join(' '),
-    // Without any text the composer would make the only file the text of the message.
+    // Without any text, the composer would use the only file as the text of the message.
     [mail.contentType === 'html' ? 'html' : 'text']: body || '\n',
     attachments: attachments.map(
       asMimePart(mail.contentType === 'html' ? extractAllCitedCids(body) : new Set()),
@@ -77,16 +77,16 @@ export const composeMessage = async (
     disableFileAccess: true,
     disableUrlAccess: true,
   }).compile()
-  // The composer leaves out a recipient that is no address, and the send would look complete.
+  // The composer silently leaves out invalid addresses, and the message would seem to be sent to everybody.
   if (message.getRefusedAddresses().to.length > 0) throw invalidRecipient()
   const envelope = message.getEnvelope()
   return { raw: await message.build(), envelope: { from: envelope.from || senderAddress, to: envelope.to } }
 }
 
-/** Plain letters are sent as they are, and a line can be broken only at their blanks. */
+/** Plain letters are sent unencoded, and such a line can only be broken at blanks. */
 const breakLongWords = async (subject: string): Promise<string> => {
   if (!/\S{900}/.test(subject)) return subject
-  // Imported above, it would slow every start.
+  // A static import would slow down every start.
   const { default: libmime } = await import('libmime')
   return libmime.encodeWord(subject.replace(/[\r\n]+/g, ' '), 'Q', ENCODED_WORD_LENGTH)
 }
@@ -95,7 +95,7 @@ const breakLongWords = async (subject: string): Promise<string> => {
 const isUsableId = (token: string): boolean =>
   !isPlaceholderMessageIdToken(token) && token.length <= MAX_MESSAGE_ID_LENGTH
 
-/** Longest address first: one may be the beginning of another. HTML writes its "&" as an entity. */
+/** Longest address first, since one may be the beginning of another. HTML writes "&" as an entity. */
 const linkPictures = (body: string, attachments: readonly LoadedAttachment[]): string => {
   const pictures = attachments
     .flatMap(({ pageUrl, contentId }) => (pageUrl && contentId ? { pageUrl, contentId } : []))
@@ -107,7 +107,10 @@ const linkPictures = (body: string, attachments: readonly LoadedAttachment[]): s
   return linked
 }
 
-/** What has a Content-ID goes beside the text, where mail programs show only what the text cites. */
+/**
+ * Parts with a Content-ID are placed beside the text, where mail programs show only those that the text
+ * refers to.
+ */
 const asMimePart =
   (cited: ReadonlySet<string>) =>
   (attachment: LoadedAttachment): MailComposerAttachment => {
@@ -121,23 +124,26 @@ const asMimePart =
     }
   }
 
-/** A picture that the text has shown before it was edited. One that never had an id was attached, as by a phone. */
+/**
+ * Whether this is a picture that the text contained before it was edited. A picture that never had an id was
+ * attached, for example by a phone.
+ */
 const isLeftover = ({ isInline, mimeType, contentId }: LoadedAttachment): boolean =>
   isInline === true && /^image\//i.test(mimeType) && !contentId?.endsWith(`@${CONTENT_ID_DOMAIN}`)
 
-/** Longer lines may not be sent. Without its start each line would be searched from every letter. */
+/** Longer lines must not be sent. Without `^`, each line would be searched again from every letter. */
 const TOO_LONG_A_LINE = /^.{999}/m
 
 const partTypeOf = ({ mimeType, content }: LoadedAttachment): string => {
-  // A saved web page. As a part of this type it would have to consist of parts itself.
+  // A saved web page. A part of this type would have to consist of parts itself.
   if (/^multipart\//i.test(mimeType)) return 'application/octet-stream'
-  // Such a part must travel as it is.
+  // Such a part must be sent unencoded.
   if (
     /^message\//i.test(mimeType) &&
     (content.includes(0) || TOO_LONG_A_LINE.test(content.toString('latin1')))
   )
     return 'application/octet-stream'
-  // Mail programs that show the file below the text would take it for another character set.
+  // Mail programs that show the file below the text would assume another charset.
   return /^text\/[^;]+$/i.test(mimeType) && isUtf8(content) && !isAscii(content)
     ? `${mimeType}; charset=utf-8`
     : mimeType

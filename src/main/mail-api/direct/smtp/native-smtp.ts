@@ -1,4 +1,4 @@
-// The sender of one IMAP mailbox: what can be asked of it, and what it answers.
+// The SMTP side of an IMAP account: its operations and their results.
 
 import type { ComposeAttachmentRef, ComposeEmailData } from '#shared/types/compose.ts'
 
@@ -26,24 +26,27 @@ export type SendOptions = Readonly<{
 }>
 
 export type NativeSendResult = Readonly<{
-  /** The given one, or that of the copy which the relay has filed. */
+  /** The given Message-ID, or that of the copy filed by the relay. */
   messageId: string
   platform: 'imap'
   sentCopyStatus: 'provider_saved' | 'existing' | 'appended' | 'unknown'
-  /** The relay has given the message another Message-ID, which nobody has learned. */
+  /** Set when the relay has replaced the Message-ID and the new one is unknown. */
   messageIdProvisional?: true
 }>
 
 export type NativeSmtp = Readonly<{
-  /** After every failure but "send_outcome_unknown" nothing has left. */
+  /** After every error except "send_outcome_unknown", the message was not sent. */
   send(
     mail: OutgoingMail,
     messageId: string,
     download: DownloadAttachment,
     options?: SendOptions,
   ): Promise<NativeSendResult>
-  /** For good. A message that is on its way to the server goes on. */
+  /** Closes for good. A message that is already being sent continues. */
   close(): void
-  /** The same before a quit or a sign-out, which would cut such a message off: it fails with "closed" while it can. */
+  /**
+   * Like `close`, but for quitting or signing out, which would interrupt such a message: it fails with
+   * "closed" as long as it can still be stopped.
+   */
   abandon(): void
 }>

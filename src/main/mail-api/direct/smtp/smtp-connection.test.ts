@@ -37,7 +37,7 @@ const outcomeOf = (connection: SmtpConnection): Promise<string> =>
 const loginsAt = (server: SmtpServer): number =>
   server.commands.filter(line => line.startsWith('AUTH')).length
 
-test('a failure is a refusal before the first byte of the message; after it only what the server refuses', async () => {
+test('an error counts as a refusal before the first byte of the message, and after it only if the server refuses', async () => {
   const refused = 'provider_rejected'
   const uncertain = 'send_outcome_unknown'
   const faults: readonly SmtpFault[] = [
@@ -66,7 +66,7 @@ test('a failure is a refusal before the first byte of the message; after it only
     expect(server.mails, `${stage} ${JSON.stringify(fault)}`).toHaveLength(stage === 'receipt' ? 1 : 0)
     return outcome
   }
-  // All at once, so that the silences are waited for together.
+  // All at once, so that the timeouts run in parallel.
   const stages = Object.keys(expected) as SmtpStage[]
   const rows = stages.map(async stage => [
     stage,
@@ -75,7 +75,7 @@ test('a failure is a refusal before the first byte of the message; after it only
   expect(Object.fromEntries(await Promise.all(rows))).toEqual(expected)
 })
 
-test('the name of this computer, which recipients could read, is not given', async () => {
+test('the name of this computer, which recipients could read, is not sent', async () => {
   const hostname = vi.spyOn(os, 'hostname').mockReturnValue('Adas-MacBook.local')
   afterUse(() => hostname.mockRestore())
   const server = await smtpServer(ACCOUNT)
@@ -85,10 +85,10 @@ test('the name of this computer, which recipients could read, is not given', asy
   )
 })
 
-test('a message whose upload breaks off, or is abandoned, has not left', async () => {
+test('a message whose upload breaks off, or is abandoned, was not sent', async () => {
   const server = await smtpServer(ACCOUNT)
   const line = await openRelay({ port: server.tlsPort })
-  // Otherwise a busy machine could look for the upload when that is over.
+  // Otherwise a busy machine might check for the upload when it is already over.
   line.delayMs = 20
   const raw = Buffer.alloc(40_000_000, 'Subject: Plans\r\n')
   const endUpload = async (end: (connection: SmtpConnection) => void) => {
@@ -107,7 +107,7 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
   expect(server.mails).toEqual([])
   line.delayMs = 0
 
-  // While the kept connection is asked whether it still lives.
+  // While the kept connection is being checked.
   const idle = connect({ ...server, tlsPort: line.port }, 'implicit')
   expect(await outcomeOf(idle)).toBe('sent')
   const letThrough = line.freeze()
@@ -119,16 +119,16 @@ test('a message whose upload breaks off, or is abandoned, has not left', async (
   expect(server.mails).toHaveLength(1)
 })
 
-test('a server may look at a message for longer than it may be silent otherwise', async () => {
+test('a server may take longer to check a message than it may otherwise be silent', async () => {
   const server = await smtpServer(ACCOUNT)
   server.fail('receipt', { delayMs: 3000 })
   const connection = connect(server, 'starttls', { connectMs: 10_000, silenceMs: 2000, verdictMs: 90_000 })
   expect(await outcomeOf(connection)).toBe('sent')
-  // Between two messages the short silence counts again.
+  // Between two messages the short timeout applies again.
   await expect.poll(server.openConnections).toBe(0)
 })
 
-test('a message that is larger than the server takes is refused before it is uploaded', async () => {
+test('a message that exceeds the size limit of the server is refused before its upload', async () => {
   const server = await smtpServer(ACCOUNT)
   server.fail('hello', { reply: '250-mail.test\r\n250-SIZE 30\r\n250 AUTH PLAIN' })
   expect(await outcomeOf(connect(server, 'implicit'))).toBe('provider_rejected')
@@ -140,13 +140,13 @@ test.each([
   ['552 Exceeds the limit', 'The message is larger than the mail server takes'],
   ['552-5.7.0 A file in it\r\n552 5.7.0 is dangerous', 'The mail server has refused the message'],
   ['554 5.7.1 Spam', 'The mail server has refused the message'],
-])('a message refused after its upload with "%s" is told so', async (reply, message) => {
+])('a message refused after its upload with "%s" is reported as such', async (reply, message) => {
   const server = await smtpServer(ACCOUNT)
   server.fail('message', { reply })
   await expect(connect(server, 'implicit').deliver(MESSAGE)).rejects.toMatchObject({ message })
 })
 
-test('a server that cannot be reached is told as a failure of the network', async () => {
+test('a server that cannot be reached is reported as a network error', async () => {
   const server = await smtpServer(ACCOUNT)
   await server.close()
   for (const connection of [connect(server), connect(server, 'implicit')]) {
@@ -159,7 +159,7 @@ test('a server that cannot be reached is told as a failure of the network', asyn
   }
 })
 
-test('a message that finds no network is not refused, and can leave later', async () => {
+test('a message without a network is not refused, and can be sent later', async () => {
   const smtp = { host: 'nowhere.invalid', port: 587, tls: 'starttls' } as const
   const connection = new SmtpConnection({ smtp, username: 'ada', password: 'secret' })
   const failure = await _nativeCall(() => connection.deliver(MESSAGE)).catch((error: unknown) => error)
@@ -178,7 +178,7 @@ test('no login is sent without STARTTLS, nor to a server with the certificate of
   expect([loginsAt(plain), loginsAt(impostor)]).toEqual([0, 0])
 })
 
-test('sends take turns on one connection, which is replaced when it has ended or has carried 100', async () => {
+test('messages are sent one by one on one connection, which is replaced when it has ended or has sent 100', async () => {
   const server = await smtpServer(ACCOUNT)
   const connection = connect(server, 'implicit')
   await Promise.all(Array.from({ length: 100 }, () => connection.deliver(MESSAGE)))
@@ -197,7 +197,7 @@ test('sends take turns on one connection, which is replaced when it has ended or
   expect(server.mails.map(({ content }) => content)).toEqual(Array(104).fill(MESSAGE.raw.toString()))
 })
 
-test('closing lets the message on its way arrive, refuses the one that waits, and leaves no socket', async () => {
+test('closing lets a running message arrive, refuses the waiting one, and leaves no socket', async () => {
   const server = await smtpServer(ACCOUNT)
   const connection = connect(server)
   const outcomes = Promise.all([outcomeOf(connection), outcomeOf(connection)])

@@ -1,5 +1,6 @@
-// The one connection to an account's SMTP server, kept between sends. The library's pooled transport is of no use
-// here: it reads a message before the server has asked for it, which hides whether a failed send may have left.
+// The one connection to an account's SMTP server, kept open between messages. The library's pooled transport
+// cannot be used: it reads a message before the server has asked for it, so nobody could tell whether a
+// failed message may have been sent.
 
 import { connect as connectPlain, isIP, type Socket } from 'node:net'
 import { Readable } from 'node:stream'
@@ -18,20 +19,26 @@ import type { ComposedMessage } from './compose-message.ts'
 export type SmtpTimeouts = Readonly<{
   connectMs: number
   silenceMs: number
-  /** The silence after the whole message. Servers look for viruses and spam before they answer. */
+  /**
+   * How long the server may stay silent after the whole message, since it checks for viruses and spam before
+   * it answers.
+   */
   verdictMs: number
 }>
 
 type Login = Pick<MailCredentials, 'smtp' | 'username' | 'password'>
-/** Whoever is not refused gets the message. */
+/** All other recipients get the message. */
 type Delivery = Readonly<{ refused: readonly string[] }>
 
 const SMTP_TIMEOUTS: SmtpTimeouts = { connectMs: 15_000, silenceMs: 30_000, verdictMs: 180_000 }
 const MAX_MESSAGES_PER_CONNECTION = 100
 const PIECE_BYTES = 64 * 1024
-/** A server may say so at any time, whatever it has done with the message. */
+/** A server may send this at any time, whatever it has done with the message. */
 const CLOSING = 421
-/** With this reply a server can also end an upload. Some refuse dangerous files with the same number, and 5.7. */
+/**
+ * A server can also end an upload with this reply. Some refuse dangerous files with the same number, but
+ * 5.7.
+ */
 const TOO_LARGE = /^552(?![ -]5\.7\.)/
 
 export class SmtpConnection {
@@ -42,7 +49,9 @@ export class SmtpConnection {
   #lastTurn: Promise<unknown> = Promise.resolve()
   #isClosed = false
   #isAbandoned = false
-  /** Whether the server can have the whole message of this turn. It must not send one whose end it lacks. */
+  /**
+   * Whether the server may have the whole message. A server must not deliver a message whose end is missing.
+   */
   #mayHaveLeft = false
 
   constructor(login: Login, timeouts = SMTP_TIMEOUTS) {
@@ -50,26 +59,26 @@ export class SmtpConnection {
     this.#timeouts = timeouts
   }
 
-  /** Logs in and hangs up. Fails with the library's own error. */
+  /** Logs in and disconnects. Throws the library's own error. */
   static async checkLogin(login: Login): Promise<void> {
     const connection = new SmtpConnection(login)
     await connection.#connect().finally(() => connection.#disconnect())
   }
 
-  /** One message at a time, and each at most once. */
+  /** Sends one message at a time, and each at most once. */
   deliver(message: ComposedMessage): Promise<Delivery> {
     const turn = this.#lastTurn.then(() => this.#deliverNow(message))
     this.#lastTurn = Promise.allSettled([turn])
     return turn
   }
 
-  /** The message whose turn it is goes on; those that wait fail with "closed". */
+  /** The message that is being sent continues; those that wait fail with "closed". */
   close(): void {
     this.#isClosed = true
     void this.#lastTurn.then(() => this.#disconnect())
   }
 
-  /** The same, but a message whose upload has not ended fails with "closed" as well. */
+  /** Like `close`, but a message that is still being uploaded also fails with "closed". */
   abandon(): void {
     this.#isAbandoned = true
     this.close()
@@ -107,7 +116,7 @@ export class SmtpConnection {
     }
   }
 
-  /** Asks first: after a sleep or a change of network a connection is dead without anybody having been told. */
+  /** Checks the connection first: after sleep or a change of network it may be dead without any notice. */
   async #reuse(): Promise<Client | undefined> {
     const client = this.#client
     if (client) await runCommand(client, done => client.reset(done)).catch(() => this.#disconnect())
@@ -123,7 +132,8 @@ export class SmtpConnection {
       host: smtp.host,
       port: smtp.port,
       connection: openSocket(smtp),
-      // Recipients find it in a Received line. Left to itself the client gives the name of this computer.
+      // Recipients can see this name in a Received line. By default the client sends the name of this
+      // computer.
       name: '[127.0.0.1]',
       secure: smtp.tls === 'implicit',
       secured: smtp.tls === 'implicit',
@@ -153,7 +163,10 @@ const allowSilence = ({ _socket: socket }: Client, timeoutMs: number): void => {
   if (socket) socket.setTimeout(timeoutMs)
 }
 
-/** The client reads it only after the server's 354, and each piece when the one before is on its way. */
+/**
+ * The client reads the message only after the server's 354, and each piece once the previous one is being
+ * sent.
+ */
 const readInPieces = (raw: Buffer, beforePiece: (isLast: boolean) => void): Readable => {
   let end = 0
   return new Readable({
@@ -169,19 +182,19 @@ const readInPieces = (raw: Buffer, beforePiece: (isLast: boolean) => void): Read
   })
 }
 
-/** Left to itself the client asks name servers directly, past the hosts file and the rules of a VPN. */
+/** By default the client asks name servers directly, and ignores the hosts file and the rules of a VPN. */
 const openSocket = ({ host, port, tls }: MailEndpoint): Socket =>
   tls === 'implicit'
     ? connectTls({ host, port, ...(!isIP(host) && { servername: host }) })
     : connectPlain({ host, port })
 
-/** When the connection is lost, the client tells its listeners and leaves most callbacks waiting. */
+/** When the connection is lost, the client emits events but never calls most callbacks. */
 const runCommand = <Answer>(
   client: Client,
   start: (done: (error?: Error | null, answer?: Answer) => void) => void,
 ): Promise<Answer> => {
   const { promise, resolve, reject } = Promise.withResolvers<Answer>()
-  // A callback that still comes, right after the end, knows the better reason.
+  // A callback that is still called right after the end has the more precise error.
   const lost = Object.assign(new Error('Connection closed unexpectedly'), { code: 'ECONNECTION' })
   const onEnd = () => setImmediate(reject, lost)
   client.on('error', reject).on('end', onEnd)
@@ -195,7 +208,7 @@ const outcomeUnknown = (cause: unknown): NativeMailError => {
 }
 
 const rejected = (cause: unknown): NativeMailError => {
-  // A server that cannot check the password now says nothing against it.
+  // A server that cannot check the password now has not refused it.
   const code = rawCode(cause) === 'EAUTH' && !isPutOff(cause) ? 'needs_reauth' : 'provider_rejected'
   const refusedRecipients = stringsIn(recordOf(cause).rejected)
   return new NativeMailError(code, describeRejection(cause), { cause, refusedRecipients })
@@ -204,7 +217,7 @@ const rejected = (cause: unknown): NativeMailError => {
 const describeRejection = (cause: unknown): string => {
   const { code, response } = recordOf(cause)
   if (code !== 'EMESSAGE') return 'SMTP rejected the send before DATA'
-  // Without a reply the client itself has refused it, by the size that the server takes.
+  // Without a reply the client itself has refused the message, because of the server's size limit.
   return response === undefined || TOO_LARGE.test(textOf(response))
     ? LARGER_THAN_SERVER_TAKES
     : 'The mail server has refused the message'

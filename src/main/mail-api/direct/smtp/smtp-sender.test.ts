@@ -1,4 +1,5 @@
-// `sendEmail` of an account that this device serves, against Dovecot, an SMTP server and the local backend.
+// Tests `sendEmail` for an account that this device serves, with Dovecot, an SMTP server and the local
+// backend.
 
 import { randomBytes } from 'node:crypto'
 import { readdirSync } from 'node:fs'
@@ -39,7 +40,7 @@ const openSender = async () => {
   }
 }
 
-test('To, Cc and Bcc get the message, none sees a Bcc line, and Sent holds one copy also after a repeat', async () => {
+test('To, Cc and Bcc get the message, nobody sees a Bcc line, and Sent contains one copy even after a repeat', async () => {
   const { api, send, smtp, account, listFolder, backend } = await openSender()
   const track = vi.spyOn(trackingService, 'track')
   afterUse(() => track.mockRestore())
@@ -70,7 +71,7 @@ test('To, Cc and Bcc get the message, none sees a Bcc line, and Sent holds one c
   expect(smtp.mails.at(-1)?.content).toMatch(/^To: "undisclosed-recipients":;\r$/m)
 })
 
-test('who is refused is named; when others have the message it is not repeated, and its copy is filed', async () => {
+test('refused recipients are named; if others have got the message it is not repeated, and its copy is filed', async () => {
   const { send, smtp, listFolder } = await openSender()
   smtp.fail('recipient', { reply: '550 No such user' }, 1)
   await expect(send({ to: ['a@mail.test', 'b@mail.test', 'c@mail.test'] })).rejects.toMatchObject({
@@ -89,7 +90,7 @@ test('who is refused is named; when others have the message it is not repeated, 
   })
 })
 
-test('a reply with pictures, an uploaded file and a file of another message arrives whole, in its thread', async () => {
+test('a reply with pictures, an uploaded file and a file of another message arrives complete, in its thread', async () => {
   const { send, smtp, account, listFolder, parseLastMail, upload } = await openSender()
   const [picture, uploaded, inherited] = [randomBytes(3000), randomBytes(70_000), randomBytes(5000)]
   smtp.deliverTo(account)
@@ -133,16 +134,16 @@ test('a reply with pictures, an uploaded file and a file of another message arri
     parent?.threadId,
   ])
 
-  // As an answer to an invitation.
+  // The reply to an invitation.
   await send({ clientSendId: 'accepted', inReplyTo: references[1] })
   expect(await parseLastMail()).toMatchObject({ inReplyTo: references[1], references: references[1] })
 
-  // Its original has been moved or deleted since.
+  // Its original was moved or deleted meanwhile.
   await send({ clientSendId: 'late', replyToMessageId: parent?.id.replace(/\d+$/, '9999') })
   expect(smtp.mails.at(-1)?.content).not.toContain('In-Reply-To')
 })
 
-test('what cannot be sent as it was written is refused before the server hears of it', async () => {
+test('a message that cannot be sent as it was written is refused before the server gets it', async () => {
   const { accountId, send, smtp, upload } = await openSender()
   const [mebibyte, oneByte] = [await upload(Buffer.alloc(MIB)), await upload(Buffer.alloc(1))]
   const tenMebibytes = await upload(Buffer.alloc(10 * MIB))
@@ -189,7 +190,7 @@ const openRelay = async (profile: string) => {
   return { imap, smtp, deliver, other, send }
 }
 
-test('the copy that a relay files tells the Message-ID; without it the own one is provisional', async () => {
+test('the copy filed by a relay gives the Message-ID, and without it our own is provisional', async () => {
   PROVIDER_QUIRKS.set('relay', { smtpSavesSent: true, rewritesMessageId: true })
   afterUse(() => PROVIDER_QUIRKS.delete('relay'))
   const { smtp, deliver, other, send } = await openRelay('relay')
@@ -204,7 +205,7 @@ test('the copy that a relay files tells the Message-ID; without it the own one i
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
 })
 
-test('a sent copy that a broken connection has kept from the server is filed by a second attempt', async () => {
+test('a sent copy that was lost with its connection is filed by a second attempt', async () => {
   const { imap, other } = await openRelay('custom')
   let attempts = 0
   const appendSent = (raw: Buffer, messageId: string) =>
@@ -216,7 +217,7 @@ test('a sent copy that a broken connection has kept from the server is filed by 
   expect(await other.status('Sent', { messages: true })).toMatchObject({ messages: 1 })
 })
 
-test('a sent copy is filed soon after an outage, and not uploaded again and again to a full mailbox', async () => {
+test('a sent copy is filed soon after an outage, and not uploaded again and again to a full account', async () => {
   const { imap, other } = await openRelay('custom')
   const mailboxFull = Object.assign(new Error('Command failed'), { responseStatus: 'NO' })
   const refuse = vi.fn(() => Promise.reject(mailboxFull))
@@ -239,7 +240,7 @@ test('a sent copy is filed soon after an outage, and not uploaded again and agai
   expect(refuse).toHaveBeenCalledTimes(2)
 })
 
-test('sent copies that are being filed when the application ends are there once after its next start', async () => {
+test('sent copies that are being filed when the application ends are there exactly once after its next start', async () => {
   const { imap, other } = await openRelay('custom')
   const folder = temporaryFolder()
   const uploads: string[] = []
@@ -278,7 +279,7 @@ test('an application that ends just before the upload of a sent copy does not wa
   expect(result).toMatchObject({ sentCopyStatus: 'unknown' })
 })
 
-test('a login that the SMTP server refuses is tried at the IMAP server too, where a refusal asks for the password', async () => {
+test('a login that the SMTP server refuses is tried at the IMAP server too, whose refusal asks for the password', async () => {
   const { imap, smtp } = await openRelay('custom')
   const dropFreeConnections = vi.fn<() => void>()
   const sender = createNativeSmtp({ ...imap, dropFreeConnections })
@@ -289,7 +290,7 @@ test('a login that the SMTP server refuses is tried at the IMAP server too, wher
   expect(dropFreeConnections).toHaveBeenCalledOnce()
 })
 
-test('a session that ends, or goes offline, stops a send before it leaves and never fails one that has left', async () => {
+test('closing a session or going offline stops a message that was not sent yet, and never reports a sent one as failed', async () => {
   const { imap, smtp, send } = await openRelay('custom')
   afterUse(() => forceOffline(false))
   const goOffline = async () => {

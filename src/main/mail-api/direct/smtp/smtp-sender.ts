@@ -1,4 +1,4 @@
-// Sends the mail of one IMAP account from this device, and sees to one copy of it in Sent.
+// Sends the mail of one IMAP account from this device, and makes sure that one copy of it is in Sent.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -26,7 +26,10 @@ const SENT_COPY_RETRY_MS = 1500
 
 const log = getLogger('main')
 
-/** Connects with its first send. Sent copies that cannot be filed at once wait in the folder, without one in memory. */
+/**
+ * Connects with the first message. Sent copies that cannot be filed at once wait in `copiesFolder`, or in
+ * memory without one.
+ */
 export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSmtp => {
   const { credentials, appendSent } = imap
   const connection = new SmtpConnection(credentials)
@@ -34,7 +37,7 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
   const unfiledCopies = createUnfiledCopies({ appendSent, folder: copiesFolder, signal: closing.signal })
   const abandoning = new AbortController()
 
-  /** Fails when the sends are abandoned, also before. */
+  /** Rejects when the sends are abandoned, or were abandoned before. */
   const unlessAbandoned = async <Result>(work: Promise<Result>): Promise<Result> => {
     const { promise, reject } = Promise.withResolvers<never>()
     const fail = () => reject(sessionEnded())
@@ -74,7 +77,7 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
     }
   }
 
-  /** Never fails: the message has left. */
+  /** Never rejects, since the message has been sent. */
   const secureSentCopy = async (raw: Buffer, messageId: string, probe: SentCopyProbe): Promise<SentCopy> => {
     const { smtpSavesSent } = imapProviderQuirks(credentials)
     // The upload can take minutes, and the process may be killed meanwhile.
@@ -112,7 +115,8 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
 
       assertUsable()
       const { refused } = await connection.deliver(message).catch((error: unknown) => {
-        // The open IMAP connections would go on with an old password, and nobody would be asked for the new one.
+        // Otherwise the open IMAP connections would continue with an old password, and the user would not be
+        // asked for the new one.
         if (errorCode(error) === 'needs_reauth') imap.dropFreeConnections()
         throw error
       })
@@ -140,17 +144,20 @@ export const createNativeSmtp = (imap: Session, copiesFolder?: string): NativeSm
   }
 }
 
-/** Moved or deleted since, or too large. Another attempt would fail like the first. */
+/** Moved or deleted since, or too large. Another attempt would fail as well. */
 const UNREADABLE_CODES = ['not_found', 'history_expired', 'message_too_large']
 
-/** Null when it can no longer be read. */
+/** Returns null when the message can no longer be read. */
 export const readOriginal = (imap: Pick<NativeImap, 'read'>, ref: string): Promise<DecodedEmail | null> =>
   imap.read(ref).catch((error: unknown) => {
     if (UNREADABLE_CODES.includes(errorCode(error))) return null
     throw error
   })
 
-/** An answer also leaves when its original can no longer be read: only its place in the conversation depends on it. */
+/**
+ * A reply is also sent when its original can no longer be read, since only its place in the conversation
+ * depends on it.
+ */
 const addReplyHeaders = async (imap: Session, mail: OutgoingMail): Promise<OutgoingMail> => {
   if (mail.inReplyTo || !mail.replyToMessageId) return mail
   const original = await readOriginal(imap, mail.replyToMessageId)

@@ -1,5 +1,5 @@
-// Sent messages whose copy is not filed in Sent yet. Without it no other device shows them as sent. They wait in
-// files, so the next session of the mailbox goes on where the end of the process, or a new login, has cut one off.
+// Copies of sent messages that are not in Sent yet. Without them, no other device shows the messages as
+// sent. They wait in files, so that the account's next session continues after a restart or a new login.
 
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
@@ -14,9 +14,9 @@ import type { NativeImap } from '../native-imap.ts'
 
 type Surroundings = Pick<NativeImap, 'appendSent'> &
   Readonly<{
-    /** Of this mailbox alone. */
+    /** Used by this account only. */
     folder: string | undefined
-    /** Ends the work. The files stay. */
+    /** Stops the work. The files are kept. */
     signal: AbortSignal
   }>
 
@@ -24,9 +24,9 @@ type SentCopyRole = 'sent' | 'trash'
 
 type UnfiledCopy = Readonly<{
   messageId: string
-  /** The user may have thrown the message away meanwhile. */
+  /** "trash" if the user has deleted the message meanwhile. */
   read(): Promise<Readonly<{ raw: Buffer; role: SentCopyRole }>>
-  /** Never fails. */
+  /** Never rejects. */
   remove(): Promise<void>
 }>
 
@@ -38,9 +38,9 @@ const THROWN_AWAY_ENDING = '.trash'
 
 const log = getLogger('main')
 
-/** Begins with what earlier sessions have left. */
+/** Starts with the copies that earlier sessions have left. */
 export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings) => {
-  // A stored message is in memory only while it is uploaded.
+  // So that a stored message is only in memory while it is uploaded.
   const inTurn = oneAtATime()
 
   const fileLater = async (copy: UnfiledCopy, firstWaitMs: number): Promise<void> => {
@@ -54,7 +54,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
         break
       } catch (error) {
         if (signal.aborted) return
-        // The file goes when the user removes the mailbox.
+        // The file is deleted when the user removes the account.
         if (['provider_rejected', 'ENOENT'].includes(errorCode(error))) break
         waitMs = Math.min(Math.max(2 * waitMs, leastWaitAfter(error)), LONGEST_RETRY_MS)
       }
@@ -67,14 +67,17 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
       const name = entry.endsWith(THROWN_AWAY_ENDING) ? entry.slice(0, -THROWN_AWAY_ENDING.length) : entry
       if (name.endsWith(FILE_ENDING))
         void fileLater(storedCopy(join(storedIn, name), messageIdOf(name)), RETRY_MS)
-      // Half a file, of a process that was killed.
+      // An incomplete file of a process that was killed.
       else await rm(join(storedIn, entry), { force: true })
     }
   }
   const resumed = folder && resume(folder).catch(logFailure)
 
   return {
-    /** Resolves once the end of the process no longer loses the copy, and never fails. Remove it when it is filed. */
+    /**
+     * Resolves once the copy would survive the end of the process, and never rejects. Remove the copy when
+     * it is filed.
+     */
     async keep(raw: Buffer, messageId: string): Promise<UnfiledCopy> {
       await resumed
       const stored = folder && (await storeCopy(folder, raw, messageId).catch(logFailure))
@@ -87,13 +90,13 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
   }
 }
 
-/** The copy is filed in the trash then, from where the user can still take the message back. */
+/** Files the copy in the trash instead, from where the user can still restore the message. */
 export const throwUnfiledCopyAway = async (folder: string, messageId: string): Promise<void> => {
   const path = unfiledCopyPath(folder, messageId)
   await rename(path, path + THROWN_AWAY_ENDING).catch(logFailure)
 }
 
-/** Only a message that its mail server has taken has one. */
+/** Only a message that its mail server has accepted has an unfiled copy. */
 export const hasUnfiledCopy = (folder: string, messageId: string): boolean =>
   existsSync(unfiledCopyPath(folder, messageId))
 
@@ -124,11 +127,14 @@ const storedCopy = (path: string, messageId: string): UnfiledCopy => ({
   },
 })
 
-/** A refusal mostly means a full mailbox. Until the user has made room, each attempt uploads the whole message in vain. */
+/**
+ * A refusal mostly means that the account is full. Until the user has made room, each attempt uploads the
+ * whole message in vain.
+ */
 const leastWaitAfter = (error: unknown): number =>
   recordOf(error).responseStatus === 'NO' ? REFUSED_RETRY_MS : RETRY_MS
 
-/** A missing folder is none: nothing has ever waited there. */
+/** A missing folder is no failure: nothing has ever waited there. */
 const logFailure = (error: unknown): void => {
   const code = errorCode(error)
   if (code !== 'ENOENT') log.warn('[NativeMail] File of a sent copy failed', { code })

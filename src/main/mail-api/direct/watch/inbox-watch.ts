@@ -1,4 +1,4 @@
-// One tick of a watcher: the heartbeat, the lease, and the report of what is new in the inbox.
+// One tick of a watcher: the heartbeat, the lease, and the report of new mail in the inbox.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, recordOf, type WireRecord, wordOf } from '#shared/read-fields.ts'
@@ -8,7 +8,7 @@ import type { NativeImap } from '../native-imap.ts'
 import type { WatchRequest } from '../runtime/watch-request.ts'
 import { buildWatchEvent, snapshotThreads, WATCHED_FOLDER } from './watch-event.ts'
 
-/** Filled as the tick goes, so that one that fails still tells how far it came. */
+/** Filled in during the tick, so that a failed one still shows how far it got. */
 export type TickResult = {
   folderCount?: number
   newMessageCount: number
@@ -20,7 +20,7 @@ type Lease = {
   readonly token: string
   readonly epoch: number
   readonly validity: number
-  /** The highest UID that has been reported, by whichever device. */
+  /** The highest UID that has been reported, by any device. */
   uid: number
 }
 
@@ -53,7 +53,8 @@ export class InboxWatch {
 
   async run(imap: NativeImap, result: TickResult): Promise<void> {
     if (this.#isClosed) return
-    // The heartbeat calls the mailbox healthy. Once that is proven, a device on standby does no IMAP work.
+    // The heartbeat reports the account as healthy. Once this has been checked, a device on standby does no
+    // IMAP work.
     if (!this.#isProviderVerified) await this.#readFolders(imap, result)
     if (this.#isClosed) return
     const heartbeat = await this.#request('/watch/device', {
@@ -75,7 +76,7 @@ export class InboxWatch {
     if (this.#lease) await this.#renew(lease, result)
   }
 
-  /** After a failure: another device can take over at once. */
+  /** Call this after a failure, so that another device can take over at once. */
   giveUp(): Promise<void> {
     this.#isProviderVerified = false
     return this.#release()
@@ -91,7 +92,7 @@ export class InboxWatch {
     this.#isProviderVerified = true
   }
 
-  /** Answers why this device is not to watch, if it is not. */
+  /** Returns why this device should not watch, or undefined if it should. */
   async #followElection(heartbeat: WireRecord): Promise<string | undefined> {
     const { device_id: holder, epoch } = recordOf(heartbeat.lease)
     if (holder !== this.#deviceId || epoch !== this.#lease?.epoch) this.#lease = undefined
@@ -152,7 +153,7 @@ export class InboxWatch {
     result.leaseLostReason = `renew_${filledText(reason) ?? 'rejected'}`
   }
 
-  /** A lease that cannot be given back lapses by itself. */
+  /** A lease that cannot be returned expires by itself. */
   async #release(): Promise<void> {
     const lease = this.#lease
     this.#lease = undefined

@@ -1,4 +1,4 @@
-// Devices of one user, each with a runtime of its own, on one mailbox on Dovecot and one local backend.
+// Tests devices of one user, each with its own runtime, with one account on Dovecot and one local backend.
 
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -83,7 +83,7 @@ const openWatchedMailbox = async (user: 'sample' | 'other' = 'sample') => {
   return { ...world, addDevice, receive, reports, reported }
 }
 
-test('the application watches every mailbox that it serves, and gives the lease back at sign-out', async () => {
+test('the application watches every account that it serves, and returns the lease at sign-out', async () => {
   const { backend, accountId, auth, environment, keychain } = await openDirectMail()
   vi.spyOn(deviceConfigService, 'getDeviceId').mockReturnValueOnce('laptop')
   const api = createEmailApiService({ auth, environment, keychain })
@@ -95,7 +95,7 @@ test('the application watches every mailbox that it serves, and gives the lease 
   await backend.requests.waitFor(`${WATCH}/lease/release`)
 })
 
-test('of two devices one reports each new message, and the other takes over when that one is gone', async () => {
+test('one of two devices reports each new message, and the other takes over when the first is gone', async () => {
   const { addDevice, receive, reported } = await openWatchedMailbox()
   await receive('Before anybody watched')
   const [laptop, desktop] = [await addDevice('laptop'), await addDevice('desktop')]
@@ -110,7 +110,7 @@ test('of two devices one reports each new message, and the other takes over when
   expect(standbyDelays.map(ms => ms / MINUTE_MS)).toEqual([1, 2, 4, 5])
   expect(desktop.imapCalls).toEqual(['folders'])
 
-  // The laptop says nothing more, as if it had been killed.
+  // The laptop stays silent, as if it had been killed.
   await receive('Three')
   vi.setSystemTime(Date.now() + 3 * MINUTE_MS)
   afterUse(() => vi.useRealTimers())
@@ -125,7 +125,7 @@ test('of two devices one reports each new message, and the other takes over when
   ])
 })
 
-test('an inbox that was made anew is watched again after one failed tick', async () => {
+test('an inbox that was created again is watched again after one failed tick', async () => {
   const { addDevice, receive, reported, account, accountId, backend } = await openWatchedMailbox()
   await receive('Old')
   await receive('Older')
@@ -148,7 +148,7 @@ test.each([
   ['sample', true],
   ['other', false],
 ] as const)(
-  'the text of a message goes to the backend only with the mail AI on: %s user',
+  'the text of a message is sent to the backend only with the mail AI on: %s user',
   async (user, isSent) => {
     const { addDevice, receive, reported, backend } = await openWatchedMailbox(user)
     const { tick } = await addDevice('laptop')
@@ -160,7 +160,7 @@ test.each([
   },
 )
 
-test('a heartbeat that names a newer login rotates it, and the next watcher goes on', async () => {
+test('a heartbeat that reports a newer login replaces it, and the next watcher continues', async () => {
   const { addDevice, receive, reported, rotateLogin, accountId } = await openWatchedMailbox()
   const { tick, watchers, runtime } = await addDevice('laptop')
   await tick()
@@ -173,7 +173,7 @@ test('a heartbeat that names a newer login rotates it, and the next watcher goes
   expect(reported()).toEqual([['laptop', 'Meanwhile']])
 })
 
-test('once the network is back, the backend hears of new mail at once', async () => {
+test('after the network returns, the backend learns of new mail at once', async () => {
   const { addDevice, receive, reported, backend } = await openWatchedMailbox()
   const { tick, runtime } = await addDevice('laptop')
   await tick()
@@ -184,7 +184,7 @@ test('once the network is back, the backend hears of new mail at once', async ()
   await expect.poll(reported).toEqual([['laptop', 'Meanwhile']])
 })
 
-test('refusals cost the lease and no message; the backend knows a repeated and a falsified report', async () => {
+test('refusals lose the lease but no message, and the backend recognises repeated and falsified reports', async () => {
   const { addDevice, receive, reports, backend, accountId, auth, environment } = await openWatchedMailbox()
   const { tick } = await addDevice('laptop')
   const tickWith = (path: string, answer: object, status?: number) => {
@@ -208,7 +208,7 @@ test('refusals cost the lease and no message; the backend knows a repeated and a
   expect(await post({ device_id: 'desktop' })).toMatchObject({ reason: 'stale_lease' })
 })
 
-test('a lease that is granted while the watcher closes is given back', async () => {
+test('a lease that is granted while the watcher closes is returned', async () => {
   const { addDevice, backend } = await openWatchedMailbox()
   const { tick, watchers, clock, imapCalls } = await addDevice('laptop')
   const { promise, resolve } = Promise.withResolvers<void>()
@@ -222,7 +222,7 @@ test('a lease that is granted while the watcher closes is given back', async () 
   expect(await (await addDevice('desktop')).tick()).toBe('ok')
 })
 
-test('failed ticks come ever more rarely, a refused login rarest, and only changes of the state are told', async () => {
+test('failed ticks become less frequent, refused logins most of all, and only changes of the state are reported', async () => {
   const clock = manualClock()
   const borrow = vi.fn<WatcherWiring['borrow']>()
   const observer = { onOutcome: vi.fn(), onState: vi.fn<WatcherWiring['observer']['onState']>() }

@@ -1,5 +1,6 @@
-// Only a device sees new mail in an IMAP mailbox, and the backend must learn of it. The backend elects one of the
-// user's devices for that; this loop takes part for one account. The lists of this device are the sync engine's matter.
+// Only a device sees new mail in an IMAP account, and the backend must learn of it. The backend chooses one
+// of the user's devices for that, and this loop takes part for one account. The lists on this device are
+// updated by the sync engine.
 
 import { randomUUID } from 'node:crypto'
 import { type CancelTimer, type Clock, systemClock } from '#main/foundation/clock.ts'
@@ -18,7 +19,7 @@ type TickEnd = Readonly<{
 }>
 
 const FIRST_TICK_MS = 1000
-/** Less than the time for which a heartbeat confirms the login to the runtime. */
+/** Shorter than the time for which a heartbeat confirms the login. */
 const BASE_INTERVAL_MS = 60_000
 const STANDBY_MAX_MS = 5 * 60_000
 const FAILURE_MAX_MS = 15 * 60_000
@@ -50,7 +51,7 @@ export class NativeMailWatcher {
     if (!this.#isRunning && !this.#cancelTimer) this.#schedule(FIRST_TICK_MS)
   }
 
-  /** Never fails. Does nothing while another tick runs. */
+  /** Never rejects. Does nothing while another tick runs. */
   async tick(trigger?: string, tickOrigin: 'manual' | 'timer' = 'manual'): Promise<void> {
     if (this.#isClosed || this.#isRunning) return
     this.#cancelTimer?.()
@@ -81,15 +82,19 @@ export class NativeMailWatcher {
     this.#schedule(nextTickMs)
   }
 
-  /** When the network is back. A login that was refused is refused again. */
+  /**
+   * Call this when the network is back. Does nothing after a refused login, which would only be refused
+   * again.
+   */
   retry(): void {
     if (this.#failures === 0 || this.#reported?.state === 'credential_invalid') return
     void this.tick()
-    // One that runs already may still fail by the outage, and should not wait for long then.
+    // A tick that is already running may still fail because of the outage, and the next one should then
+    // follow soon.
     this.#failures = 0
   }
 
-  /** For good. The lease is given back in the background. */
+  /** Closes for good. The lease is returned in the background. */
   close(): void {
     this.#isClosed = true
     this.#cancelTimer?.()

@@ -1,4 +1,4 @@
-// What a watcher tells the backend about new mail.
+// What a watcher reports to the backend about new mail.
 
 import { randomUUID } from 'node:crypto'
 import { digestOf } from '#shared/digest.ts'
@@ -24,7 +24,7 @@ const MAX_SNAPSHOT_BODY_LENGTH = 12_000
 const MAX_SNAPSHOT_BYTES = 900_000
 const SNAPSHOT_OVERHEAD_BYTES = 256
 
-/** The backend writes the same text, byte for byte, to check the hash of an event. */
+/** The backend builds the same text, byte for byte, to check the hash of an event. */
 export const watchEventCanonicalIdentity = (accountId: string, event: EventIdentity): string =>
   JSON.stringify({
     account_id: accountId.toLowerCase(),
@@ -49,7 +49,7 @@ export const buildWatchEvent = (accountId: string, uidvalidity: number, messages
   }
 }
 
-/** The text of the messages, by thread, as far as it fits into one request. */
+/** Returns the text of the messages, by thread, as far as it fits into one request. */
 export const snapshotThreads = (emails: readonly DecodedEmail[]): Record<string, ThreadSnapshot> => {
   const threads = new Map<string, ThreadSnapshot>()
   let bytes = 0
