@@ -138,7 +138,7 @@ const changeOnDevice = async (
     if (isOffline(error)) throw error
     if (isOnlyHere(batch, ids, error)) {
       // The copy may still wait to be filed, and would come back.
-      if (batch.mutation === 'trash') await api.direct.runtime()?.throwUnfiledCopiesAway(accountId, ids)
+      if (batch.mutation === 'trash') await api.direct.runtime()?.moveUnfiledCopiesToTrash(accountId, ids)
       return { success: ids, failed: [] }
     }
     const isLost = error instanceof MailApiError && LOST_CODES.includes(error.code ?? '')

@@ -78,7 +78,7 @@ export const singleActions = (api: MailApi) => {
     }
     return _simpleAction(api, THREAD_ACTION_PATH, body, action, async imap => {
       const members = await findMembers(imap, params, source)
-      return movePresent(imap, members, source, ids =>
+      return moveExisting(imap, members, source, ids =>
         imap.mutate(ids, mutation, source, folderId, params.copyNotes),
       )
     })
@@ -199,7 +199,7 @@ const findMembers = async (
 ): Promise<readonly string[]> => {
   const known = memberIds.filter(Boolean)
   if (known.length > 0) {
-    if (!sourceFolder || (await includesRoot(threadId, known, copyNotes))) return known
+    if (!sourceFolder || (await includesFirstMessage(threadId, known, copyNotes))) return known
     // Moves the known messages even if the others cannot be found.
     const earlier = await imap.findEarlierMembers(threadId, sourceFolder, known).catch(() => [])
     return [...earlier, ...known]
@@ -213,7 +213,7 @@ const findMembers = async (
  * Whether the known messages include the first one of the conversation, so that there are no earlier ones.
  * Saves a search that can take seconds: most conversations consist of one message.
  */
-const includesRoot = async (
+const includesFirstMessage = async (
   threadId: string,
   members: readonly string[],
   copyNotes: CopyNotes | undefined,
@@ -229,7 +229,7 @@ const includesRoot = async (
  * Moves the messages that are still in the folder. One that another device has just deleted or moved does
  * not block the others.
  */
-const movePresent = async (
+const moveExisting = async (
   imap: NativeImap,
   members: readonly string[],
   folder: string | undefined,

@@ -109,9 +109,9 @@ export const isWithoutNetwork = (failure: unknown): boolean => {
  * Whether the connection to the SMTP server failed or broke before the server had the whole message or
  * refused it.
  */
-export const isLineFailure = (failure: unknown): boolean => {
+export const isConnectionFailure = (failure: unknown): boolean => {
   const { code, originalCode, responseCode, cause } = recordOf(failure)
-  if (cause !== undefined) return isLineFailure(cause)
+  if (cause !== undefined) return isConnectionFailure(cause)
   // An invalid certificate also counts as a failed socket.
   const lineCode = textOf(code === 'ESOCKET' ? originalCode : code)
   return !responseCode && ['transport', 'timeout'].includes(classOf(lineCode))
@@ -126,16 +126,16 @@ export const isIdentityFailure = (failure: unknown): boolean => {
   if (cause !== undefined) return isIdentityFailure(cause)
   if (/CERT|LEAF_SIGNATURE/.test(textOf(code))) return true
   // Many such networks do not support TLS at all.
-  return code === 'ETLS' || (code === 'ESOCKET' && !isLineFailure(failure))
+  return code === 'ETLS' || (code === 'ESOCKET' && !isConnectionFailure(failure))
 }
 
 /**
  * Whether the SMTP server has postponed the message: it is busy, or makes unknown senders wait. An address
  * that it cannot find now (4.1) does not count, since it is mostly mistyped.
  */
-export const isPutOff = (failure: unknown): boolean => {
+export const isPostponed = (failure: unknown): boolean => {
   const { cause, responseCode, response } = recordOf(failure)
-  if (cause !== undefined) return isPutOff(cause)
+  if (cause !== undefined) return isPostponed(cause)
   const isTemporary = typeof responseCode === 'number' && responseCode >= 400 && responseCode < 500
   return isTemporary && !/^\d+[ -]4\.1\./.test(textOf(response))
 }

@@ -44,7 +44,7 @@ const openWithRuntime = async () => {
     captureRemoval: () => async () => undefined,
     deleteUnfiledCopies: async () => undefined,
     hasUnfiledCopy: () => false,
-    throwUnfiledCopiesAway: async () => undefined,
+    moveUnfiledCopiesToTrash: async () => undefined,
     activeAccountIds: () => [world.mail.of('imap').accountId],
     close: vi.fn(),
     logout: vi.fn(async () => undefined),

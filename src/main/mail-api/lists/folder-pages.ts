@@ -101,7 +101,7 @@ const withoutBodies = (page: EmailListPage): EmailListPage => ({
 /**
  * Even a list requested with bodies lacks those of large messages, and over a slow connection most of them.
  */
-const withoutGuesses = (page: EmailListPage): EmailListPage => ({
+const dropUnreliableFields = (page: EmailListPage): EmailListPage => ({
   ...page,
   emails: page.emails.map(email => (email.textBody === undefined ? stripHeaderOnlyImapFields(email) : email)),
 })
@@ -134,7 +134,7 @@ export const folderPages = ({ transport, gates, direct }: MailApi) => {
       const { accountId, includeBody, timeoutMs, maxRetries, retryDelay, signal } = params
       const isHeaderOnly = isImapAccountId(accountId) && includeBody === false
       const served = await direct._direct(accountId, action, imap => imap.list(params))
-      if (served) return withoutGuesses(served.value)
+      if (served) return dropUnreliableFields(served.value)
 
       gates._assertNotAuthBlocked(accountId, action)
       const folderId = sentFolderId(accountId, params.folderId)

@@ -91,7 +91,7 @@ const _readEmailUncoalesced = async (api: MailApi, params: ReadEmailParams): Pro
   })
   const client = await postGatedRead(api, params, action)
   const answer = unwrapAnswer(client, action)
-  if (speaksForAccount(params)) clearAuthFailures(accountId)
+  if (isAboutAccount(params)) clearAuthFailures(accountId)
 
   const email = parseEmailDetail(isRecord(answer.data) ? answer.data.email : answer.email, accountId)
   if (!email) throw new MailApiError({ message: 'Email data missing in response' })
@@ -106,8 +106,7 @@ const _readEmailUncoalesced = async (api: MailApi, params: ReadEmailParams): Pro
 }
 
 /** A group may refuse access to its posts while the user's own account works, and vice versa. */
-const speaksForAccount = (params: ReadEmailParams): boolean =>
-  Boolean(params.accountId) && !isGroupRead(params)
+const isAboutAccount = (params: ReadEmailParams): boolean => Boolean(params.accountId) && !isGroupRead(params)
 
 const postGatedRead = async ({ transport, gates }: MailApi, params: ReadEmailParams, action: string) => {
   const observation = observeGate(params.accountId, params.emailId)
@@ -115,7 +114,7 @@ const postGatedRead = async ({ transport, gates }: MailApi, params: ReadEmailPar
     const client = await transport.post(action, '/api/vu-zodar/emails/read', readBodyOf(params), READ_OPTIONS)
     gates._assertNotThrottled(client, action)
     gates._assertOk5xx(client, action)
-    if (speaksForAccount(params)) gates._assertAccountAuthHealthy(client, params.accountId, action)
+    if (isAboutAccount(params)) gates._assertAccountAuthHealthy(client, params.accountId, action)
     gates._assertStaleResource(client, action)
     gates._armMessageGoneGate(params, client, 'read', observation)
     return client

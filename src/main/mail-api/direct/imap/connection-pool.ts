@@ -153,7 +153,7 @@ export class MailConnectionPool<Client extends PooledClient> {
 
   #acquire(priority: MailPriority, signal: AbortSignal | undefined): Promise<Connection<Client>> {
     this.#assertWanted(signal)
-    if (this.#isHopeless() || this.#waiters.size >= MAXIMUM_WAITERS) throw poolError('mailbox_busy')
+    if (this.#canOnlyFail() || this.#waiters.size >= MAXIMUM_WAITERS) throw poolError('mailbox_busy')
 
     const { promise, resolve, reject } = Promise.withResolvers<Connection<Client>>()
     const giveUp = (code: MailPoolError['code']) => {
@@ -190,7 +190,7 @@ export class MailConnectionPool<Client extends PooledClient> {
       const isExpired = performance.now() - connection.lastUsedMs > this.#idleTtlMs
       if (isExpired || !connection.client.usable) this.#drop(connection)
     }
-    if (this.#isHopeless()) for (const waiter of this.#waiters) waiter.fail(this.#lastFailure)
+    if (this.#canOnlyFail()) for (const waiter of this.#waiters) waiter.fail(this.#lastFailure)
     for (let waiter = this.#chooseWaiter(); waiter; waiter = this.#chooseWaiter()) {
       const connection = this.#freeConnections().find(({ signOfLife }) => signOfLife === 'given')
       if (!connection) {
@@ -247,10 +247,10 @@ export class MailConnectionPool<Client extends PooledClient> {
   #sweep(): void {
     this.#drain()
     for (const connection of this.#freeConnections())
-      if (connection.signOfLife === 'given') void this.#awaitLife(connection)
+      if (connection.signOfLife === 'given') void this.#waitForSignOfLife(connection)
   }
 
-  async #awaitLife(connection: Connection<Client>): Promise<void> {
+  async #waitForSignOfLife(connection: Connection<Client>): Promise<void> {
     connection.signOfLife = 'awaited'
     const timer = setTimeout(() => {
       connection.signOfLife = 'missed'
@@ -268,17 +268,17 @@ export class MailConnectionPool<Client extends PooledClient> {
   }
 
   #mayConnect(): boolean {
-    return !this.#login && this.#connections.size < this.#capacity && !this.#isHoldingBack()
+    return !this.#login && this.#connections.size < this.#capacity && !this.#isBackingOff()
   }
 
-  #isHoldingBack(): boolean {
+  #isBackingOff(): boolean {
     return performance.now() < this.#retryAtMs
   }
 
   /** Whether no connection will become free, and none can be opened now. */
-  #isHopeless(): boolean {
+  #canOnlyFail(): boolean {
     const isUsable = ({ client, signOfLife }: Connection<Client>) => client.usable && signOfLife !== 'missed'
-    return this.#isHoldingBack() && ![...this.#connections].some(isUsable)
+    return this.#isBackingOff() && ![...this.#connections].some(isUsable)
   }
 
   #freeConnections(): Connection<Client>[] {

@@ -5,8 +5,8 @@ import type { FetchMessageObject, FetchQueryObject, ImapFlow } from 'imapflow'
 import { getLogger } from '#main/foundation/logger.ts'
 import { omitUndefined } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'
-import { partsOfUnclearNames } from '../mime/attachment-parts.ts'
-import { holdsNothing, joinParts, textParts } from '../mime/text-parts.ts'
+import { partsWithUnclearNames } from '../mime/attachment-parts.ts'
+import { isEmptyPart, joinParts, textParts } from '../mime/text-parts.ts'
 import { NativeMailError } from '../native-mail-error.ts'
 import { imapProviderQuirks } from '../provider-quirks.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'
@@ -124,7 +124,7 @@ export const _fetch = async (
     const smallLimit = Math.min(limit, BYTES_PER_COMMAND)
     const isLarge = size > smallLimit
     if (!isLarge && !whole.has(row.uid)) {
-      const together = takeSmall(rows.slice(index), smallLimit)
+      const together = takeSmallMessages(rows.slice(index), smallLimit)
       const answered = await readRows(together, { source: true })
       for (const uid of together) whole.set(uid, answered.find(each => each.uid === uid)?.source)
     }
@@ -137,7 +137,7 @@ export const _fetch = async (
 }
 
 /** Returns the first message, and the following ones that fit into the same command. */
-const takeSmall = (rows: readonly FetchMessageObject[], limit: number): readonly number[] => {
+const takeSmallMessages = (rows: readonly FetchMessageObject[], limit: number): readonly number[] => {
   let bytes = 0
   const end = rows.findIndex(({ size = Infinity }) => {
     bytes += size
@@ -183,7 +183,7 @@ const fetchWithoutFiles = async (readRows: ReadRows, row: FetchMessageObject, li
   const fetchWhole = () => (size > limit ? undefined : fetchSource(readRows, uid))
   const texts = bodyStructure ? textParts(bodyStructure).filter(part => part.size !== 0) : []
   const textSize = texts.reduce((bytes, part) => bytes + (part.size ?? Infinity), 0)
-  if (!bodyStructure || !headers || texts[0] === bodyStructure || holdsNothing(bodyStructure))
+  if (!bodyStructure || !headers || texts[0] === bodyStructure || isEmptyPart(bodyStructure))
     return fetchWhole()
   if (textSize > limit || texts.length > MAX_SECTIONS / 2) return fetchWhole()
   if (size <= limit && size - textSize <= BYTES_PER_COMMAND) return fetchWhole()
@@ -194,7 +194,7 @@ const fetchWithoutFiles = async (readRows: ReadRows, row: FetchMessageObject, li
     return new Map([...(answer?.bodyParts ?? [])].filter(([, content]) => content))
   }
   const shown = texts.flatMap(({ part }) => part ?? [])
-  const named = new Set([...shown, ...partsOfUnclearNames(bodyStructure)])
+  const named = new Set([...shown, ...partsWithUnclearNames(bodyStructure)])
   const sections = [...shown, ...Array.from(named, part => `${part}.mime`)]
   const answered = await fetchSections(sections.slice(0, MAX_SECTIONS))
   // Some servers return only one section of a part at a time.

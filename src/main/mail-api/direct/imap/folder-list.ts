@@ -73,7 +73,7 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     hiddenUnread.set(path, hidden)
   }
 
-  const withoutHiddenUnread = (folder: ImapFolder, uidNext: number | undefined): ImapFolder => {
+  const subtractHiddenUnread = (folder: ImapFolder, uidNext: number | undefined): ImapFolder => {
     const [hidden, status] = [hiddenUnread.get(folder.path), folder.status]
     if (!hidden || !status?.unseen) return folder
     if (status.messages !== hidden.total || uidNext !== (hidden.uidNext ?? uidNext)) {
@@ -86,14 +86,14 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     return { ...folder, status: { ...status, unseen: Math.max(0, status.unseen - hidden.count) } }
   }
 
-  const recallFolders = (): KnownFolders | undefined =>
+  const getCachedFolders = (): KnownFolders | undefined =>
     cache && performance.now() - cache.takenAtMs < CACHE_TTL_MS ? cache : undefined
 
-  const listAnew = async (priority: MailPriority): Promise<KnownFolders> => {
+  const listAgain = async (priority: MailPriority): Promise<KnownFolders> => {
     const generationAtStart = generation
     const entries = await _run('folders', undefined, priority, listInServerOrder)
     const listed = {
-      folders: entries.map(entry => withoutHiddenUnread(parseFolder(entry), entry.status?.uidNext)),
+      folders: entries.map(entry => subtractHiddenUnread(parseFolder(entry), entry.status?.uidNext)),
       takenAtMs: performance.now(),
       hasPresentCounts: true,
       pathByRefPrefix: new Map(),
@@ -102,13 +102,13 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     return listed
   }
 
-  const presentFolders = async (priority: MailPriority = 'foreground'): Promise<KnownFolders> => {
-    const known = recallFolders()
-    return known?.hasPresentCounts ? known : listAnew(priority)
+  const getCurrentFolders = async (priority: MailPriority = 'foreground'): Promise<KnownFolders> => {
+    const known = getCachedFolders()
+    return known?.hasPresentCounts ? known : listAgain(priority)
   }
 
   const folders = async (priority?: MailPriority): Promise<readonly ImapFolder[]> =>
-    (await presentFolders(priority)).folders
+    (await getCurrentFolders(priority)).folders
 
   /**
    * Searches the cached folders first, since some servers have to be asked for new counts folder by folder.
@@ -117,8 +117,8 @@ export const createFolderList = (accountId: string, _run: RunOperation): FolderL
     find: (known: KnownFolders) => string | undefined,
     priority?: MailPriority,
   ): Promise<string | undefined> => {
-    const known = recallFolders()
-    return (known && find(known)) ?? find(await presentFolders(priority))
+    const known = getCachedFolders()
+    return (known && find(known)) ?? find(await getCurrentFolders(priority))
   }
 
   const createFolder = async (name: string, parent?: string): Promise<string> => {

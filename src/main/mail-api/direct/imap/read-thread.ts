@@ -71,7 +71,7 @@ export const readThread = (context: ImapContext): Pick<NativeImap, 'thread'> => 
       const folder = await context.resolveFolder(ref, undefined, priority)
       return [{ folder, ...messageIdentity(credentials.account_id, folder, ref) }]
     } catch (error) {
-      if (!hasVanished(error)) throw error
+      if (!isMessageGoneError(error)) throw error
       return []
     }
   }
@@ -127,7 +127,7 @@ const assertWithinBudget = (messageCount: number): void => {
     throw new NativeMailError('thread_too_large', 'Thread exceeds the native read budget')
 }
 
-const hasVanished = (error: unknown): boolean =>
+const isMessageGoneError = (error: unknown): boolean =>
   error instanceof NativeMailError && (error.code === 'not_found' || error.code === 'history_expired')
 
 const byDate = (a: DecodedEmail, b: DecodedEmail): number => Number(a.date > b.date) - Number(a.date < b.date)

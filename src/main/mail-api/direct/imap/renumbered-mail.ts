@@ -58,10 +58,10 @@ export const findRenumbered = async (
   )
   const findUids = sameFolder ? findByMessageIds : findByNumbers
   // Opening every folder of a large account would delay the other changes.
-  const mayHoldThem = ({ validity }: ImapFolder) =>
+  const mayContainThem = ({ validity }: ImapFolder) =>
     validity === undefined || wanted.some(message => message.validity === validity)
   let busy: unknown
-  for (const { path } of sameFolder ? [sameFolder] : listed.filter(mayHoldThem)) {
+  for (const { path } of sameFolder ? [sameFolder] : listed.filter(mayContainThem)) {
     const present = await _run('find_renumbered', path, 'foreground', async client => {
       const folder = await examineFolder(client, path)
       const uids = await findUids(client, credentials, folder, wanted)

@@ -26,7 +26,7 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
   const unreadable = new UnreadableMail()
   return async (op, folder, priority, operation, signal) => {
     const startMs = performance.now()
-    const passedOverBefore = unreadable.passedOverCount
+    const leftOutBefore = unreadable.leftOutCount
     for (let breaks = 0; ; breaks++) {
       let hasBroken = false
       const noteBreak = () => {
@@ -40,7 +40,7 @@ export const createRunReading = (credentials: MailCredentials, run: RunOperation
       } catch (error) {
         if (hasBroken && breaks < MAX_BREAKS && performance.now() - startMs <= MAX_RUN_MS) continue
         // As a lost connection it would delay the other folders. The next attempt continues from here.
-        if (hasBroken && unreadable.passedOverCount > passedOverBefore)
+        if (hasBroken && unreadable.leftOutCount > leftOutBefore)
           throw new NativeMailError('provider_unavailable', 'The server hangs up at many messages', {
             cause: error,
           })
@@ -67,7 +67,7 @@ const createRowReader = (
     const mail = part && client.mailbox ? unreadable.of(client.mailbox, part) : undefined
     const reading = new Reading(client, query, mail, restsBetween)
     try {
-      await reading.read(uids.filter(uid => !mail?.isPassedOver(uid)))
+      await reading.read(uids.filter(uid => !mail?.isLeftOut(uid)))
     } catch (error) {
       if (reading.hasBroken) onBreak()
       // The messages can be listed without their bodies.
@@ -78,7 +78,7 @@ const createRowReader = (
     const { rows, askedAlone, failed } = reading
     for (const uid of failed) {
       mail?.noteFailure(uid)
-      if (part === 'headers' && !mail?.isPassedOver(uid)) failedOnce.add(uid)
+      if (part === 'headers' && !mail?.isLeftOut(uid)) failedOnce.add(uid)
     }
     const foundCount = askedAlone.filter(uid => rows.has(uid)).length
     if (askedAlone.length > 0) logAskedAlone(client, credentials, askedAlone.length, foundCount)

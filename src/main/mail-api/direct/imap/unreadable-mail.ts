@@ -12,7 +12,7 @@ export type MessagePart = 'date' | 'headers' | 'body'
 export type FolderSuspects = Readonly<{
   /** Asked for together with others, it would make them fail too. */
   isSuspect(uid: number): boolean
-  isPassedOver(uid: number): boolean
+  isLeftOut(uid: number): boolean
   suspect(uids: readonly number[]): void
   /**
    * Call this when the server has returned other mail, but not this message, although it was asked for
@@ -35,7 +35,7 @@ export class UnreadableMail {
     return this.#failures.size === 0
   }
 
-  get passedOverCount(): number {
+  get leftOutCount(): number {
     const nowMs = performance.now()
     return this.#failures
       .values()
@@ -49,7 +49,7 @@ export class UnreadableMail {
     const failuresOf = (uid: number) => failures.getOrInsert(keyOf(uid), { count: 0, restsUntilMs: 0 })
     return {
       isSuspect: uid => failures.has(keyOf(uid)),
-      isPassedOver: uid => (failures.get(keyOf(uid))?.restsUntilMs ?? 0) > performance.now(),
+      isLeftOut: uid => (failures.get(keyOf(uid))?.restsUntilMs ?? 0) > performance.now(),
       suspect(uids) {
         for (const uid of uids) failuresOf(uid)
       },

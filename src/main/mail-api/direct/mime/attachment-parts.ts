@@ -33,7 +33,7 @@ export const attachmentParts = (structure: MessageStructureObject | undefined): 
  * Returns the parts of files whose names the server may have reported wrongly: as raw bytes, or without
  * quotes and so only up to a blank.
  */
-export const partsOfUnclearNames = (structure: MessageStructureObject): string[] =>
+export const partsWithUnclearNames = (structure: MessageStructureObject): string[] =>
   // A message that is a single file names it in its own header, and not every server has a part 1 then.
   structure.childNodes
     ? attachmentParts(structure)

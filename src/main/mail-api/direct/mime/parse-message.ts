@@ -43,7 +43,7 @@ export const parseMessage = async (
   const hints = codecHints([], presetLabels)
   const { html, attachments } = mail
   const body = {
-    text: (await textOf(mail, maxHtmlLength)) || (html ? null : textOfOtherKind(attachments, hints)),
+    text: (await textOf(mail, maxHtmlLength)) || (html ? null : textOfOtherType(attachments, hints)),
     html: html || null,
     attachments,
     calendarData: calendarDataOf(attachments, hints),
@@ -174,7 +174,7 @@ export const textOfHtml = async (
 /**
  * The parser treats text that is neither plain nor HTML as an attachment, and the message would look empty.
  */
-const textOfOtherKind = (attachments: readonly Attachment[], hints: CodecHints): string | null => {
+const textOfOtherType = (attachments: readonly Attachment[], hints: CodecHints): string | null => {
   const text = attachments.find(
     ({ contentType, contentDisposition, filename }) =>
       /^text(?!\/calendar)/i.test(contentType) && contentDisposition !== 'attachment' && !filename,

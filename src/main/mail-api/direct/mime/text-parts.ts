@@ -12,8 +12,8 @@ export const textParts = (node: MessageStructureObject, parentType?: string): Me
 /**
  * Whether the part is empty. Servers describe a multipart so when its boundary is missing or never occurs.
  */
-export const holdsNothing = ({ size, childNodes }: MessageStructureObject): boolean =>
-  childNodes ? childNodes.every(holdsNothing) : size === 0
+export const isEmptyPart = ({ size, childNodes }: MessageStructureObject): boolean =>
+  childNodes ? childNodes.every(isEmptyPart) : size === 0
 
 /** The sections are headers ("2.mime") and contents ("2") of parts. Parts without a section stay empty. */
 export const joinParts = (

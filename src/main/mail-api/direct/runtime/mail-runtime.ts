@@ -13,7 +13,7 @@ import { errorCode } from '../classify-failure.ts'
 import { createNativeImap } from '../imap/imap-session.ts'
 import type { NativeImap } from '../native-imap.ts'
 import { sessionEnded } from '../native-mail-error.ts'
-import { hasUnfiledCopy, throwUnfiledCopyAway } from '../smtp/unfiled-copies.ts'
+import { hasUnfiledCopy, moveUnfiledCopyToTrash } from '../smtp/unfiled-copies.ts'
 import { type CredentialKeychain, MailCredentialStore } from './credential-store.ts'
 import { type ProvisionContext, provisionAccount } from './provision.ts'
 import {
@@ -200,8 +200,9 @@ export class NativeMailRuntime {
   }
 
   /** For sent messages that the user deletes before they are on any server. */
-  async throwUnfiledCopiesAway(accountId: string, messageIds: readonly string[]): Promise<void> {
-    for (const messageId of messageIds) await throwUnfiledCopyAway(this.#copiesFolderOf(accountId), messageId)
+  async moveUnfiledCopiesToTrash(accountId: string, messageIds: readonly string[]): Promise<void> {
+    for (const messageId of messageIds)
+      await moveUnfiledCopyToTrash(this.#copiesFolderOf(accountId), messageId)
   }
 
   /** Starts again with a fresh login. */

@@ -11,7 +11,7 @@ import { networkStart } from '#main/foundation/network-start.ts'
 import { LARGER_THAN_SERVER_TAKES } from '#shared/mail/limits.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { stringsIn } from '#shared/read-fields.ts'
-import { isPutOff, isWithoutNetwork, rawCode } from '../classify-failure.ts'
+import { isPostponed, isWithoutNetwork, rawCode } from '../classify-failure.ts'
 import { NativeMailError, sessionEnded } from '../native-mail-error.ts'
 import type { MailCredentials, MailEndpoint } from '../runtime/mail-credentials.ts'
 import type { ComposedMessage } from './compose-message.ts'
@@ -209,7 +209,7 @@ const outcomeUnknown = (cause: unknown): NativeMailError => {
 
 const rejected = (cause: unknown): NativeMailError => {
   // A server that cannot check the password now has not refused it.
-  const code = rawCode(cause) === 'EAUTH' && !isPutOff(cause) ? 'needs_reauth' : 'provider_rejected'
+  const code = rawCode(cause) === 'EAUTH' && !isPostponed(cause) ? 'needs_reauth' : 'provider_rejected'
   const refusedRecipients = stringsIn(recordOf(cause).rejected)
   return new NativeMailError(code, describeRejection(cause), { cause, refusedRecipients })
 }

@@ -43,7 +43,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
   // So that a stored message is only in memory while it is uploaded.
   const inTurn = oneAtATime()
 
-  const fileLater = async (copy: UnfiledCopy, firstWaitMs: number): Promise<void> => {
+  const fileWithRetries = async (copy: UnfiledCopy, firstWaitMs: number): Promise<void> => {
     for (let waitMs = firstWaitMs; ; ) {
       try {
         await pause(waitMs, undefined, { signal, ref: false })
@@ -56,7 +56,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
         if (signal.aborted) return
         // The file is deleted when the user removes the account.
         if (['provider_rejected', 'ENOENT'].includes(errorCode(error))) break
-        waitMs = Math.min(Math.max(2 * waitMs, leastWaitAfter(error)), LONGEST_RETRY_MS)
+        waitMs = Math.min(Math.max(2 * waitMs, minRetryDelay(error)), LONGEST_RETRY_MS)
       }
     }
     await copy.remove()
@@ -66,7 +66,7 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
     for (const entry of await readdir(storedIn)) {
       const name = entry.endsWith(THROWN_AWAY_ENDING) ? entry.slice(0, -THROWN_AWAY_ENDING.length) : entry
       if (name.endsWith(FILE_ENDING))
-        void fileLater(storedCopy(join(storedIn, name), messageIdOf(name)), RETRY_MS)
+        void fileWithRetries(storedCopy(join(storedIn, name), messageIdOf(name)), RETRY_MS)
       // An incomplete file of a process that was killed.
       else await rm(join(storedIn, entry), { force: true })
     }
@@ -85,13 +85,13 @@ export const createUnfiledCopies = ({ appendSent, folder, signal }: Surroundings
     },
 
     retry(copy: UnfiledCopy, failure: unknown): void {
-      void fileLater(copy, leastWaitAfter(failure))
+      void fileWithRetries(copy, minRetryDelay(failure))
     },
   }
 }
 
 /** Files the copy in the trash instead, from where the user can still restore the message. */
-export const throwUnfiledCopyAway = async (folder: string, messageId: string): Promise<void> => {
+export const moveUnfiledCopyToTrash = async (folder: string, messageId: string): Promise<void> => {
   const path = unfiledCopyPath(folder, messageId)
   await rename(path, path + THROWN_AWAY_ENDING).catch(logFailure)
 }
@@ -131,7 +131,7 @@ const storedCopy = (path: string, messageId: string): UnfiledCopy => ({
  * A refusal mostly means that the account is full. Until the user has made room, each attempt uploads the
  * whole message in vain.
  */
-const leastWaitAfter = (error: unknown): number =>
+const minRetryDelay = (error: unknown): number =>
   recordOf(error).responseStatus === 'NO' ? REFUSED_RETRY_MS : RETRY_MS
 
 /** A missing folder is no failure: nothing has ever waited there. */

@@ -4,9 +4,9 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isProviderOutageError } from '#main/foundation/provider-outage.ts'
 import { isAccountAuthBlocked } from '#main/mail-api/direct/auth-failure-gate.ts'
 import {
+  isConnectionFailure,
   isIdentityFailure,
-  isLineFailure,
-  isPutOff,
+  isPostponed,
   isWithoutNetwork,
 } from '#main/mail-api/direct/classify-failure.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
@@ -73,10 +73,10 @@ export const classifySendError = (error: unknown, accountId: string): FailedResu
   if (isImap && error.code === 'provider_unavailable' && isWithoutNetwork(error))
     return networkRetry(waitErrorForProvider('imap'))
   // Such a failure is no refusal: the server has not objected to anything that the user wrote.
-  if (isImap && error.code === 'provider_rejected' && isLineFailure(error))
+  if (isImap && error.code === 'provider_rejected' && isConnectionFailure(error))
     return { kind: 'retry', reason: 'provider', message: error.message, provider: 'imap' }
   // Tried again a few times only: some servers just hang up on what they do not take, and a certificate can stay wrong.
-  const isPassing = isIdentityFailure(error) || isPutOff(error)
+  const isPassing = isIdentityFailure(error) || isPostponed(error)
   if (error.code === 'upload_interrupted' || (isImap && error.code === 'provider_rejected' && isPassing))
     return { kind: 'retry', reason: 'http5xx', message: error.message }
   // A login that the SMTP server refuses does not block the account, so the send would be repeated for ever.
