@@ -1,5 +1,5 @@
-// What the agent, the server and the windows write to each other about rules. The agent has learned these texts, and rules
-// that are stored hold them: they never change.
+// What the agent, the server and the windows write to each other about rules. The agent has learned these
+// texts, and rules that are stored contain them, so they must never change.
 
 /** Opens the block in which the agent proposes a rule for the assistant. The last good one of a message counts. */
 export const EMAIL_RULE_FENCE = '```email_rule'

@@ -35,7 +35,7 @@ export const authTable = {
   cancelLogin: operation<[], boolean>(),
   logout: operation<[], true>(),
   /**
-   * Tells once why the user was signed out, which may have happened before there was a window to hear of it.
+   * Returns once why the user was signed out, which may have happened before there was a window to show it.
    */
   consumeLogoutReason: plainOperation<[], LogoutReason | null>(),
   onLoginStatus: event<LoginStatusEvent>(),

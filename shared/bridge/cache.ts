@@ -5,8 +5,8 @@ export const cacheTable = {
   /** Returns the size in bytes. */
   getLocalSize: plainOperation<[], number>(),
   /**
-   * Deletes the cache and fetches the mail anew. Returns whether it was deleted: it stays while it holds
-   * changes that no server has yet. The windows then get `mail.onAccountsChanged`.
+   * Deletes the cache and fetches the mail again. Returns whether it was deleted: it is kept while it
+   * contains changes that no server has yet. The windows then get `mail.onAccountsChanged`.
    */
   clearLocal: plainOperation<[], boolean>(),
 } as const

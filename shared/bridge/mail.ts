@@ -189,7 +189,7 @@ export const mailTable = {
   setSenderName: operation<[accountId: string, senderName: string | null], string | null>(),
   /** Called before a new sign-in for the account. */
   clearAuthFailures: operation<[accountId: string], true>(),
-  /** Tells the loss of the last account from a first run. */
+  /** Distinguishes a user who has removed their last account from a new one. */
   hadAnyAccount: operation<[], boolean>(),
 
   /** Returns the same hint until it is acknowledged. */

@@ -3,7 +3,7 @@
  * cross like in a structured copy: bytes stay bytes; absent, null and empty stay three things.
  */
 export type PageHost = Readonly<{
-  /** Given anew by the main process for every load of the page. */
+  /** The main process sets it again for every load of the page. */
   startValues: Readonly<Record<string, unknown>>
   /** Calls the main process. Rejects with an `Error` of the same message when the handler throws. */
   call(channel: string, args: readonly unknown[]): Promise<unknown>

@@ -45,7 +45,7 @@ export const plainOperation = <Arguments extends readonly unknown[], Answer>(): 
 /** A push to the windows. Its name begins with "on". */
 export const event = <Payload = undefined>(): BridgeEvent<Payload> => ({ kind: 'event' })
 
-/** An event that also tells the current state: whoever listens late gets the last payload at once. */
+/** An event that also reports the current state: late listeners get the last payload at once. */
 export const latestEvent = <Payload>(): BridgeEvent<Payload> => ({ kind: 'event', repeatsLatest: true })
 
 /** A value that a page reads without waiting: it comes with the page, and again whenever it has changed. */

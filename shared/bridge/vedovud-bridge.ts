@@ -4,7 +4,7 @@ import type { AttachmentPreviewInit, EmailDetailInit } from '#shared/types/windo
 import type { BridgeNamespaces, ReadyValues } from './tables.ts'
 
 /**
- * What a page knows before its first script runs. The main process gives these values anew for every load.
+ * What a page knows before its first script runs. The main process sets these values again for every load.
  */
 export type StartValues = Readonly<{
   /** The system as Node names it: `win32`, `darwin`, `linux` … */

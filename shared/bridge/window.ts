@@ -9,7 +9,7 @@ export const windowTable = {
   minimize: operation<[], true>(),
   toggleMaximize: operation<[], true>(),
   close: operation<[], true>(),
-  /** Loads the window's page anew, which a page cannot do by itself. */
+  /** Loads the window's page again, which a page cannot do by itself. */
   reload: operation<[], true>(),
   isMaximized: plainOperation<[], boolean>(),
   onMaximizeChanged: event<boolean>(),

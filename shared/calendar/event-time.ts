@@ -79,8 +79,9 @@ const isoDate = (year: number, month: number, day: number): string =>
 type EventSpan = Pick<CalendarEvent, 'allDay' | 'startTime'> & Readonly<{ endTime?: string | null }>
 
 /**
- * Tells which events belong to a fetched period: an answer that lacks one of them deletes it from the cache.
- * A timed event belongs where it starts, an all-day event to every period with one of its days.
+ * Returns a function that checks whether an event belongs to a fetched period: an answer that lacks one of
+ * them deletes it from the cache. A timed event belongs where it starts, an all-day event to every period
+ * with one of its days.
  */
 export const inFetchWindow = ({ start, end, timezone }: CalendarWindow): ((event: EventSpan) => boolean) => {
   const [startMs, endMs] = [calendarTimeMs(start, timezone), calendarTimeMs(end, timezone)]

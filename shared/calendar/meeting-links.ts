@@ -172,8 +172,8 @@ export const resolveEventMeeting = (event: EventTexts | null | undefined): Event
 }
 
 /**
- * Tells whether a place lies inside another link: a meeting that such a link carries along does not count.
- * The places must come in rising order.
+ * Returns a function that checks whether a place is inside another link: a meeting within such a link does
+ * not count. The places must come in rising order.
  */
 const createLinkCheck = (text: string): ((index: number) => boolean) => {
   const links = [...text.matchAll(ANY_LINK)]
@@ -239,8 +239,8 @@ const identityParams = (link: string): string =>
     .join('&')
 
 /**
- * Whether the id counts only on its own host: each company gives out names of personal rooms anew, but not
- * numbers.
+ * Whether the id counts only on its own host: two companies may use the same name for a personal room, but
+ * not the same number.
  */
 const hostScopedIdentity = ({ meetingType, url }: MeetingMatch): boolean =>
   meetingType === 'webex' || (meetingType === 'zoom' && /\/my\//i.test(url))

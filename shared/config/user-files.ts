@@ -3,7 +3,7 @@
 
 const NO_PLAIN_FOLDER_NAME = /^\.{0,2}$|[/\\:\u0000-\u001f\u007f]/
 
-/** Returns the name of a file that lies beside those of other users. */
+/** Returns a file name that differs from those of other users. */
 export const userFileName = (userId: string): string => userId.replace(/[^A-Za-z0-9_-]/g, '_') || 'default'
 
 /**

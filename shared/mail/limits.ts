@@ -1,6 +1,6 @@
 /**
  * The most messages, and the most conversations, that stay in a filtered list although they no longer match.
- * The latest are kept. It is as many as the list loads: whoever marks all of them as read may want to
+ * The latest are kept. As many as the list loads, since a user who marks all of them as read may want to
  * archive them next.
  */
 export const MAX_STICKY_IDS = 500

@@ -14,7 +14,7 @@ export const parseRecipientRefusal = (lastError: string | null): string | null =
 
 /**
  * Lists the recipients who did not get the message while all others did. Under any other code nobody got it,
- * whomever the failure names.
+ * whatever recipients the error names.
  */
 export const listRefusedRecipients = ({
   code,

@@ -52,7 +52,7 @@ export const buildAgentTurnCompleted = (input: {
     project_id_hash: shortHash(input.projectId),
   })
 
-/** Sent when an address belongs to several connected accounts, and nothing tells which of them is meant. */
+/** Sent when an address belongs to several connected accounts, and it is unclear which of them is meant. */
 export const buildAgentAccountResolveAmbiguous = (input: {
   surface: string
   candidateCount: number

@@ -86,7 +86,7 @@ export const buildFeatureResult = (
   })
 }
 
-/** Tells whether a new account is the user's first, and how many they have now. */
+/** Reports whether a new account is the user's first, and how many they have now. */
 export const buildAccountAddSucceededDims = (input: {
   knownAccountCount: number
   mergedIntoExisting: boolean

@@ -100,7 +100,7 @@ export const buildMailGroupOpRefused = (input: {
 export const buildMailOneClickTidy = (name: string, properties: GivenProperties): TelemetryEvent =>
   mailEvent(name, properties)
 
-// Marking a whole folder read: the request, its answer, and the end of the mask that lies over the folder meanwhile
+// Marking a whole folder read: the request, its answer, and the end of the mask over the folder
 
 type FolderRead = { folder?: Id; provider?: string | null; accountId?: Id }
 

@@ -48,7 +48,7 @@ export const stripAccents = (text: string): string =>
 
 /**
  * Whether a text contains what somebody has typed. "garcia" is in "García" too, but "garcía" is not in
- * "Garcia": whoever types an accent means it.
+ * "Garcia": an accent that was typed must match.
  */
 export const containsTyped = (text: string, typed: string): boolean => {
   const wanted = typed.toLowerCase()

@@ -63,7 +63,7 @@ type AgentEventBody =
     }
   /**
    * The last event: the main process has forgotten this request. With `isTakenOver` another view has the
-   * conversation now, with what the agent has not heard yet.
+   * conversation now, including the messages that the agent has not received yet.
    */
   | { kind: 'done'; isTakenOver?: boolean }
 

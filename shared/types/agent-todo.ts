@@ -145,8 +145,8 @@ export type TodoSnapshot = Readonly<{
   changed: boolean
   taxonomy: TodoTaxonomy | null
   /**
-   * Set only when there is no version: the answer's size in bytes, or -1. It tells an empty answer from a
-   * gateway's page.
+   * Set only when there is no version: the answer's size in bytes, or -1. Distinguishes an empty answer from
+   * a gateway's page.
    */
   bodySize?: number
 }>
@@ -167,8 +167,8 @@ export type TodoStatusChange = Readonly<{
   todoId: string
   status: 'active' | 'completed' | 'dismissed'
   /**
-   * Set when the server could not hear of the change in time. The conversation may have an answer since,
-   * which stays unread.
+   * Set when the server did not get the change in time. The conversation may have an answer since, which
+   * stays unread.
    */
   isLate?: boolean
   /**

@@ -11,7 +11,7 @@ export type AiWriteRequest = Readonly<{
   mode: WireWriteMode
   language: string
   chat_history: readonly object[]
-  /** Tells that the window takes remarks about tools out of the text. */
+  /** Says that the window removes remarks about tools from the text. */
   supports_tool_status: true
   ai_write_agentic?: true
   text_before_cursor?: string

@@ -28,7 +28,7 @@ export type ComposeAttachmentRef = Readonly<{
     isInline: boolean
     contentId: string | null
     /**
-     * Set for a picture of the signature or the quote. A post to a group can hold no files and leaves
+     * Set for a picture of the signature or the quote. A post to a group cannot have files and is sent
      * without it.
      */
     isLeftOutOfPost: boolean

@@ -19,8 +19,8 @@ export type LateFailure = Readonly<{
 export type MessageChange = MessageRef & Sourced
 
 /**
- * The folder that a message leaves. Deleting from the trash is final, and the well-known name tells that it
- * is the trash.
+ * The folder that a message leaves. Deleting from the trash is final, and the well-known name identifies the
+ * trash.
  */
 export type SourceFolder = Readonly<{
   folderId?: string | null | undefined

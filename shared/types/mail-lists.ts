@@ -60,7 +60,7 @@ export type ListWindowRequest = ListFilters &
      * between them now.
      */
     keepsPlace?: boolean
-    /** The answer tells which of these messages the list still shows, wherever. */
+    /** The answer reports which of these messages are still in the list, at any position. */
     selectedIds?: readonly string[]
   }>
 
@@ -90,7 +90,8 @@ export type RemoteListRequest = StateFilters &
     includeBody?: boolean
     pageToken?: string
     /**
-     * ISO time. The cache counts as complete down to this page, so it must not lie below the folder's floor.
+     * ISO time. The cache counts as complete down to this page, so this must not be before the folder's
+     * floor.
      */
     beforeDate?: string
     filterAttachments?: boolean | null

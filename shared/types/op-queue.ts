@@ -241,7 +241,7 @@ export type OutboxEntry = Omit<QueuedOp, 'payloadJson'> &
     errorClass: null
     /** Changes that share this key go out in one request. */
     coalesceKey: string
-    /** This and the following fields are set only for a row that holds a message. */
+    /** This and the following fields are only set for a row that contains a message. */
     subject?: string
     from?: string
     fromIdentitySource?: ComposeEmailData['fromIdentitySource']

@@ -9,7 +9,7 @@ export type FileStore = Readonly<{
   close(): void | Promise<void>
   deleteDatabase(): void | Promise<void>
   /**
-   * Called with the error of each failed operation. Returns true once, when the file has to be opened anew.
+   * Called with the error of each failed operation. Returns true once, when the file must be opened again.
    */
   checkForDamage?(error: unknown): boolean
 }>

@@ -23,7 +23,7 @@ export const todoOperations = {
     [invitation: Readonly<{ accountEmail: string; messageId: string; threadId?: string }>],
     CalendarEventResolution
   >(),
-  /** Tells how far a new user's first to-dos are. */
+  /** Returns the progress of a new user's first to-dos. */
   homeColdStart: operation<[], ColdStartSnapshot>(),
   homeColdStartRetry: operation<[], ColdStartSnapshot>(),
 } as const

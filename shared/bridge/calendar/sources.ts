@@ -13,7 +13,7 @@ export const sourceOperations = {
   listSources: operation<[], readonly CalendarSubscription[]>(),
   listSourceProviders: operation<[], readonly CalendarSourceProvider[]>(),
   /**
-   * Finds out what lies behind an address. The user is asked for a password only after seeing the host that
+   * Finds the calendar server of an address. The user is asked for a password only after seeing the host that
    * was found.
    */
   discoverSource: operation<[address: string], CalendarSourceDiscovery>(),

@@ -346,8 +346,8 @@ const isRowIn = (window: CalendarWindow): ((row: TimesRow) => boolean) => {
 }
 
 /**
- * Returns a function that tells whether a copy may be deleted when the answer lacks it. An answer says
- * nothing about calendars that it was not asked for.
+ * Returns a function that checks whether a copy may be deleted when it is missing from the answer. An answer
+ * says nothing about calendars that it was not asked for.
  */
 const mayDelete = (
   { deleteOlderThanMs = Infinity, purgeCalendarIds, purgeCalendarScopes }: CalendarWriteLimits,

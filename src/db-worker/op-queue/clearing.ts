@@ -126,9 +126,9 @@ export const clearing = (store: StoreContext) => {
       }),
 
     /**
-     * Removes a change that the server has accepted too late for the cache to hear of it. Earlier changes
-     * that it has overruled are removed too: they would cover the mail again, and be written into the cache
-     * once more.
+     * Removes a change that the server has accepted too late for the cache to be told. Earlier changes that
+     * it has overruled are removed too: they would cover the mail again, and be written into the cache once
+     * more.
      */
     removeAccepted: (opId: string): void =>
       inTransaction(store.connection, () => {

@@ -1,5 +1,6 @@
 // Adds the user's changes to the queue. A change that repeats or overrides a waiting one replaces it, but
-// keeps its attempts and its waiting time: clicking again neither hurries a busy server nor starts anew.
+// keeps its attempts and its waiting time: clicking again neither hurries a busy server nor resets the
+// attempts.
 
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'

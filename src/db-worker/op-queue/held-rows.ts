@@ -27,7 +27,7 @@ const REVISION_KEYS = ['emailId', 'originalMessageId', 'draftId', 'draftRevision
 
 type Payload = Readonly<Record<string, unknown>>
 
-/** Returns undefined when the payload holds no message. */
+/** Returns undefined when the payload contains no message. */
 const withComposeData = (payload: unknown, changes: Payload): Payload | undefined => {
   if (!isRecord(payload) || !isRecord(payload.apply) || !isRecord(payload.apply.composeData)) return undefined
   return {

@@ -1,4 +1,4 @@
-// Selects the next changes for an account's worker, and tells when more are due.
+// Selects the next changes for an account's worker, and returns when more are due.
 
 import type { OpStatus, QueuedOp } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'

@@ -64,7 +64,7 @@ const PLACE_STARRED_SQL = `
   GROUP BY email_id, account_id HAVING max(folder_id IN ('SPAM', 'TRASH')) = 0
   ON CONFLICT DO NOTHING`
 
-/** Removes the label. The server has never heard of that star, and will not report that it is gone. */
+/** Removes the label. The server never knew about that star, and will not report that it is gone. */
 const TAKE_BACK_STAR_SQL = `
   DELETE FROM email_folders WHERE account_id = :account AND email_id = :email AND folder_id = :label
     AND (SELECT is_starred FROM emails WHERE id = :email) = 0`

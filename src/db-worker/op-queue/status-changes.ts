@@ -1,5 +1,5 @@
 // Moves changes through their statuses. Between two calls the user may undo a change, or another worker may
-// take it: whoever has read a status earlier names it here, and learns whether it still held.
+// take it: callers pass the status that they have read, and are told whether it was still valid.
 
 import { type CopyAttempt, NEVER_TRIED, type OpPayload, RETRY_EXHAUSTED } from '#shared/types/op-queue.ts'
 import type { StoreContext } from '../mail-store/core/store-context.ts'
@@ -164,8 +164,8 @@ export const statusChanges = (store: StoreContext) => {
       requeue(ids, `live.status = 'running'`, { nextRetryAt, attemptDelta, lastError, maybeApplied }),
 
     /**
-     * Retries a failed change for the user. The attempts start anew, so a send that may have left already is
-     * marked as such.
+     * Retries a failed change for the user. The attempts start again from zero, so a message that may have
+     * been sent already is marked as such.
      */
     resetDead: (opId: string): boolean =>
       inCountedTransaction(store, () => {

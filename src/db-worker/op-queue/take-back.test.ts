@@ -121,7 +121,7 @@ test('an undo puts the mail back in its folder at once, and changes nothing when
 test.each([
   ['waits', 'queued', ['answer', 'm']],
   ['is on its way', 'running', []],
-  // The cache hears of it a moment later.
+  // The cache is updated a moment later.
   ['has just been made by the server', 'confirmed', []],
 ])('a move that %s is undone by a second one, unless it could be cancelled', (_, status, returnedIds) => {
   const places = ['answer', 'm'].map(emailId => ({ accountId: 'a', emailId, folderId: 'TRASH' }))

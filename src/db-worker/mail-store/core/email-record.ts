@@ -6,7 +6,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import { serializeError } from '../../serialize-error.ts'
 import { storedRecord } from './stored-json.ts'
 
-/** A record as it arrives: its fields can have the server's names and hold anything. */
+/** A record as it arrives: its fields may have the server's names and any value. */
 export type IncomingEmail = Readonly<Record<string, unknown>>
 
 export type NormalisedEmail = IncomingEmail & Readonly<{ from: string | null; date: string | null }>

@@ -14,8 +14,8 @@ export const OVERLAY_ACTIVE_STATUSES = `'queued', 'running', 'confirmed'`
 export const OVERLAY_PENDING_STATUSES = `'queued', 'running'`
 
 /**
- * Reads a value from the payload of the change `live`, as it is called in all of these statements. Checks
- * the JSON first, since one malformed payload would fail the whole statement, and skips changes that hold a
+ * Reads a value from the payload of the change `live`, as it is called in all of these statements. Checks the
+ * JSON first, since one malformed payload would fail the whole statement, and skips changes that contain a
  * whole message, which are too long to parse.
  */
 export const payloadValue = (path: string): string =>
@@ -218,7 +218,7 @@ export const flaggedRawExpr = (emailAlias: string): string => `${emailAlias}.is_
 
 /**
  * Conditions that keep a message which the user has just read in the list of unread ones, with its
- * conversation, until the list is read anew. Each binds one JSON list: `stickyEmails`, then `stickyThreads`.
+ * conversation, until the list is read again. Each binds one JSON list: `stickyEmails`, then `stickyThreads`.
  */
 export const stickyIdClauses = (emailCount: number, threadCount: number): readonly string[] => [
   ...(emailCount > 0 ? ['e.id IN (SELECT value FROM json_each(:stickyEmails))'] : []),

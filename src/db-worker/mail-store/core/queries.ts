@@ -9,7 +9,7 @@ type NamedValues = Readonly<Record<string, SQLInputValue>>
 type BoundValues = readonly SQLInputValue[] | readonly [NamedValues, ...SQLInputValue[]]
 
 /**
- * Binds `limit`. With a bare parameter SQLite would plan the statement anew whenever the value is bound,
+ * Binds `limit`. With a bare parameter SQLite would plan the statement again whenever the value is bound,
  * which takes longer than reading a page of a list.
  */
 export const UP_TO_LIMIT = 'LIMIT :limit + 0'

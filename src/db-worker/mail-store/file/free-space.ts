@@ -13,7 +13,7 @@ const PIECE_MS = 10
 const PAUSE_MS = 50
 const CHECK_MS = 10 * 60_000
 
-/** Returns a piece of the free space. The result tells whether there is more. */
+/** Gives a part of the free space back to the disk. Returns whether there is more. */
 export const _returnFreeSpace = ({ connection }: StoreContext, keptBytes = KEPT_BYTES): boolean => {
   const read = (pragma: string) => Number(connection.prepare(`PRAGMA ${pragma}`).get()?.[pragma])
   const keptPages = keptBytes / read('page_size')

@@ -281,7 +281,9 @@ export const _restorePinnedFolders = (
     .map(row => row.folder_id)
 }
 
-/** Adds the folders of an undo: a server that has not yet heard of it must not take the message out again. */
+/**
+ * Adds the folders of an undo: a server that does not know about it yet must not remove the message again.
+ */
 export const _withRestorePins = (
   store: StoreContext,
   emailId: string,

@@ -25,8 +25,8 @@ type ListCounter = Readonly<{
 }>
 
 /**
- * Remembered counts. `key` identifies the list and the state of the file; `newerByTime` tells how many rows
- * are newer than a time.
+ * Remembered counts. `key` identifies the list and the state of the file; `newerByTime` contains how many
+ * rows are newer than a time.
  */
 type KnownCounts = { key: string; readonly newerByTime: Map<number, number> }
 

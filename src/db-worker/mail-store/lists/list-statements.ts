@@ -37,7 +37,7 @@ export type ListView = Readonly<{
   /** True for messages with attachments, false for those without. */
   filterAttachments?: boolean | null
   searchTerm?: string | null
-  /** Messages that stay until the list is read anew, although the user has just read or unstarred them. */
+  /** Messages that stay until the list is read again, although the user has just read or unstarred them. */
   stickyEmailIds?: readonly string[] | null
   stickyThreadIds?: readonly string[] | null
 }>

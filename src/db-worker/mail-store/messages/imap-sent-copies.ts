@@ -186,7 +186,7 @@ export const _relinkImapReplyThread = (store: StoreContext, email: IncomingEmail
 }
 
 /**
- * Returns null when the reply stays in the conversation of its own headers. `via` tells how another one was
+ * Returns null when the reply stays in the conversation of its own headers. `via` says how another one was
  * found.
  */
 const findJoinedThread = (

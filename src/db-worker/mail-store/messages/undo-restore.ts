@@ -1,5 +1,5 @@
-// Puts mail back into a folder of the cache when the user undoes a removal, and tells how far the cache of a
-// folder reaches.
+// Puts mail back into a folder of the cache when the user undoes a removal, and returns how far the cache of
+// a folder reaches.
 
 import { shortHash } from '#shared/telemetry/values.ts'
 import type { UndoRestoreRequest, UnreadChange } from '#shared/types/op-queue.ts'

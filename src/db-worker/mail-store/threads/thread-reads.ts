@@ -1,5 +1,5 @@
-// Reads whole conversations, and some facts about folders. Two accounts may share messages: each sees its
-// own folders and waiting changes, whoever has written the messages last.
+// Reads whole conversations, and some facts about folders. Two accounts may share messages: each sees its own
+// folders and waiting changes, whichever account has stored the messages last.
 
 import { isImapAccountId } from '#shared/mail/account-ids.ts'
 import { NEW_MAIL_LEAD_MS } from '#shared/mail/limits.ts'

@@ -235,8 +235,8 @@ export const threadSnooze = (store: StoreContext) => {
     },
 
     /**
-     * Marks the badge as seen before this device has heard that the conversation is back. It stays hidden
-     * until then.
+     * Marks the badge as seen before this device knows that the conversation is back. It stays hidden until
+     * then.
      */
     markThreadSnoozeAcknowledgedAhead: (
       accountId: string,
@@ -329,7 +329,7 @@ export const threadSnooze = (store: StoreContext) => {
     isThreadSnoozed: (accountId: string, threadId: string): boolean =>
       _isThreadSnoozed(store, accountId, threadId),
 
-    /** Uses the snooze of the given account, whoever has written the message. */
+    /** Uses the snooze of the given account, whichever account has stored the message. */
     isSnoozedByEmail: (accountId: string, emailId: string): boolean =>
       store.get(
         `SELECT 1 FROM emails e CROSS JOIN thread_snooze s ON s.account_id = ? AND s.thread_id = e.thread_id

@@ -160,7 +160,7 @@ const recoverImap = async ({ transport, direct }: MailApi, account: Account): Pr
   clearForProvenLogin(account.id)
   // Otherwise the next refusal would ask the user for a password that is right.
   if (isLeftToBackend) direct.runtime()?.leaveToBackend(account.id)
-  // The next operation then fetches the login anew.
+  // The next operation then fetches the login again.
   else direct.runtime()?.suspend(account.id)
   return { ...account, needsReauth: false, suspended: false, reauthReason: null, reauthDetectedAt: null }
 }

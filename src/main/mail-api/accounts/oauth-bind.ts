@@ -77,7 +77,7 @@ export const oauthBind = ({ transport }: MailApi) => {
 
   return {
     /**
-     * Returns a token that tells the backend who asks for a consent page, whoever is signed in in the
+     * Returns a token that tells the backend which user requests a consent page, whoever is signed in in the
      * browser.
      */
     async getEncryptedDorovId(): Promise<string> {
