@@ -78,8 +78,8 @@ export const emailWrites = (store: StoreContext) => {
 
   /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
   const deleteEmail = (emailId: string, guard?: DraftGuard): number => {
-    if (!emailId || isSparedDraft(store, emailId, guard)) return 0
-    return countedWrite(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
+    if (!emailId || isSkippedDraft(store, emailId, guard)) return 0
+    return writeAndUpdateCounts(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
   }
 
   return {

@@ -17,7 +17,7 @@ export const followDraftSavedElsewhere = async (
     const present = await readPresentMessage(mailbox, former)
     if (!isCurrent()) return false
     // What the user has written meanwhile is on its way, and keeps the draft alive.
-    if (await mailbox.storage?.isDraftAtWork(former.id)) return true
+    if (await mailbox.storage?.isDraftBeingEdited(former.id)) return true
     if (!present?.draftId) return false
     mailbox.opsService?.followSavedElsewhere(former, present)
     mailbox.sendToRenderers('mail', 'onDraftIdRewired', {

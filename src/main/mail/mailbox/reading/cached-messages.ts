@@ -11,7 +11,7 @@ const LOGGED_ID_LENGTH = 20
 const LOGGED_REASON_LENGTH = 120
 
 /** Must be given to every write of a server's answer: its copy of a draft may be older than the user's text. */
-export const FROM_SERVER = { sparesDraftAtWork: true } as const
+export const FROM_SERVER = { skipsEditedDraft: true } as const
 
 export const hasBody = ({ htmlBody, textBody }: EmailRow): boolean => Boolean(htmlBody || textBody)
 
