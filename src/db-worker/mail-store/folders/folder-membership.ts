@@ -70,23 +70,16 @@ export const folderMembership = (store: StoreContext) => ({
       folderId || null,
     ) !== undefined,
 
-  /**
-   * Whether the message is in this folder only, counting all accounts. Never while an undo returns it there.
-   */
-  isLastFolderOfEmail(emailId: string, accountId: string, folderId: string): boolean {
-    const [place, ...others] = store.all<{ account_id: string; folder_id: string }>(
-      'SELECT account_id, folder_id FROM email_folders WHERE email_id = ? LIMIT 2',
-      emailId || null,
-    )
-    if (place?.account_id !== accountId || place.folder_id !== folderId || others.length > 0) return false
-    return !_restorePinnedFolders(store, emailId, accountId).includes(folderId)
-  },
+  isLastFolderOfEmail: (emailId: string, accountId: string, folderId: string): boolean =>
+    _isLastFolder(store, emailId, accountId, folderId),
 
   setEmailFolders: (emailId: string, accountId: string, folders: readonly string[]): void =>
     replaceEmailFolders(store, emailId, accountId, folders),
 })
 
-/** Whether leaving this folder would leave the message in none, of any account. Never while an undo returns it there. */
+/**
+ * Whether the message is in this folder only, counting all accounts. Never while an undo returns it there.
+ */
 export const _isLastFolder = (
   store: StoreContext,
   emailId: string,
@@ -281,9 +274,7 @@ export const _restorePinnedFolders = (
     .map(row => row.folder_id)
 }
 
-/**
- * Adds the folders of an undo: a server that does not know about it yet must not remove the message again.
- */
+/** Adds the folders of an undo: a server that has not yet heard of it must not take the message out again. */
 export const _withRestorePins = (
   store: StoreContext,
   emailId: string,

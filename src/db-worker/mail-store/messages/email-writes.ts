@@ -20,6 +20,7 @@ import {
 } from '../core/record-fields.ts'
 import type { StoreContext } from '../core/store-context.ts'
 import { inCountedTransaction, writeAndUpdateCounts } from '../folders/folder-counters.ts'
+import { _isLastFolder } from '../folders/folder-membership.ts'
 import { addContactsFromRecord, type ContactMention } from '../records/contact-extraction.ts'
 import { _evictContactsIfOverCap, _upsertContactsInTx } from '../records/contacts.ts'
 import { type DraftGuard, isSkippedDraft } from './draft-states.ts'
@@ -76,7 +77,9 @@ export const emailWrites = (store: StoreContext) => {
     }
   }
 
-  /** Answers how many there were: 0 for a draft that has just taken the id of its server. */
+  /**
+   * Returns the number of deleted messages: 0 for a draft that has just taken over the id of its server.
+   */
   const deleteEmail = (emailId: string, guard?: DraftGuard): number => {
     if (!emailId || isSkippedDraft(store, emailId, guard)) return 0
     return writeAndUpdateCounts(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
@@ -138,14 +141,6 @@ export const emailWrites = (store: StoreContext) => {
         { durationMs: Math.round(performance.now() - start) },
       )
       return newIds
-    },
-
-    /**
-     * Returns the number of deleted messages: 0 for a draft that has just taken over the id of its server.
-     */
-    deleteEmail(emailId: string, guard?: DraftGuard): number {
-      if (!emailId || isSkippedDraft(store, emailId, guard)) return 0
-      return writeAndUpdateCounts(store, [emailId], () => _deleteEmailInCurrentTransaction(store, emailId))
     },
 
     /** Updates the stored message. Waiting changes stay in the queue, since the server may refuse them. */
