@@ -1,5 +1,5 @@
-// Runs in the embedded page of the agent before its first script. What it finds there is all that it gets of the
-// application.
+// Runs in the embedded page of the agent before its first script. The object that it puts there is all that the page
+// gets of the application.
 
 import { HOST_MESSAGE } from '#shared/bridge/host-message.ts'
 import type { PageCaller } from '#shared/bridge/page-caller.ts'
@@ -23,7 +23,7 @@ export default ({ call }: PageCaller): void => {
     }
   }
 
-  // Only the UI is around this page. The page's own frames may send messages too.
+  // Accepts messages of the UI around this page only. The page's own frames may send messages too.
   addEventListener('message', ({ source, data }) => {
     if (source !== parent || data?.type !== HOST_MESSAGE) return
     waiting.push(data.message)

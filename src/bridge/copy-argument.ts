@@ -1,6 +1,6 @@
 const isBytes = (value: unknown): boolean => value instanceof ArrayBuffer || ArrayBuffer.isView(value)
 
-/** What JSON keeps of a value, except that bytes stay bytes. */
+/** Copies what JSON keeps of a value, except that bytes stay bytes. */
 const copyLikeJson = (value: unknown): unknown => {
   if (isBytes(value)) return structuredClone(value)
   if (Array.isArray(value)) return value.map(item => copyLikeJson(item) ?? null)
@@ -12,14 +12,14 @@ const copyLikeJson = (value: unknown): unknown => {
   return text === undefined ? undefined : JSON.parse(text)
 }
 
-/** Its copy shares the texts, which can be long. */
+/** Whether all members are texts. A copy of such a record shares them, which saves time with long ones. */
 const isFlatRecord = (value: object): boolean =>
   Object.getPrototypeOf(value) === Object.prototype &&
   Object.values(value).every(member => typeof member === 'string')
 
 /**
- * The copy of an argument that leaves the page. Reactive records of the UI refuse a structured copy, and
- * they carry the bytes of attachments; what no copy can take goes as it is and fails at the border.
+ * Copies an argument that leaves the page. The UI's reactive records, some with the bytes of attachments, refuse a
+ * structured copy. What cannot be copied at all is passed on as it is, and fails when it leaves the page.
  */
 export const copyArgument = (argument: unknown): unknown => {
   if (argument === null || (typeof argument !== 'object' && typeof argument !== 'function')) return argument

@@ -9,7 +9,7 @@ import { readStartData } from './start-data.ts'
 
 type Listener = (payload: unknown) => void
 
-/** Builds the page's side of every namespace from the tables. */
+/** Builds the page's side of every namespace from the bridge's tables. */
 export const createPageApi = (host: PageHost): VedovudBridge => {
   const subscriptions = new Map<string, Set<Readonly<{ listener: Listener }>>>()
 
@@ -33,7 +33,7 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
     return end
   }
 
-  // What the main process says to this side alone: the UI never hears it.
+  // Answers requests of the main process that the UI never sees.
   const answer = <Name extends keyof PageRequests>(
     name: Name,
     listener: (payload: PageRequests[Name]) => unknown,
@@ -53,7 +53,7 @@ export const createPageApi = (host: PageHost): VedovudBridge => {
       try {
         listener(payload)
       } catch (error) {
-        // The page's own error handling sees it, and the next listener still gets its push.
+        // Thrown later, so that the page's own error handling sees it and the next listener still gets its push.
         queueMicrotask(() => {
           throw error
         })

@@ -3,10 +3,13 @@ import type { PageRequests, QuitLoss } from '#shared/bridge/page-messages.ts'
 type Flush = () => unknown
 type FlushRequest = PageRequests['appQuitDraftFlushRequest']
 
-/** Whoever can tell of lost mail has done so by then, and the main process waits a little longer. */
+/**
+ * How long a quit waits for the drafts to be stored. Every flush that can tell of lost mail has done so by then, and
+ * the main process waits a little longer.
+ */
 const LOSS_KNOWN_MS = 2_500
 
-/** Stores what is being typed when the application is about to end, and says when all of it has been tried. */
+/** Stores what is being typed when the application is about to end, and reports when every flush has been tried. */
 export const createQuitDrafts = (done: (requestId: string, loss: QuitLoss | null) => void) => {
   const flushes = new Set<Flush>()
   const lastFlushes = new Set<Flush>()
@@ -26,8 +29,8 @@ export const createQuitDrafts = (done: (requestId: string, loss: QuitLoss | null
         else if (answer === 'send') loss ??= answer
       }
       const storing = Promise.allSettled([...flushes].map(run))
-      // Something else may hang until the window is gone, such as a request to the server.
-      if (!request?.isCertain) await settledInTime(storing)
+      // Some flushes may hang until the window is gone, such as one that waits for the server.
+      if (!request?.isCertain) await waitForDrafts(storing)
       if (request?.isCertain || !loss) {
         await Promise.allSettled([...lastFlushes].map(run))
         await storing
@@ -37,7 +40,7 @@ export const createQuitDrafts = (done: (requestId: string, loss: QuitLoss | null
   }
 }
 
-const settledInTime = async (storing: Promise<unknown>): Promise<void> => {
+const waitForDrafts = async (storing: Promise<unknown>): Promise<void> => {
   const limit = Promise.withResolvers<void>()
   const timer = setTimeout(limit.resolve, LOSS_KNOWN_MS)
   await Promise.race([storing, limit.promise])

@@ -1,7 +1,10 @@
 import type { StartValues } from '#shared/bridge/vedovud-bridge.ts'
 import type { EmailDetailInit } from '#shared/types/window-start.ts'
 
-/** A window without its start data shows that it is missing; one with half of it would show nothing at all. */
+/**
+ * Reads what the main process gives a new window. Incomplete data counts as missing: the window then says so, where
+ * half of the data would leave it empty.
+ */
 export const readStartData = (values: Partial<StartValues>) => ({
   attachmentPreviewInit: values.attachmentPreviewInit ?? null,
   emailDetailInit: readEmailDetail(values.emailDetailInit),

@@ -1,4 +1,4 @@
-// Runs in every window of the UI before its first script: the only way from there to the main process.
+// Runs in every window of the UI before its first script. It is the window's only way to the main process.
 
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import { sendMessage } from '#shared/bridge/page-messages.ts'
@@ -12,7 +12,7 @@ export default (host: PageHost): void => {
   document.addEventListener('visibilitychange', reportVisibility)
   try {
     const api = createPageApi(host)
-    reloadUnlessWhole(() => void api.window.reload())
+    reloadIfIncomplete(() => void api.window.reload())
     Object.defineProperty(globalThis, BRIDGE_GLOBAL, { value: api, enumerable: true })
   } catch (error) {
     console.error('The bridge to the main process is not available', error)
@@ -21,12 +21,15 @@ export default (host: PageHost): void => {
 
 const RELOAD_DELAY_MS = 500
 
-/** When the machine's network changes, the browser breaks off requests, also those for the page's own scripts. */
-const reloadUnlessWhole = (reload: () => void): void => {
-  let isWhole = true
+/**
+ * Reloads a page that lacks some of its scripts or styles: when the machine's network changes, the browser breaks off
+ * requests, also those for the page's own files.
+ */
+const reloadIfIncomplete = (reload: () => void): void => {
+  let isComplete = true
   const noteMissingPart = ({ target }: Event) => {
-    if (target instanceof Element && target.matches('script, link[rel=stylesheet]')) isWhole = false
+    if (target instanceof Element && target.matches('script, link[rel=stylesheet]')) isComplete = false
   }
   addEventListener('error', noteMissingPart, { capture: true })
-  addEventListener('load', () => isWhole || setTimeout(reload, RELOAD_DELAY_MS))
+  addEventListener('load', () => isComplete || setTimeout(reload, RELOAD_DELAY_MS))
 }

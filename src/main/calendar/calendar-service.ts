@@ -1,5 +1,5 @@
-// The calendar as the windows and the scheduler see it: the server's events, and the copy of them on this device. Every
-// answer that was fetched goes into that copy, unless something newer stands there or somebody else has signed in.
+// The calendar for the windows and the scheduler: the server's events, and their copy on this device. Every answer is
+// written into that copy, unless it contains something newer or somebody else has signed in.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { CalendarStorageProxy } from '#main/mail/database/store-proxies.ts'
@@ -48,12 +48,12 @@ type CalendarRequests = Pick<
 
 export type CalendarServiceOptions = Readonly<{
   api: CalendarRequests
-  /** Null while the mailbox of whoever is signed in is not open. */
+  /** Null while the mailbox of the signed-in user is not open. */
   getCache: () => CalendarStorageProxy | null
-  /** A window can ask before the mailbox has even begun to open. Settles also when none opens. */
+  /** Resolves when the mailbox is open, and also when none will open. A window can ask before it has begun to open. */
   waitForMailbox: () => Promise<void>
   sendToAllWindows: SendToAllWindows
-  /** The calendars of IMAP mailboxes have a list of their own. */
+  /** Clears the separate list of the IMAP accounts' calendars. */
   resetImapCalendars?: () => void
   log?: Log
   now?: () => number
@@ -75,7 +75,7 @@ export class CalendarService {
   readonly #now: () => number
   readonly #queue: CalendarFetchQueue
   readonly #roster: BackgroundRoster
-  /** Changes with the user and with their mailboxes. What was asked for before is of no use after. */
+  /** Increases when the user or their accounts change. Results of earlier requests are dropped then. */
   #rosterEpoch = 0
   #lastToken = 0
   #highestCompletedToken = 0
@@ -92,33 +92,38 @@ export class CalendarService {
     this.#queue = new CalendarFetchQueue(log)
     this.#roster = new BackgroundRoster({
       listCalendars: () => api.listCalendars(),
-      // No answer speaks of a calendar that was deleted at its provider, so its events would stay.
+      // The answers never mention a calendar that was deleted at its provider, so its events have to be removed here.
       onListed: async calendars => getCache()?.keepListed(calendars),
       now,
       log: this.#log,
     })
   }
 
-  /** The status tells only of mailboxes, and the user can have subscribed to calendars without one. */
+  /**
+   * Also asks for subscriptions, because the status covers only accounts, and a user can have subscriptions without
+   * any.
+   */
   async isCalendarConnected(): Promise<boolean> {
     const { anyConnected } = await this.#api.getConnectionStatus()
     return anyConnected || (await this.#api.listCalendarSources()).length > 0
   }
 
-  /** A mailbox was added, or has new permissions, or the user has subscribed to something else. */
+  /** Called when an account was added or has new permissions, and when the subscriptions have changed. */
   invalidateRosterSnapshot(): void {
     this.#rosterEpoch++
     this.#roster.forget()
     this.#resetImapCalendars?.()
   }
 
-  /** The user has signed out. */
+  /** Called when the user has signed out. */
   resetSessionState(): void {
     this.invalidateRosterSnapshot()
     this.#queue.endAll(new ImapCalendarSessionChangedError())
   }
 
-  /** At once, from the device. Empty also when it could not look: the fresh events follow anyway. */
+  /**
+   * Returns at once what is stored on this device. Empty also when that cannot be read: the fresh events follow anyway.
+   */
   async listCached(window: CalendarWindow): Promise<CalendarEventList> {
     await this.#waitForMailbox()
     try {
@@ -131,7 +136,9 @@ export class CalendarService {
     }
   }
 
-  /** Fails when the device could not look: no hits would say that there is no such event. */
+  /**
+   * Throws when the device's copy cannot be searched, because an empty result would mean that there is no such event.
+   */
   async searchCached(search: CalendarSearchParams): Promise<CalendarDeviceSearchResult> {
     await this.#waitForMailbox()
     const cache = this.#getCache()
@@ -153,7 +160,7 @@ export class CalendarService {
     return { events, savedRange }
   }
 
-  /** What a window shows, from the server and into the cache. It ends every other fetch, unless it may join one. */
+  /** Fetches what a window shows and stores it. Ends all other fetches, unless it may join one. */
   async refreshAndCache({
     joinInFlight = false,
     ...request
@@ -189,7 +196,7 @@ export class CalendarService {
     return answer
   }
 
-  /** Never overwrites what the user has fetched or changed since it began. */
+  /** Never overwrites what the user has fetched or changed since this fetch began. */
   async refreshWindowBackground(
     { start, end }: Readonly<{ start: string; end: string }>,
     options: Readonly<{ timeoutMs?: number }> = {},
@@ -225,11 +232,14 @@ export class CalendarService {
     await this.#tryCache(`prune_cache degraded ${spanOf(band)}`, () => this.#getCache()?.pruneOutside(band))
   }
 
-  /** Only this list tells that a subscription has ended on another device. Its events would stay. */
+  /**
+   * Also removes the events of subscriptions that have ended on another device, because only this list tells about
+   * that.
+   */
   async listSources(): Promise<readonly CalendarSubscription[]> {
     const epoch = this.#rosterEpoch
     const sources = await this.#api.listCalendarSources()
-    // One without calendars may not have been read yet.
+    // A subscription without calendars may not have been read yet.
     const isWhole = sources.every(({ calendars }) => calendars.length > 0)
     if (!isWhole || epoch !== this.#rosterEpoch) return sources
     const calendarIds = sources.flatMap(({ calendars }) => calendars.map(({ calendarId }) => calendarId))
@@ -237,12 +247,15 @@ export class CalendarService {
     return sources
   }
 
-  /** The user has unsubscribed. Nothing that is fetched later speaks of these calendars, so their events would stay. */
+  /** Removes the events of calendars that the user has unsubscribed from. No later answer mentions them. */
   async forgetCalendars(calendarIds: readonly string[]): Promise<void> {
     await this.#forget({ purgeCalendarIds: calendarIds })
   }
 
-  /** The calendar of an IMAP mailbox may show as a subscription now. If it does not, the next fetch brings it back. */
+  /**
+   * Removes the events of an IMAP account's calendar that may be shown as a subscription now. If it is not, the next
+   * fetch brings them back.
+   */
   async forgetMailboxCalendar(username: string | null): Promise<void> {
     if (!username) return
     const { events } = await this.listCached(ALL_TIME)
@@ -272,7 +285,7 @@ export class CalendarService {
 
   async respondEvent(answer: RespondEventParams): Promise<RsvpResult> {
     const { platform, eventId } = answer
-    // Taken before the wait, as for a deletion.
+    // Read before the wait, as in `deleteEvent`.
     const cache = this.#getCache()
     const result = await this.#api.respondEvent(answer)
     const { appliedScope, exceptionsComplete, exceptionsFailed = [] } = result
@@ -292,10 +305,10 @@ export class CalendarService {
     return result
   }
 
-  /** On the server first: an event that it still has would come back with the next fetch. */
+  /** Deletes on the server first: an event that it still has would come back with the next fetch. */
   async deleteEvent(deletion: DeleteEventParams): Promise<void> {
     const { platform, eventId, deleteScope = 'single' } = deletion
-    // Taken before the wait: afterwards it may be that of another user.
+    // Read before the wait: afterwards the cache may belong to another user.
     const cache = this.#getCache()
     await this.#api.deleteEvent(deletion)
     await this.#tryCache<unknown>(
@@ -322,7 +335,7 @@ export class CalendarService {
     return _preserveUnreadEvents(answer, request, () => this.#readCached(request), this.#log)
   }
 
-  /** The same event twice in one mailbox means that the server has the account twice. */
+  /** Removes events that come twice in one account, which happens when the server has the account twice. */
   #dedupeResponse(answer: CalendarEventList, { start }: CalendarWindow): CalendarEventList {
     const events = dedupeEventCopies(answer.events)
     const raw = answer.events.length
@@ -346,7 +359,7 @@ export class CalendarService {
     )
   }
 
-  /** A change that fails is made up for by the next fetch. */
+  /** Only logs a failure, because the next fetch corrects the cache. */
   async #tryCache<Result>(
     failure: string,
     change: () => Promise<Result> | undefined,
@@ -359,7 +372,7 @@ export class CalendarService {
     }
   }
 
-  /** Puts a changed event where a start without a network finds it. */
+  /** Stores a changed event, so that a start without a network shows it. */
   async #remember(event: CalendarEvent | undefined, epoch: number): Promise<void> {
     if (!event || epoch !== this.#rosterEpoch) return
     const { id, source, startTime } = event

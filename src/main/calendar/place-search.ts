@@ -1,5 +1,5 @@
-// Places for what the user types as the location of an event. The service that knows them is a stranger: it gets the
-// text and, to find near places first, the position of the device. Nothing else tells of the user.
+// Suggests places for what the user types as the location of an event. The service belongs to somebody else: it gets
+// only the text and, to find near places first, the position of the device.
 
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -23,7 +23,7 @@ export class LocationSearchService {
     this.#timeoutMs = timeoutMs
   }
 
-  /** The best match first. */
+  /** Returns the best match first. */
   async search({ query, near }: LocationSearchParams): Promise<readonly LocationSuggestion[]> {
     const text = query.trim()
     if (text.length < SHORTEST_QUERY) return []
@@ -50,7 +50,7 @@ export class LocationSearchService {
   }
 }
 
-/** Null for a feature that has no point, or nothing to show. */
+/** Null for a place without a position or a name. */
 export const locationSuggestionFromPhoton = (feature: unknown): LocationSuggestion | null => {
   const { properties, geometry } = recordOf(feature)
   const [longitude, latitude] = wireList(recordOf(geometry).coordinates).map(finiteNumber)
@@ -78,7 +78,7 @@ export const locationSuggestionFromPhoton = (feature: unknown): LocationSuggesti
   }
 }
 
-/** A city often comes twice: as a point and as an area. */
+/** Removes repeated addresses: a city is often listed both as a point and as an area. */
 const withoutRepeatedAddresses = (places: readonly LocationSuggestion[]): readonly LocationSuggestion[] => {
   const seen = new Set<string>()
   return places.filter(({ address }) => {

@@ -1,5 +1,5 @@
-// Public holidays, from a provider that knows nothing of the user. They hardly ever change, so what was read once is
-// kept until the application ends.
+// Reads public holidays from a service that learns nothing about the user. They hardly ever change, so they are kept
+// until the application ends.
 
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { describeFailure } from '#main/foundation/http/transport-failures.ts'
@@ -25,7 +25,7 @@ const TAG = '[PublicHolidays]'
 export class PublicHolidayService {
   readonly #address: string
   readonly #log: Log
-  /** By country and year. A failed read leaves no entry. */
+  /** The holidays by country and year. A failed read leaves no entry. */
   readonly #years = new Map<string, Promise<readonly PublicHoliday[]>>()
   #countries: Promise<readonly HolidayCountry[]> | undefined
 
@@ -34,7 +34,7 @@ export class PublicHolidayService {
     this.#log = log
   }
 
-  /** A year that cannot be read contributes nothing, and is asked for again next time. */
+  /** A year that cannot be read is left out, and requested again next time. */
   async getHolidays(params: PublicHolidaysParams): Promise<PublicHolidays> {
     const countryCode = wireText(params.countryCode).toUpperCase()
     if (!COUNTRY_CODE.test(countryCode)) throw new Error('publicHolidays: invalid country code')
@@ -46,7 +46,7 @@ export class PublicHolidayService {
     return { countryCode, holidays: holidays.flat() }
   }
 
-  /** Those that the provider covers, by name. Empty when it does not answer. */
+  /** Returns the countries that the service covers, by name. Empty when it does not answer. */
   getCountries(): Promise<readonly HolidayCountry[]> {
     this.#countries ??= this.#ask('/AvailableCountries')
       .then(answer => {

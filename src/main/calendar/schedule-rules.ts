@@ -1,24 +1,24 @@
-// When the calendar is fetched in the background, and the local dates that this is reckoned with. Days are steps of
-// the calendar, never of 24 hours: a clock change would move them.
+// The times at which the calendar is fetched in the background, and the date arithmetic for them. Days are calendar
+// days, never 24 hours, because of clock changes.
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 
 export const MASTER_TICK_MS = MINUTE_MS
-/** How often to look again whether a calendar is connected: while one is, and while none is. */
+/** How often to check whether a calendar is connected: while one is, and while none is. */
 export const CONN_PROBE_INTERVAL_MS = 30 * MINUTE_MS
 export const DISCONNECTED_PROBE_INTERVAL_MS = 5 * MINUTE_MS
-/** For one window fetched in the background. */
+/** The time limit for fetching one window in the background. */
 export const BG_TIMEOUT_MS = 2 * MINUTE_MS
 export const PRUNE_INTERVAL_MS = 24 * HOUR_MS
-/** Cached events further away than this are pruned. */
+/** Cached events that are further away than this are removed. */
 export const PRUNE_MARGIN_MONTHS = 7
-/** Doubled with each failure of a band, up to the band's own interval. */
+/** The first delay after a failure. It doubles with each further failure of a band, up to the band's own interval. */
 export const RETRY_BASE_MS = MINUTE_MS
 
 const WORKING_DAY_EOD_HOUR = 18
 
-/** How a fetch ends that a newer one has replaced before it started. */
+/** The error of a fetch that was replaced by a newer one before it started. */
 export class CalendarFetchSupersededError extends Error {
   override readonly name = 'CalendarFetchSupersededError'
 
@@ -38,7 +38,7 @@ export type CalendarFetchParameters = Readonly<{
   calendarScopes?: unknown
 }>
 
-/** Two fetches with the same key may share one answer. */
+/** Fetches with the same key may share one answer. */
 export const calendarFetchKey = (fetch: CalendarFetchParameters): string =>
   JSON.stringify(
     [fetch.start, fetch.end, fetch.syncToken, fetch.calendarIds, fetch.calendarScopes].map(
@@ -58,14 +58,14 @@ export const addDays = (time: Date, days: number): Date => {
   return moved
 }
 
-/** Keeps the day of the month; what the month lacks rolls over into the next. */
+/** Keeps the day of the month. A day that the new month does not have moves into the next month. */
 export const addMonths = (time: Date, months: number): Date => {
   const moved = new Date(time)
   moved.setMonth(moved.getMonth() + months)
   return moved
 }
 
-/** The Sunday on or before. */
+/** The Sunday of the same week. */
 export const startOfWeek = (time: Date): Date => startOfDay(addDays(startOfDay(time), -time.getDay()))
 
 export const weekAlignedMonths = (time: Date, months: number): Date => startOfWeek(addMonths(time, months))
@@ -78,7 +78,7 @@ export const seg = (start: Date, end: Date): Readonly<{ start: string; end: stri
 const SUNDAY = 0
 const MONDAY = 1
 
-/** Six in the evening of the working day before today. */
+/** Six o'clock in the evening of the last working day before today. */
 export const lastWorkingDayEndOfDayIso = (now = new Date()): string => {
   const weekday = now.getDay()
   const daysBack = weekday === MONDAY ? 3 : weekday === SUNDAY ? 2 : 1

@@ -1,8 +1,8 @@
-// Time as the user has experienced it: it stands still while the machine sleeps or the process is frozen.
+// Measures time as the user has experienced it: it stands still while the machine sleeps or the process is frozen.
 
 import { ACTIVE_CREDIT_FUDGE_MS } from './watch-rules.ts'
 
-/** A stale reading holds time that no tick has witnessed. Nothing may be concluded from it. */
+/** A stale reading contains time that no tick has confirmed. Nothing may be concluded from it. */
 export type ActiveReading = Readonly<{ activeMs: number; stale: boolean }>
 
 export class ActiveClock {
@@ -15,7 +15,10 @@ export class ActiveClock {
     this.#longestCreditMs = intervalMs + ACTIVE_CREDIT_FUDGE_MS
   }
 
-  /** Answers how much time has passed on the wall. A late tick counts for nothing: a part of each would add up. */
+  /**
+   * Returns how much real time has passed since the last tick. A late tick adds nothing to the active time, not even a
+   * part: many parts would add up.
+   */
   tick(nowWallMs: number): number {
     const elapsedMs = this.#sinceLast(nowWallMs)
     if (elapsedMs <= this.#longestCreditMs) this.#activeMs += elapsedMs
@@ -23,7 +26,7 @@ export class ActiveClock {
     return elapsedMs
   }
 
-  /** Over time that is known to be sleep. */
+  /** Leaves out time that is known to be sleep. */
   skipTo(nowWallMs: number): void {
     this.#lastWallMs = Math.max(this.#lastWallMs, nowWallMs)
   }

@@ -6,7 +6,7 @@ const MIN_LOGGED_MS = 50
 
 const log = getLogger('main')
 
-/** Logs the long collections: a stall beside one was made by garbage, not by the work of that moment. */
+/** Logs the long garbage collections: a stall at the same time was caused by one, not by the work of that moment. */
 export const followGarbageCollection = (): void => {
   const observer = new PerformanceObserver(list => {
     for (const { detail, duration } of list.getEntries() as PerformanceNodeEntry[]) {

@@ -11,7 +11,7 @@ export class MachineState {
   isScreenLocked = false
   #lastResumeMs: number | undefined
 
-  /** `onWake` hears of each end of a sleep that the system reports. */
+  /** Follows the system's power events. `onWake` is called at the end of each sleep. */
   follow(power: Pick<Power, 'on'>, onWake: (nowMs: number) => void): void {
     const wakeUp = () => {
       const now = Date.now()
@@ -32,7 +32,7 @@ export class MachineState {
     hear('lock', 'lock-screen', () => {
       this.isScreenLocked = true
     })
-    // Some systems freeze what runs behind a locked screen.
+    // Some systems freeze processes while the screen is locked.
     hear('unlock', 'unlock-screen', () => {
       this.isScreenLocked = false
       wakeUp()
@@ -48,7 +48,7 @@ export class MachineState {
     return this.#lastResumeMs !== undefined && isRecent(this.#lastResumeMs, nowMs, RESUME_GRACE_MS)
   }
 
-  /** -1 when the machine has not slept in this run. */
+  /** Returns -1 when the machine has not slept in this run. */
   sinceResumeS(nowMs: number): number {
     return this.#lastResumeMs === undefined
       ? -1

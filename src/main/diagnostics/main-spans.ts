@@ -7,7 +7,7 @@ const FLUSH_INTERVAL_MS = 3_600_000
 const log = getLogger('main')
 let timer: NodeJS.Timeout | undefined
 
-/** Measures what the main process needs time for, such as the phases of its start. */
+/** Measures how long parts of the main process take, such as the phases of its start. */
 export const perfSpan = createSpanApi({
   onSpan: (name, durationMs) => log.debug('[Perf] span', { name, durationMs: Math.round(durationMs) }),
 })
@@ -17,7 +17,7 @@ export const flushSpanSummary = (): void => {
   if (rows.length > 0) trackEvent(SPAN_SUMMARY_EVENT, summarizeSpans('main', rows))
 }
 
-/** Reports once an hour. */
+/** Reports the measured times once an hour. */
 export const startSpanFlush = (): void => {
   const perfSpanFlushTick = () => flushSpanSummary()
   timer ??= setInterval(perfSpanFlushTick, FLUSH_INTERVAL_MS).unref()

@@ -1,6 +1,6 @@
-// Measures how well the main loop keeps up and how loaded the machine is. The hang watchers ask here whether the machine
-// slept or stood still. What runs at every tick bears the names in `OBSERVER_FRAME_FUNCTIONS`, so that a stack that was
-// taken at an idle moment blames nobody.
+// Measures how well the main loop keeps up and how loaded the machine is. The hang watchers ask here whether the
+// machine slept or stood still. Functions that run at every tick are listed in `OBSERVER_FRAME_FUNCTIONS`, so that a
+// stack that was taken at an idle moment blames nobody.
 
 import { freemem } from 'node:os'
 import { type ELDHistogram, monitorEventLoopDelay } from 'node:perf_hooks'
@@ -44,7 +44,7 @@ export type PerfWatchNeeds = Readonly<{
   track: Tracker['track']
 }>
 
-/** It is noticed at its end. */
+/** `atMs` is the end of the stall, when it is noticed. */
 type StallRecord = Readonly<{ atMs: number; durationMs: number }>
 
 const LOOP_DELAY_RESOLUTION_MS = 20
@@ -58,7 +58,7 @@ export class PerfWatch {
   readonly #needs: PerfWatchNeeds
   readonly #machine = new MachineState()
   readonly #activeClock = new ActiveClock(Date.now(), DRIFT_CHECK_INTERVAL_MS)
-  // Apart, so that a storm of slow database calls leaves room for the stalls.
+  // Separate budgets, so that many slow database calls leave room for the stalls.
   readonly #symptomLimiter = hourlyBudget()
   readonly #boundarySymptomLimiter = hourlyBudget()
   #timers: readonly NodeJS.Timeout[] = []
@@ -99,7 +99,7 @@ export class PerfWatch {
     this.#reportRecurringBoundaries()
   }
 
-  /** Sends what is known since the last summary, so before the usage events end. */
+  /** Sends what was measured since the last summary, so it must run before the usage events end. */
   stop(): void {
     if (this.#timers.length === 0) return
     for (const timer of this.#timers) clearInterval(timer)
@@ -128,7 +128,10 @@ export class PerfWatch {
     })
   }
 
-  /** The words of one heartbeat line. They cover the time since the last call, so nobody else may ask. */
+  /**
+   * Returns the figures of one heartbeat line. They cover the time since the last call, so there can be only one
+   * caller.
+   */
   readHeartbeatStats(): Readonly<Record<string, number>> {
     const freeMb = toMib(freemem())
     this.#summary.noteFreeMemory(freeMb)
@@ -146,7 +149,7 @@ export class PerfWatch {
     return this.#machine.isScreenLocked
   }
 
-  /** -1 when the machine has not slept in this run. */
+  /** Returns -1 when the machine has not slept in this run. */
   sinceResumeS(nowMs: number): number {
     return this.#machine.sinceResumeS(nowMs)
   }
@@ -172,7 +175,7 @@ export class PerfWatch {
     const now = Date.now()
     const elapsedMs = this.#activeClock.tick(now)
     const driftMs = elapsedMs - DRIFT_CHECK_INTERVAL_MS
-    // Read at every tick, so that a difference never spans more than one.
+    // Read at every tick, also when the figures are not used, so that a difference never spans more than one tick.
     const last = this.#lastUsage
     const usage = process.resourceUsage()
     this.#lastUsage = usage

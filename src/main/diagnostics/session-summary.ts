@@ -1,4 +1,4 @@
-// How an hour of use went, in the figures of one usage event.
+// Collects the figures of an hour of use for one usage event.
 
 const firstFigures = () => ({
   loop_p99_max_ms: 0,
@@ -38,7 +38,10 @@ export class SessionSummary {
     this.#figures.sys_free_min_mb = leastMb < 0 ? freeMb : Math.min(leastMb, freeMb)
   }
 
-  /** The ending of a name decides how its windows come together, so a new boundary needs no line here. */
+  /**
+   * Adds the figures of one window of time. The ending of a name decides whether the larger value counts or the sum, so
+   * a new boundary needs no line here.
+   */
   foldBoundaryStats(stats: Readonly<Record<string, number>>): void {
     for (const [name, value] of Object.entries(stats)) {
       if (/_max_(ms|kb)$/.test(name)) this.raise({ [name]: value })

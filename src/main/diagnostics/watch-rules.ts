@@ -1,4 +1,4 @@
-// What the watch over the main loop counts as a stall, as sleep of the machine or as a hang worth a report.
+// The limits that tell a stall of the main loop from sleep of the machine and from a hang worth a report.
 
 import { join } from 'node:path'
 import { envProvider } from '#main/foundation/env-provider.ts'
@@ -6,15 +6,15 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 export const DRIFT_CHECK_INTERVAL_MS = 1_000
 /** A tick that is this late means that the machine slept. */
 export const FREEZE_CLASSIFY_MS = 60_000
-/** Least drifts of a short, a medium and a long stall. */
+/** The shortest delays of a short, a medium and a long stall. */
 export const STALL_BUCKETS_MS = [500, 2_000, 10_000] as const
 export const SYMPTOM_STALL_MS = 2_000
 export const SYMPTOM_MAX_PER_HOUR = 5
 export const SUMMARY_INTERVAL_MS = 3_600_000
-/** After sleep or an unlocked screen nothing is reported for so long. */
+/** How long nothing is reported after sleep or after the screen was unlocked. */
 export const RESUME_GRACE_MS = 30_000
 export const RECENT_STALL_RING_SIZE = 32
-/** A tick that is later than this adds nothing to the time that the user has experienced. */
+/** A tick that is later than this adds nothing to the active time. */
 export const ACTIVE_CREDIT_FUDGE_MS = 500
 
 const ANR_REPORT_DIR = 'diagnostics'
@@ -22,11 +22,11 @@ export const ANR_REPORT_PREFIX = 'anr-'
 export const ANR_REPORT_KEEP = 10
 const MAX_FRAMES_PER_THREAD = 150
 
-/** The place in `STALL_BUCKETS_MS`, or -1 when it is no stall. */
+/** Returns the index in `STALL_BUCKETS_MS`, or -1 when the delay is no stall. */
 export const classifyStall = (driftMs: number): number =>
   STALL_BUCKETS_MS.findLastIndex(least => driftMs >= least)
 
-/** A stall covers the time before it was noticed. */
+/** Whether a stall overlaps a window of time. `atMs` is the end of the stall. */
 export const stallOverlapsWindow = (
   stall: Readonly<{ atMs: number; durationMs: number }>,
   startMs: number,

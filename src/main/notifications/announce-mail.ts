@@ -22,7 +22,9 @@ export type AnnouncedMail = Readonly<{ payload: NewMailPayload; dateMs: number }
 /** So many at once get one notice together. */
 export const COALESCE_THRESHOLD = 4
 
-/** Answers for the log which of the two it was. */
+/**
+ * Announces each message by itself, or all of them together when there are many. Returns which of the two, for the log.
+ */
 export const announceMail = (
   mail: readonly AnnouncedMail[],
   notify: Readonly<{
@@ -40,7 +42,7 @@ export const announceMail = (
   return 'coalesced'
 }
 
-/** What a notice calls the sender of a message. */
+/** The sender's name as a notice shows it. */
 export const nameSender = (from: string | null | undefined): string =>
   stripDirectionMarks(displayNameOf(from) || textOf(from))
 

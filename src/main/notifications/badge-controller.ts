@@ -7,11 +7,11 @@ const RECOMPUTE_DELAY_MS = 1000
 
 export type NotificationBadgeController = Readonly<{
   start(): void
-  /** Takes the badge away. */
+  /** Removes the badge. */
   stop(): void
-  /** Something that counts may have changed. */
+  /** Counts again. Called whenever something that counts may have changed. */
   refresh(): void
-  /** The windows' own count, which shows outside the category modes. */
+  /** Sets the count that the windows report. It is shown unless a category mode is on. */
   setLegacyCount(count: number): void
 }>
 
@@ -79,7 +79,7 @@ export const createNotificationBadgeController = (
       isActive = true
       generation += 1
       lastMode = getMode()
-      // The windows may have counted before the mailbox was open.
+      // The windows may have reported their count before the mailbox was open.
       report(isCategoryNotificationMode(lastMode) ? 0 : legacyCount)
       refresh()
     },

@@ -7,7 +7,7 @@ import type { NoticeMailbox } from './announce-mail.ts'
 
 const log = getLogger('main')
 
-/** Has the calendars of all windows read their events again when an invitation has arrived by mail. */
+/** Makes the calendars of all windows read their events again when an invitation has arrived by mail. */
 export class CalendarInviteSyncWatcher {
   readonly #mailbox: Pick<NoticeMailbox, 'syncManager' | 'getAccountEmail'>
   readonly #sendToAllWindows: SendToAllWindows
@@ -21,7 +21,7 @@ export class CalendarInviteSyncWatcher {
     this.#sendToAllWindows = sendToAllWindows
   }
 
-  /** For each new sync manager. */
+  /** Follows the mailbox's current sync manager. Called for each new one. */
   attach(): void {
     const { syncManager } = this.#mailbox
     if (!syncManager) {

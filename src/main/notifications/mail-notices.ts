@@ -29,10 +29,10 @@ type Collaborators = Readonly<{
   isMainWindowFocused(): boolean
 }>
 
-/** Lives from one attaching to the next detaching. Work that has waited drops its result when it has been replaced. */
+/** Belongs to one sync manager, from `attach` until `detach`. Work that ends after that drops its result. */
 type Attachment = Readonly<{
   syncManager: SyncManager
-  /** What was taken already: the server may tell it again. */
+  /** Ids that were handled already: the server may send them again. */
   claimedArrivals: Claims
   claimedReminders: Claims
   end(): void
@@ -43,7 +43,7 @@ type DeliveredMail = Readonly<{ delivery: MailDelivery; email: EmailRow }>
 type Announced = Pick<EmailRow, 'id' | 'from' | 'subject' | 'date'>
 
 const MAX_CLAIMS = 5000
-/** A backend that hangs must not hold back the news of IMAP mail. */
+/** How long new mail waits for the notification settings. A backend that hangs must not hold back IMAP mail. */
 const SETTINGS_PATIENCE_MS = 5000
 
 const log = getLogger('main')
@@ -56,7 +56,7 @@ export class MailNotificationDispatcher {
     this.#collaborators = collaborators
   }
 
-  /** For each new sync manager. */
+  /** Follows the mailbox's current sync manager. Called for each new one. */
   attach(): void {
     const { mailbox } = this.#collaborators
     const { syncManager } = mailbox
@@ -93,7 +93,7 @@ export class MailNotificationDispatcher {
     this.#attachment = null
   }
 
-  /** Of accounts whose mode the device can decide alone. */
+  /** Announces new mail of the accounts whose notification mode this device can apply alone. */
   async #takeNewEmails(attachment: Attachment, event: NewEmailsEvent): Promise<void> {
     const { mailbox } = this.#collaborators
     const { accountId } = event
@@ -118,7 +118,7 @@ export class MailNotificationDispatcher {
     this.#announceNewMail(accountId, wanted)
   }
 
-  /** What the server has chosen, for the accounts that leave the choice to it, and the reminders of calendars. */
+  /** Announces what the server has chosen: mail of the accounts that leave the choice to it, and calendar reminders. */
   async #takeDeliveries(attachment: Attachment, deliveries: readonly NotificationDelivery[]): Promise<void> {
     const { mailbox } = this.#collaborators
     const byAccount = new Map<string, DeliveredMail[]>()
@@ -159,7 +159,7 @@ export class MailNotificationDispatcher {
     )
   }
 
-  /** Without enhanced notifications whoever looks at the window needs no other sign of new mail. */
+  /** Without enhanced notifications, new mail is not announced to a user who is looking at the main window. */
   #isNewMailSuppressed(): boolean {
     const { mailbox, isMainWindowFocused } = this.#collaborators
     return isMainWindowFocused() && !mailbox.isEnhancedNotificationsEnabled()
@@ -174,7 +174,7 @@ export class MailNotificationDispatcher {
     return isFolderReadMasked(folderReads, { email, folderId })
   }
 
-  /** A message that this device does not hold yet is neither. */
+  /** Returns false for a message that this device does not have yet. */
   async #isReadOrMovedHere(accountId: string, emailId: string): Promise<boolean> {
     const { mailbox } = this.#collaborators
     try {
@@ -203,7 +203,7 @@ export class MailNotificationDispatcher {
     log.info(`[MailNotices] delivered ${manner}`, { count: mail.length, accountId })
   }
 
-  /** Always: the user has asked for it. */
+  /** Reminders are announced in every mode, also to a user who is looking at the window: they have asked for them. */
   #announceReminder({ claimedReminders }: Attachment, delivery: CalendarReminderDelivery): void {
     if (!claimedReminders.claim(delivery.delivery_id)) return
     const { title, body, event_id: eventId, calendar_provider: calendarProvider } = delivery
@@ -221,7 +221,7 @@ export class MailNotificationDispatcher {
   }
 }
 
-/** After a start nobody may have asked for them yet, and the stream may not have brought them. */
+/** Reads the notification settings unless they are known: after a start, nobody may have asked for them yet. */
 const learnSettings = async ({ context }: NoticeMailbox): Promise<void> => {
   if (context.notificationState.settings) return
   const read = getCloudNotificationSettings(context).catch((error: unknown) =>
@@ -230,11 +230,11 @@ const learnSettings = async ({ context }: NoticeMailbox): Promise<void> => {
   await Promise.race([read, pause(SETTINGS_PATIENCE_MS, undefined, { ref: false })])
 }
 
-/** Remembers the newest ids. */
+/** Remembers the newest ids, so that nothing is announced twice. */
 class Claims {
   readonly #ids = new Set<string>()
 
-  /** False when the id was claimed before. */
+  /** Returns false when the id was claimed before. */
   claim(id: string): boolean {
     if (this.#ids.has(id)) return false
     this.#ids.add(id)

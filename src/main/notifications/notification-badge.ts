@@ -1,4 +1,4 @@
-// The number of unread mail on the application's icon, in its windows and for those who ask.
+// Shows the number of unread mail on the application's icon and in its windows.
 
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
 import type { MailService } from '#main/mail/mailbox/mail-service.ts'
@@ -18,7 +18,7 @@ export type NotificationBadgeOptions = Readonly<{
   clock?: Clock
 }>
 
-/** It counts for one user: from `start`, when a mailbox opens, until `stop`. */
+/** Creates the badge. It counts for one user, from `start`, when a mailbox opens, until `stop`. */
 export const createNotificationBadge = (
   options: NotificationBadgeOptions,
 ): NotificationBadge & Readonly<{ start(): void; stop(): void }> => {
@@ -41,7 +41,7 @@ export const createNotificationBadge = (
     readCount: () => reported,
     reportWindowCount(count) {
       controller.setLegacyCount(count)
-      // By category another number shows, but what the window has noticed may count there too.
+      // In a category mode another number is shown, but the change that the window has reported may count there too.
       controller.refresh()
     },
     refresh: () => controller.refresh(),

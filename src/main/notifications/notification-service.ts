@@ -1,4 +1,4 @@
-// Words the desktop's notices, shows them and passes each click on. Whether a notice is wanted, the callers decide.
+// Writes the desktop notices, shows them and passes each click on. The callers decide whether a notice is wanted.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -6,10 +6,10 @@ import { t } from '#main/foundation/translations.ts'
 import type { Notifications } from '#platform/notifications.ts'
 import { buildMailLink, buildReminderLink, buildToastXml } from './toast-xml.ts'
 
-/** What a notice was about. */
+/** What the clicked notice was about. */
 export type NotificationClickPayload = Readonly<{
   emailId?: string
-  /** Alone it stands for the account's inbox. */
+  /** An account alone stands for its inbox. */
   accountId?: string
   folderId?: string
   calendar?: Readonly<{
@@ -24,14 +24,14 @@ type MailTarget = Readonly<{ emailId: string; accountId: string; folderId?: stri
 
 export type NewMailPayload = MailTarget & Readonly<{ from: string; subject: string }>
 
-/** Names the newest of several messages or conversations. */
+/** Describes several messages or conversations by the newest one. */
 export type CoalescedNoticePayload = MailTarget &
   Readonly<{ count: number; primaryFrom: string; primarySubject: string }>
 
-/** The restored draft. */
+/** Names the draft that was restored from the message. */
 export type SendFailedNoticePayload = MailTarget & Readonly<{ subject: string }>
 
-/** Every text may be empty, save the event's id. */
+/** Every text except the event's id may be empty. */
 export type CalendarReminderNoticePayload = Readonly<{
   title: string
   body: string
@@ -60,14 +60,17 @@ type NotificationServiceOptions = Readonly<{
 
 /** How many notices can still be clicked, on the screen or in the desktop's list of earlier ones. */
 export const MAX_LIVE_NOTIFICATIONS = 100
-/** No desktop shows more of it, and some show nothing of a very long one. */
+/** Matches the part of a text that a notice shows. No desktop shows more, and some show nothing of a very long text. */
 const LONGEST_TEXT = /^.{200}(?=.)/su
 
 const log = getLogger('main')
 
 export class NotificationService {
   readonly #options: NotificationServiceOptions
-  /** How to withdraw each, the oldest first. A notice that has left the screen stays: it may still be clicked. */
+  /**
+   * The functions that withdraw the notices, the oldest first. A notice that has left the screen can still be clicked,
+   * and stays in here.
+   */
   readonly #live = new Set<() => void>()
   #clickHandler: ((payload: NotificationClickPayload) => void) | undefined
 
@@ -151,7 +154,7 @@ export class NotificationService {
     }))
   }
 
-  /** So that none is left that leads nowhere. */
+  /** Withdraws all notices, so that none is left that leads nowhere. */
   closeAll(): void {
     const count = this.#live.size
     for (const withdraw of this.#live) withdraw()

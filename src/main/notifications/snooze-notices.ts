@@ -13,7 +13,7 @@ type SnoozeDueNotice = Readonly<{
   emailId: string
   from: string
   subject: string
-  /** The inbox. */
+  /** Always the inbox. */
   folderId: string
   dateMs: number
 }>
@@ -22,7 +22,7 @@ type Collaborators = Readonly<{
   mailbox: Pick<NoticeMailbox, 'context' | 'getInboxFolderId'>
   notificationService: NotificationService
   isMainWindowFocused(): boolean
-  /** False once the user has signed out. */
+  /** Returns false once the user has signed out. */
   isCurrent(): boolean
 }>
 
@@ -72,7 +72,9 @@ const findDueNotice = async (
   }
 }
 
-/** The newest member in the inbox. Null when the user has moved the conversation out of it since. */
+/**
+ * Describes a conversation by its newest message in the inbox. Null when the user has moved it out of the inbox since.
+ */
 export const selectSnoozeDueNotice = (
   threadId: string,
   members: readonly EmailRow[],

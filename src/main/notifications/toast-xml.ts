@@ -1,5 +1,5 @@
-// What Windows shows in place of a title and a body, and the links that a click on it opens. The click can come when
-// the application no longer runs, and a link starts it.
+// Builds the XML that Windows shows in place of a title and a body, and the links that a click on it opens. The click
+// can come when the application no longer runs, and the link then starts it.
 
 export type Toast = Readonly<{ launchLink: string; title: string; body: string }>
 
@@ -24,7 +24,7 @@ export const buildMailLink = (
   { emailId, accountId }: Readonly<{ emailId: string; accountId: string }>,
 ): string => buildLink(scheme, 'notif', { emailId, accountId })
 
-/** Throws when the server's link is no absolute address. */
+/** Throws when the server's link is not an absolute address. */
 export const buildReminderLink = (
   scheme: string,
   { eventId, calendarProvider, notificationType, deepLink }: Reminder,
@@ -44,7 +44,7 @@ const buildLink = (scheme: string, host: string, values: Readonly<Record<string,
   return link.href
 }
 
-/** XML has no way to write these, and Windows shows nothing of a text that it cannot read. */
+/** Characters that XML cannot contain. Windows shows nothing of a text that it cannot parse. */
 const FORBIDDEN = /[^\t\n\r\u0020-\ud7ff\ue000-\ufffd\u{10000}-\u{10ffff}]/gu
 
 const escapeXml = (text: string): string =>

@@ -1,4 +1,5 @@
-// What signing in, its callback and the session have in common. There is one record of it; each of them works on it.
+// The state that signing in, its callback and the session share. There is one such record, and the functions of this
+// folder work on it.
 
 import type { EventEmitter } from 'node:events'
 import type { EnvProvider, Launch } from '#main/foundation/env-provider.ts'
@@ -10,41 +11,48 @@ import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import type { LoginStatusEvent, LogoutReason, PublicSession, SignInProvider } from '#shared/types/session.ts'
 import type { KeychainStorage } from './stored/encrypted-file.ts'
 
-/** A refresh changes the record in place; a new sign-in makes a new one. So a late answer knows whose it is. */
+/**
+ * A refresh changes the record in place, and a new sign-in creates a new one. So a late answer can tell whether it
+ * still belongs to this session.
+ */
 export type Session = PublicSession & Readonly<{ sessionId: string }>
 
-/** Names the user's files on this machine. */
+/** The id that names the user's files on this machine. */
 export const userIdOf = ({ dorovId, email }: Session): string => dorovId || email
 
-/** The query of the link with which the browser hands the sign-in back. */
+/** The query of the link with which the browser returns the sign-in. */
 export type AuthCallbackParams = Readonly<
   Partial<Record<'code' | 'session_id' | 'state' | 'provider' | 'user' | 'token' | 'api_host', string>>
 >
 
 export type AuthEvent = {
-  /** `restoredFromDisk`: whoever opens the mailbox asks for `revalidateAsync` after it. */
+  /** With `restoredFromDisk`, the listener calls `revalidateAsync` once the mailbox is open. */
   Login: [session: Session, meta?: Readonly<{ restoredFromDisk: true }>]
   Logout: [Readonly<{ userId?: string; reason: LogoutReason }>]
   LoginStatus: [LoginStatusEvent]
 }
 
-/** Every start of a sign-in makes a new record, so that what belongs to an older one can tell. */
+/**
+ * One attempt to sign in. Every start creates a new record, so that late results of an older attempt can be recognised.
+ */
 export type SignInAttempt = {
-  /** Milliseconds since the epoch; 0 before the first start in this process. */
+  /** Milliseconds since the epoch. 0 when no sign-in was started in this process. */
   readonly startedAt: number
   provider: SignInProvider | undefined
-  /** Of the request that came before the browser. It goes along when the code is exchanged. */
+  /** The session of the request before the browser opened. It is sent when the code is exchanged. */
   temporarySessionId: string | undefined
-  /** Proves to the backend that the token was asked for here. */
+  /** Proves to the backend that this application has asked for the token. */
   verifier: string | undefined
-  /** Set once a page is open that answers with a code; `state` is that of its address. No failed link clears it. */
+  /**
+   * Set once a page is open that returns a code; `state` is that of its address. A link that fails does not clear it.
+   */
   awaitedCode: Readonly<{ state: string | undefined }> | undefined
-  /** By its content: each link that is on its way to a session, and whether it gets there. */
+  /** The links that are being exchanged for a session, by their content, and whether that worked. */
   readonly arrivals: Map<string, Promise<boolean>>
-  /** Whatever comes back from the browser is ignored from then on. */
+  /** When true, everything that comes back from the browser is ignored. */
   isEnded: boolean
   isCancelled: boolean
-  /** Ends the request that comes before the browser. */
+  /** Aborts the request before the browser opens. */
   readonly opening: AbortController
   /** Ends the wait for the browser. */
   settle: ((success: boolean) => void) | undefined
@@ -60,17 +68,20 @@ export type AuthCollaborators = Readonly<{
   showMessageBox: ShowMessageBox
   config: Pick<UserConfigStore, 'getLoginEntrySelect' | 'setLoginEntrySelect'>
   launch: Pick<Launch, 'variables'> & Readonly<{ facts: Pick<AppFacts, 'isPackaged'> }>
-  /** Has the windows store what is being written: after a sign-out the mailbox takes no more changes. Never rejects. */
+  /**
+   * Makes the windows store what is being written, because the mailbox accepts no changes after a sign-out. Never
+   * rejects.
+   */
   storeDrafts: () => Promise<unknown>
 }>
 
 export type AuthContext = AuthCollaborators & {
   readonly events: EventEmitter<AuthEvent>
   session: Session | undefined
-  /** Replaced together when the login endpoint changes. */
+  /** Both files are replaced together when the login endpoint changes. */
   slots: AuthSlots
   attempt: SignInAttempt
-  /** While it runs. */
+  /** Set while a sign-out is running. */
   signOut: Promise<void> | undefined
   isAskingAboutForeignSignIn: boolean
 }

@@ -18,7 +18,7 @@ import { restoreLateSession, restoreSession } from './stored/session-restore.ts'
 
 export type AuthService = ReturnType<typeof createAuthService>
 
-/** The one owner of the user's sign-in to the backend. */
+/** Signs the user in and out, and owns the session. */
 export const createAuthService = (collaborators: AuthCollaborators) => {
   const events = new EventEmitter<AuthEvent>()
   const context: AuthContext = {
@@ -32,28 +32,28 @@ export const createAuthService = (collaborators: AuthCollaborators) => {
   }
 
   return Object.assign(events, {
-    /** The record itself: a later check with the backend changes it in place. */
+    /** Returns the record itself, which a later check with the backend changes in place. */
     getSession: (): Session | null => context.session ?? null,
     getSessionId: (): string | null => context.session?.sessionId ?? null,
     isLoggedIn: (): boolean => context.session !== undefined,
 
     ...bindContext(context, {
-      /** Once, at the start of the application, when the keychain is ready. */
+      /** Called once at the start of the application, when the keychain is ready. */
       loadSession: restoreSession,
       revalidateAsync: revalidateSession,
       isProviderEnabled,
-      /** In the way that serves what the sign-in screen asks for. */
+      /** Signs in in the way that fits the request of the sign-in screen. */
       login: startRequestedLogin,
       startLogin,
       startLoginViaSelect,
       startLoginWithSso,
       cancelLogin,
-      /** Takes what the browser hands back. */
+      /** Handles the link that comes back from the browser. */
       handleCallback,
     }),
 
     restoreLateSession(): void {
-      // A sign-out takes care of the files itself.
+      // A sign-out handles the files itself.
       if (!context.signOut) restoreLateSession(context)
     },
     logout(): Promise<void> {
@@ -64,7 +64,7 @@ export const createAuthService = (collaborators: AuthCollaborators) => {
     },
     switchLoginEndpoint: async (endpointId: string): Promise<LoginEndpointSwitch> =>
       switchEndpoint(context, endpointId),
-    /** "sso" where only companies sign in, "select" for the backend's page to pick from. */
+    /** Returns "sso" if only companies can sign in, and "select" if the user chooses on the backend's page. */
     getLoginEntryMode: async (): Promise<LoginEntryMode> =>
       isProviderEnabled(context, 'sso') ? 'sso' : resolveLoginEntryMode(context),
   })

@@ -5,7 +5,7 @@ import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fi
 
 export type BackendAccess = Readonly<{ auth: TokenProvider; environment: Pick<EnvProvider, 'getURL'> }>
 
-/** Asks in the name of whoever is signed in. With a payload it is a POST. */
+/** Sends a request in the name of the signed-in user: a POST with a payload, and a GET without. */
 export const askBackend = async (
   { auth, environment }: BackendAccess,
   path: string,
@@ -18,7 +18,7 @@ export const askBackend = async (
   return client
 }
 
-/** What the server says of its failure. A refused request names each wrong field. */
+/** Returns the server's description of a failure. A refused request has one for each wrong field. */
 export const _errorDetail = ({ detail, message }: WireRecord): string | undefined => {
   const issues = wireList(detail).flatMap(issue => filledText(recordOf(issue).msg) ?? [])
   return filledText(detail) ?? filledText(issues.join('; ')) ?? filledText(message)

@@ -1,8 +1,8 @@
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
 
 /**
- * The session of this moment, for requests that go out in its name or not at all. Once it has ended there is none, so that
- * no retry carries it either.
+ * Binds requests to the current session. Once that has ended there is no session id, so that no retry is sent for
+ * another user.
  */
 export const keepSession = (auth: TokenProvider): TokenProvider => {
   const sessionId = auth.getSessionId()
@@ -10,8 +10,8 @@ export const keepSession = (auth: TokenProvider): TokenProvider => {
 }
 
 /**
- * What was begun for one user must not go on in the name of the next. Answers a check that throws once the session is
- * another.
+ * Returns a check that throws once the session has changed, so that work for one user does not go on in the name of the
+ * next.
  */
 export const holdSession = (auth: TokenProvider): (() => void) => {
   const sessionId = auth.getSessionId()

@@ -1,7 +1,7 @@
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { isRecord, parseRecord } from '#shared/outside-values.ts'
 
-/** The body of a finished request as a record, also when the server did not call it JSON. */
+/** Returns the body of a finished request as a record, also when the server did not declare it as JSON. */
 export const extractJsonBody = ({
   data,
   dataAsText,

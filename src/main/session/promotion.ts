@@ -1,4 +1,4 @@
-// Where the user stands in the campaign that makes the assistant free for a time. Nothing is kept here.
+// Reads the user's state in the campaign that makes the assistant free for a time. Nothing is stored here.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -14,7 +14,7 @@ const log = getLogger('main')
 
 export class PromotionApiError extends Error {
   override readonly name = 'PromotionApiError'
-  /** That of HTTP. */
+  /** The HTTP status. */
   readonly status: number
   readonly code: string
   readonly retryable: boolean

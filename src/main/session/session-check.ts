@@ -1,5 +1,5 @@
-// Asks the backend whose session this is. Only a clear "nobody's" signs the user out: whoever is offline, or meets a
-// gateway that answers something else, keeps working.
+// Asks the backend whether a session is still valid. Only a clear "no" signs the user out: offline, or behind a gateway
+// that answers something else, they can keep working.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
@@ -24,7 +24,7 @@ type Verdict =
 const TIMEOUT_MS = 15_000
 const log = getLogger('main')
 
-/** Who a new session belongs to; nothing when the backend does not know it, or cannot be asked. */
+/** Returns who a new session belongs to. Undefined when the backend does not know it or cannot be asked. */
 export const fetchUserInfo = async (
   { environment }: Pick<AuthContext, 'environment'>,
   sessionId: string,
@@ -46,7 +46,7 @@ export const fetchUserInfo = async (
   }
 }
 
-/** False when the session is over, or when there is none. An accepted one is brought up to date. */
+/** Updates the session from the backend. Returns false when it is over or there is none. */
 export const validateSession = async (context: AuthContext): Promise<boolean> => {
   const { session, environment } = context
   if (!session) return false
@@ -78,7 +78,7 @@ export const validateSession = async (context: AuthContext): Promise<boolean> =>
   }
 }
 
-/** Signs out when the session turns out to be over. */
+/** Signs out when the session is over. */
 export const revalidateSession = async (context: AuthContext): Promise<void> => {
   const { session } = context
   if (!session) return
@@ -100,7 +100,7 @@ export const revalidateSession = async (context: AuthContext): Promise<void> => 
   context.events.emit('Logout', { userId: userIdOf(session), reason: 'session_invalid' })
 }
 
-/** With `auth`, a retry goes out only while the session is still the current one. */
+/** With `auth`, a retry is sent only while the session is still the current one. */
 const requestWithSession = async (
   address: string,
   sessionId: string,
@@ -115,7 +115,7 @@ const verdictOf = (client: VURaziClient): Verdict => {
   const inconclusive = (reason: string): Verdict => ({ kind: 'inconclusive', reason })
   const { status: httpStatus, edgeNotDelivered } = client
   const body = extractJsonBody(client)
-  // The gateway refuses whoever it has given no pass, as during an outage, and knows nothing of sessions.
+  // The gateway refuses everybody without a pass, as during an outage, and knows nothing about sessions.
   const isOfGateway = edgeNotDelivered || (httpStatus === 403 && !body && client.dataAsText !== '')
   if ((httpStatus === 401 || httpStatus === 403) && !isOfGateway) return { kind: 'rejected' }
   if (!client.ok) return { kind: 'inconclusive', reason: 'http_status', status: httpStatus }
@@ -135,7 +135,10 @@ const isNamed = ({ dorov_id: id, dorov_email: email }: JsonRecord): boolean => i
 
 const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-/** Only what the backend has told. The id or the address names the user's files: an empty one replaces neither. */
+/**
+ * Contains only what the backend has sent. The id or the address names the user's files, so an empty value must not
+ * replace either.
+ */
 const identityOf = (account: JsonRecord): Partial<Identity> => ({
   ...(isFilled(account.dorov_id) && { dorovId: account.dorov_id }),
   ...(isFilled(account.dorov_email) && { email: account.dorov_email }),

@@ -10,16 +10,16 @@ import { dropAttempt } from './sign-in/sign-in-attempt.ts'
 const TIMEOUT_MS = 5000
 const log = getLogger('main')
 
-/** Always ends signed out, whether the backend answers or not. */
+/** Signs the user out, whether the backend answers or not. */
 export const signOut = async (context: AuthContext): Promise<void> => {
   const { session, slots } = context
   log.info('[Auth] Logging out')
   trackEvent('auth_logout', { session_duration_ms: session ? Date.now() - session.loginAt : 0 })
-  // At once, because the backend may take its time: a browser that answers meanwhile must sign nobody in.
+  // Ended at once, because the backend may take its time: a link from the browser must not sign anybody in meanwhile.
   dropAttempt(context.attempt)
   if (session) {
     await context.storeDrafts()
-    // The application can be killed while it waits, and must not start as this user then.
+    // Deleted before the request: if the application is killed meanwhile, it must not start as this user.
     slots.session.delete()
     await endOnBackend(context, session)
   }

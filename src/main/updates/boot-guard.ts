@@ -1,5 +1,6 @@
-// On macOS a program of its own replaces the application after its end and starts it again. A start by the user in the
-// meantime would run the old version in the way of that, so it gives way. It does so only when everything speaks for it.
+// Ends a start of the application that would disturb an update. On macOS a separate program replaces the application
+// after its end and starts it again. If the user starts the old version meanwhile, it gives way, but only when every
+// sign of an installation is there.
 
 import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
@@ -12,17 +13,17 @@ import { locateInstaller } from './mac-installer.ts'
 import { persistPendingUpdateEventSync } from './update-marker.ts'
 import { isVersionNewer } from './versions.ts'
 
-/** Reads throw when there is nothing to read. */
+/** What the check reads from the system. Reads throw when there is nothing to read. */
 export type BootGuardIO = Readonly<{
   now(): number
   ownPid: number
-  /** The ids of the processes that look like the installer, one a line. */
+  /** Returns the ids of the processes that look like the installer, one per line. */
   pgrepShipIt(): string
   statMtimeMs(path: string): number
   readPlistKey(path: string, key: string): string
   runningVersion: string
   ownBundlePath: string
-  /** Where the installer keeps its order. */
+  /** The file that tells the installer what to do. */
   statePath: string
   isNewer(candidate: string, than: string): boolean
 }>
@@ -32,7 +33,7 @@ type Condition =
 
 export type BootGuardVerdict = Readonly<{
   defer: boolean
-  /** The first one, which ended the checks. */
+  /** The condition that was not met, which ended the checks. */
   failedCondition: Condition | null
   stagedVersion: string | null
   conditionMs: Readonly<Partial<Record<Condition, number>>>
@@ -55,7 +56,7 @@ const thisLaunch: GuardedLaunch = {
   variables: process.env,
 }
 
-/** Whether this start must end at once. Asked before the log files are open. */
+/** Whether this start must end at once. Called before the log files are open. */
 export const shouldDeferBootForPendingInstall = (launch = thisLaunch): boolean => {
   const { platform, isPackaged, variables } = launch
   const developerFolder = isPackaged ? undefined : variables.VEDOVUD_DEV_BOOT_GUARD_DIR
@@ -107,7 +108,7 @@ export const evaluateBootGuard = (io: BootGuardIO): BootGuardVerdict => {
   return conclude(null)
 }
 
-/** The developer's folder stands in for the places of the system. */
+/** Reads from the real system, or from a folder that a developer names instead. */
 export const buildRealIO = (developerFolder?: string, system: InstallerSystem = thisSystem): BootGuardIO => {
   const { label, stateFile } = locateInstaller(system, envProvider.bundleId)
   const userId = system.userId()
@@ -126,7 +127,7 @@ export const buildRealIO = (developerFolder?: string, system: InstallerSystem = 
   }
 }
 
-/** What cannot be read lets the start go on. */
+/** Returns false when the check throws, so that the start goes on. */
 const succeeds = (check: () => boolean): boolean => {
   try {
     return check()
@@ -153,11 +154,13 @@ const readNewerStagedVersion = (io: BootGuardIO): string | null => {
   return io.isNewer(version, io.runningVersion) ? version : null
 }
 
-/** An installation over another copy of the application is no reason to wait. */
+/**
+ * Whether the installer replaces this copy of the application. If it replaces another one, there is no reason to wait.
+ */
 const isOwnBundleTheTarget = (io: BootGuardIO): boolean =>
   resolve(readBundlePath(io, 'targetBundleURL')) === resolve(io.ownBundlePath)
 
-/** Throws for every address but one of a file. */
+/** Throws unless the address is that of a file. */
 const readBundlePath = (io: BootGuardIO, key: string): string =>
   fileURLToPath(io.readPlistKey(io.statePath, key))
 

@@ -1,16 +1,16 @@
-// Counts the downloads that fail, and gets around a cache that repeats an old error.
+// Counts the downloads that fail, and gets past a cache that repeats an old error.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isDeterministicDownloadStatus, parseDownloadHttpStatus } from './failure-texts.ts'
 import type { UpdateContext } from './update-context.ts'
 
-/** Of a failure's text, in usage events and for the user. */
+/** How much of a failure's text is put into usage events and shown to the user. */
 export const REPORTED_LENGTH = 200
 const LOGGED_LENGTH = 120
-/** About one full round of retries. */
+/** How many failures in a row make the user download by hand: about one full round of retries. */
 const MANUAL_DOWNLOAD_AFTER_FAILURES = 5
 
-/** They tell a cached error from one of the server itself. */
+/** The response headers that tell a cached error from one of the server itself. */
 const DIAGNOSTIC_HEADERS: ReadonlyMap<string, string> = new Map([
   ['cf-cache-status', 'cf_cache_status'],
   ['cf-ray', 'cf_ray'],
@@ -31,7 +31,7 @@ export const pickDiagnosticHeaders = (
     }),
   )
 
-/** Once for each check, however often it is reported. */
+/** Counts a failure once for each check, however often it is reported. */
 export const noteDownloadFailure = (updates: UpdateContext, reason: string): void => {
   const { state, system, track } = updates
   if (state.isDownloadFailureCounted) return
@@ -60,14 +60,17 @@ export const noteDownloadFailure = (updates: UpdateContext, reason: string): voi
   })
 }
 
-/** Of the last failed answer. They say nothing of a failure without one. */
+/** Returns the headers of the last failed response. They say nothing about a failure without a response. */
 export const takeDiagnostics = ({ state }: UpdateContext, httpStatus: number | undefined) => {
   const diagnostics = httpStatus === undefined ? {} : state.errorResponseHeaders
   state.errorResponseHeaders = {}
   return diagnostics
 }
 
-/** Where a cache repeats an error, asking for the same address again cannot help. */
+/**
+ * Changes the download address after an HTTP error: a cache that repeats the error would do so for the same address
+ * again.
+ */
 export const rotateCacheBustOnHttpFailure = (
   { clock, state }: UpdateContext,
   httpStatus: number | undefined,

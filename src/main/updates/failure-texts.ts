@@ -1,18 +1,18 @@
-// The updater tells what went wrong in words alone.
+// Reads the texts in which the updater reports a failure: it gives no codes.
 
 import { DownloadCancelledError } from '#platform/updater/updater-errors.ts'
 
-/** Nothing when no answer of a server was the reason. */
+/** Undefined when the failure was not caused by a server's response. */
 export const parseDownloadHttpStatus = (text: string): number | undefined => {
   const [, status] = /\bHTTP status (\d{3})\b/.exec(text) ?? []
   return status === undefined ? undefined : Number(status)
 }
 
-/** Whether the same request would only bring the same answer. */
+/** Whether the same request would only bring the same response. */
 export const isDeterministicDownloadStatus = (status: number | undefined): status is number =>
   status !== undefined && status >= 400 && status < 500 && status !== 408 && status !== 429
 
-/** The feed has answered that there is nothing new. */
+/** Whether the feed has answered that there is no newer version. */
 export const isNoUpdateMessage = (text: string): boolean => parseDownloadHttpStatus(text) === 204
 
 export const isCancellation = (error: Error): boolean =>
@@ -21,7 +21,7 @@ export const isCancellation = (error: Error): boolean =>
 export const isReadOnlyVolumeError = (text: string): boolean =>
   /\berofs\b|read-only (?:volume|file system)/i.test(text)
 
-/** The user's answer when the system asked for an administrator: closed, or not allowed. */
+/** The system asked for an administrator, and the user closed the prompt or was not allowed to confirm it. */
 export type DeclineCode = '-60006' | '-60005'
 
 export const authDeclineCode = (text: string, detail = ''): DeclineCode | undefined => {
@@ -38,6 +38,6 @@ const INSTALL_ERROR_CLASSES = [
   ['read_only', /read-only|readonly/],
 ] as const
 
-/** For usage events: the text itself often holds the path of the user's own folder. */
+/** Sorts a failure into a class for usage events: its text often contains the path of the user's own folder. */
 export const classifyInstallError = (text: string): string =>
   INSTALL_ERROR_CLASSES.find(([, words]) => words.test(text.toLowerCase()))?.[0] ?? 'other'

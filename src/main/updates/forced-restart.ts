@@ -1,5 +1,5 @@
-// Whoever never restarts keeps an old build although a newer one is ready. That is installed unasked once the build is
-// stale and its user away, and only a few times for each version, in case it does not help.
+// Installs a ready update unasked for users who never restart: once the running build is old and its user is away, and
+// only a few times for each version, in case it does not help.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -7,7 +7,7 @@ import type { Tracker } from '#main/foundation/tracking/facade.ts'
 import { isRecord, parseJson } from '#shared/outside-values.ts'
 import { ageInDays, DAY_MS, restartFile } from './restart-files.ts'
 
-/** What the state of the update itself has against a restart. */
+/** Reasons against a restart that come from the state of the update. */
 export type ForcedRestartBlocker =
   'restaging' | 'not_staged' | 'install_in_progress' | 'auth_required' | 'read_only_volume'
 
@@ -21,7 +21,7 @@ export type HoldReason =
   | 'user_active'
 
 export type ForcedRestartSituation = Readonly<{
-  /** 0 when the build does not know it. */
+  /** 0 when the build does not contain its time. */
   buildTimeMs: number
   nowMs: number
   uptimeMs: number
@@ -33,25 +33,25 @@ export type ForcedRestartSituation = Readonly<{
 
 export type ForcedRestartDecision = Readonly<
   ({ restart: true } | { restart: false; reason: HoldReason }) & {
-    /** It may come to a restart of this version, whatever the user does at the moment. */
+    /** True when this version may be installed by force at some time, whatever the user does at the moment. */
     qualifies: boolean
     buildAgeDays: number
-    /** The number that this restart would carry. */
+    /** The number that this attempt would have. */
     attempt: number
   }
 >
 
-/** Only the last version that was installed by force. */
+/** Remembers the last version that was installed by force, and how often that was tried. */
 export type ForcedRestartLedger = Readonly<{ version: string; attempts: number; lastAt: number }>
 
 export type ForcedRestartNeeds = Readonly<{
   clock: Clock
-  /** Since the user last touched the machine. Nothing where the system does not tell. */
+  /** Returns the time since the user last touched the machine. Undefined where the system does not tell. */
   readIdleMs(): Promise<number | undefined>
   getUptimeMs(): number
   buildTimeMs: number
   getBlocker(): ForcedRestartBlocker | undefined
-  /** Whether the application now ends for the installation. */
+  /** Returns whether the application now ends for the installation. */
   install(): boolean
   track: Tracker['track']
 }>
@@ -98,9 +98,9 @@ export class ForcedRestartScheduler {
   readonly #needs: ForcedRestartNeeds
   readonly #poll: SingleTimer
   #version: string | undefined
-  /** The ledger may be impossible to write, and this count still ends the attempts. */
+  /** Counts here as well, so that the attempts end even when the ledger cannot be written. */
   #attemptsOfThisProcess = 0
-  /** As it was read or written last, so that no pass of the poll reads the disk. */
+  /** The ledger as it was last read or written, so that a poll does not read the disk. */
   #ledger: ForcedRestartLedger | undefined
   #isEligibilityTracked = false
   #isAbandoned = false
@@ -111,7 +111,7 @@ export class ForcedRestartScheduler {
     this.#poll = new SingleTimer(needs.clock)
   }
 
-  /** Each time a version is staged, and after an installation that failed. */
+  /** Starts to wait for an opportunity. Called each time a version is staged, and after an installation that failed. */
   arm(version: string): void {
     if (version !== this.#version) {
       this.#version = version
@@ -133,7 +133,7 @@ export class ForcedRestartScheduler {
     return this.#poll.isArmed
   }
 
-  /** One pass of the policy. */
+  /** Decides once whether to restart now. */
   evaluate(idleMs: number): void {
     const version = this.#version
     if (version === undefined) return
@@ -170,7 +170,7 @@ export class ForcedRestartScheduler {
 
   async #evaluateWithIdleTime(): Promise<void> {
     const idleMs = await this.#needs.readIdleMs().catch(() => undefined)
-    // Also for what is no number: nobody is sent away who may be at work.
+    // An unknown idle time counts as 0, because the user may be at work.
     if (this.isArmed()) this.evaluate(idleMs || 0)
   }
 
@@ -230,7 +230,7 @@ export class ForcedRestartScheduler {
   }
 }
 
-/** Nothing when it is missing or damaged. */
+/** Undefined when the ledger is missing or damaged. */
 export const readForcedRestartLedger = (): ForcedRestartLedger | undefined => {
   try {
     const ledger = parseJson(ledgerFile.read() ?? '')
@@ -253,7 +253,7 @@ export const recordForcedRestartAttemptSync = (version: string, attempts: number
   }
 }
 
-/** Once at the start: a version that runs needs no further attempts. */
+/** Removes the ledger once its version runs. Called at the start. */
 export const settleForcedRestartLedger = (runningVersion: string): void => {
   const ledger = readForcedRestartLedger()
   if (ledger?.version !== runningVersion) return

@@ -1,5 +1,6 @@
-// On macOS a user may lack the right to replace the application. Then nothing is downloaded unasked, because the system
-// would ask for an administrator's password out of the blue. Elsewhere nobody needs that right.
+// Finds out whether the user may replace the application. On macOS that right can be missing. Then nothing is
+// downloaded unasked, because the system would ask for an administrator's password out of the blue. Elsewhere nobody
+// needs that right.
 
 import { dirname } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -49,7 +50,7 @@ const probeBundle = (state: UpdateState, system: InstallerSystem): void => {
 export const isAuthRequired = ({ needsAdministrator, hasRefusedAdministrator }: UpdateState): boolean =>
   needsAdministrator || hasRefusedAdministrator
 
-/** Before each check. */
+/** Allows or forbids automatic downloads. Called before each check. */
 export const applyAutoDownloadGate = ({ state, track, updater }: UpdateContext): void => {
   const isRequired = isAuthRequired(state)
   updater.downloadsAutomatically = !isRequired
@@ -58,10 +59,10 @@ export const applyAutoDownloadGate = ({ state, track, updater }: UpdateContext):
   track('update_auth_required_detected', { source: state.hasRefusedAdministrator ? 'declined' : 'probe' })
 }
 
-/** Nothing while the application can still update itself. */
+/** Undefined while the application can still update itself. */
 export const findReinstallReason = ({ state, track }: UpdateContext): ReinstallReason | undefined => {
   const reasons: ReinstallReason[] = []
-  // A bundle of somebody else that is writable all the same updates without a question.
+  // An application that belongs to another user but is writable updates without a question.
   if (state.hasForeignOwner && isAuthRequired(state)) reasons.push('owner_mismatch')
   if (state.isDownloadBlocked) reasons.push('download_failed')
   for (const reason of reasons.filter(reason => !state.reported.has(reason))) {

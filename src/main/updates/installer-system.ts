@@ -1,5 +1,5 @@
-// The machine as the installation of an update sees it: a few commands and files, all of them synchronous, because the
-// process is about to end.
+// The commands and files of the machine that the installation of an update needs. All of them are synchronous, because
+// the process is about to end.
 
 import { execFileSync, spawn } from 'node:child_process'
 import { accessSync, constants, existsSync, rmSync, statSync } from 'node:fs'
@@ -10,19 +10,19 @@ export type InstallerSystem = Readonly<{
   executablePath: string
   homeFolder: string
   userId(): number | undefined
-  /** What the program prints. Throws when it fails or takes too long. */
+  /** Returns the program's output. Throws when it fails or takes too long. */
   run(program: string, words: readonly string[], timeoutMs: number): string
-  /** It outlives this process. Nothing when it did not start. */
+  /** Starts a program that outlives this process, and returns its process id. Undefined when it did not start. */
   startDetached(program: string, words: readonly string[]): number | undefined
   endProcess(processId: number): void
   exists(path: string): boolean
   isWritable(path: string): boolean
-  /** Nothing when it cannot be read. */
+  /** Undefined when the owner cannot be read. */
   ownerOf(path: string): number | undefined
   deleteFile(path: string): void
-  /** In milliseconds, from any moment on. */
+  /** Milliseconds from an arbitrary moment. */
   now(): number
-  /** Holds up everything else as well. */
+  /** Blocks the whole process. */
   pause(durationMs: number): void
   exit(): void
 }>
@@ -57,6 +57,6 @@ export const thisSystem: InstallerSystem = {
   exit: () => process.exit(0),
 }
 
-/** On macOS an application is a folder, and the program lies in its depth. */
+/** Returns the folder of the application. On macOS the program lies deep inside it. */
 export const appBundleOf = ({ executablePath }: InstallerSystem): string =>
   executablePath.split('/Contents/MacOS/', 1)[0] ?? executablePath

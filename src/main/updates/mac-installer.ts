@@ -1,5 +1,5 @@
-// On macOS a program of the system's service launcher replaces the application once that has ended. Now and then the
-// launcher does not start it, or what it should install is gone.
+// Makes sure that an update is installed on macOS, where a separate program replaces the application once that has
+// ended. Sometimes the system does not start that program, or the files that it should install are gone.
 
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -15,7 +15,7 @@ const READ_LIMIT_MS = 2000
 
 const log = getLogger('main')
 
-/** Where the installer lies, and where it finds its order. */
+/** Returns where the installer lies, and which file tells it what to do. */
 export const locateInstaller = (system: InstallerSystem, bundleId: string): InstallerPlace => {
   const label = `${bundleId}.ShipIt`
   return {
@@ -25,7 +25,7 @@ export const locateInstaller = (system: InstallerSystem, bundleId: string): Inst
   }
 }
 
-/** After the quit has begun. Starts the installer itself when the system does not. */
+/** Starts the installer when the system does not. Called after the quit has begun. */
 export const ensureInstallerRuns = (system: InstallerSystem, bundleId: string): void => {
   const { label } = locateInstaller(system, bundleId)
   const startedAtMs = system.now()
@@ -64,7 +64,7 @@ const spawnShipItDirectly = (system: InstallerSystem, bundleId: string): void =>
   }
 }
 
-/** The path of the new bundle when it is certain that it has gone. Every doubt lets the installation go on. */
+/** Returns the path of the new bundle if it is certainly missing. In every other case the installation goes on. */
 export const findMissingBundle = (system: InstallerSystem, bundleId: string): string | undefined => {
   const { stateFile } = locateInstaller(system, bundleId)
   if (!system.exists(stateFile)) return undefined
@@ -80,12 +80,12 @@ export const findMissingBundle = (system: InstallerSystem, bundleId: string): st
   }
 }
 
-/** Ends the installers that still wait for the missing bundle, and takes their order away. */
+/** Ends the installers that still wait for the missing bundle, and deletes their orders. */
 export const withdrawInstallOrder = (system: InstallerSystem, bundleId: string): void => {
   const { label, stateFile } = locateInstaller(system, bundleId)
   for (const line of listProcesses(system, label).split('\n')) {
     const processId = /^\d+$/.test(line) ? Number(line) : 0
-    // Another application's installer has another state file, and so has a fresh one.
+    // The installers of other applications have other state files.
     if (processId > 1 && readCommandLine(system, processId).includes(stateFile)) endProcess(system, processId)
   }
   try {
@@ -104,7 +104,7 @@ const endProcess = (system: InstallerSystem, processId: number): void => {
   }
 }
 
-/** One id a line. Empty when there is none. */
+/** Returns one process id per line. Empty when there is none. */
 const listProcesses = (system: InstallerSystem, label: string): string =>
   runOrNothing(system, 'pgrep', ['-f', label])
 

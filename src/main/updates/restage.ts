@@ -1,9 +1,10 @@
-// While a version lies ready, a newer one downloads behind it. To restage is to put that one in its place.
+// Replaces a version that is ready to install (staged) by a newer one. The older version stays ready while the newer
+// one downloads.
 
 import { offeredVersion } from './shown-status.ts'
 import type { UpdateContext } from './update-context.ts'
 
-/** The version that was staged before is ready as it was. */
+/** Gives up the newer version. The one that was staged before is ready again. */
 export const abandonRestage = (updates: UpdateContext): void => {
   const { state } = updates
   cancelDownload(updates)

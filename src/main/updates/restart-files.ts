@@ -1,4 +1,4 @@
-// Small files by which one start of the application tells the next what became of an update.
+// Small files in which one start of the application tells the next what became of an update.
 
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -8,11 +8,11 @@ import { recordOf } from '#shared/outside-values.ts'
 
 export const DAY_MS = 86_400_000
 
-/** Everything is done at once: the process may be about to end. */
+/** All operations are synchronous, because the process may be about to end. */
 export const restartFile = (name: string) => {
   const path = () => join(appFacts.userDataFolder, name)
   return {
-    /** Nothing when there is none. */
+    /** Undefined when there is no file. */
     read(): string | undefined {
       try {
         return readFileSync(path(), 'utf8')
@@ -26,6 +26,6 @@ export const restartFile = (name: string) => {
   }
 }
 
-/** In days with two decimals. */
+/** Returns the age in days, with two decimals. */
 export const ageInDays = (sinceMs: number, nowMs: number): number =>
   Math.round(((nowMs - sinceMs) / DAY_MS) * 100) / 100

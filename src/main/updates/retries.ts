@@ -1,4 +1,4 @@
-// After a failure the next check comes sooner than the periodic one, a few times and ever later.
+// Repeats a failed check sooner than the periodic one: a few times, and after longer and longer delays.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { UpdateContext } from './update-context.ts'
@@ -15,7 +15,7 @@ export const RETRY_DELAYS_MS: readonly number[] = [
 
 const log = getLogger('main')
 
-/** While one is pending, another failure changes nothing: the same one may be reported twice. */
+/** Does nothing while a retry is pending, because the same failure may be reported twice. */
 export const scheduleRetry = (updates: UpdateContext, reason: string): void => {
   const { checkAgain, retryTimer, state, track } = updates
   if (retryTimer.isArmed) return

@@ -4,7 +4,7 @@ import { findReinstallReason, isAuthRequired } from './install-permission.ts'
 import type { UpdateContext } from './update-context.ts'
 import type { OwnStatus, UpdateState } from './update-types.ts'
 
-/** What the windows and the tray show. */
+/** Returns the status that the windows and the tray show. */
 export const describeUpdate = (updates: UpdateContext): UpdateStatus => {
   const { location, state } = updates
   const own = state.isRestaging ? describeStaged(state) : state.status
@@ -20,7 +20,7 @@ export const describeUpdate = (updates: UpdateContext): UpdateStatus => {
 export const offeredVersion = ({ stagedVersion, status }: UpdateState): string | undefined =>
   stagedVersion ?? status.version
 
-/** Why no restart may happen unasked. */
+/** Returns why the application must not restart unasked, if there is a reason. */
 export const forcedRestartBlocker = (updates: UpdateContext): ForcedRestartBlocker | undefined => {
   const { isRestaging, stagedVersion } = updates.state
   const { authRequired, downloaded, installing, readOnlyVolume, reinstallRequired } = describeUpdate(updates)
@@ -31,7 +31,7 @@ export const forcedRestartBlocker = (updates: UpdateContext): ForcedRestartBlock
   return readOnlyVolume ? 'read_only_volume' : undefined
 }
 
-/** While a newer version downloads, the older one stays ready. */
+/** Describes the older version, which stays ready while a newer one downloads. */
 const describeStaged = (state: UpdateState): OwnStatus => ({
   ...state.status,
   checking: false,

@@ -1,4 +1,4 @@
-// Asks whether there is a newer version. What the answer changes comes by the updater's events.
+// Asks whether there is a newer version. The updater reports what it finds through its events.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -20,7 +20,7 @@ const SILENT_DOWNLOAD_MS = 10 * 60_000
 
 const log = getLogger('main')
 
-/** Answers what is known already while there is no reason to ask again. */
+/** Looks for a newer version. Returns what is already known if there is no reason to ask again. */
 export const checkForUpdates = async (
   updates: UpdateContext,
   source: CheckSource = 'manual',
@@ -35,7 +35,7 @@ export const checkForUpdates = async (
   if (isChecking(updates)) return known
   endSilentDownload(updates)
   const { downloaded, downloading } = state.status
-  const isWanted = !(downloading || downloaded || state.isRestaging) || (await makesRoom(updates))
+  const isWanted = !(downloading || downloaded || state.isRestaging) || (await prepareForNewer(updates))
   return isWanted ? askUpdater(updates, known) : known
 }
 
@@ -61,15 +61,17 @@ const endSilentDownload = (updates: UpdateContext): void => {
   pushStatus()
 }
 
-/** Whether there is a newer version than the one that downloads or lies ready. */
-const makesRoom = async (updates: UpdateContext): Promise<boolean> => {
+/**
+ * Prepares to replace the version that downloads or lies ready. Returns whether there is a newer one to download now.
+ */
+const prepareForNewer = async (updates: UpdateContext): Promise<boolean> => {
   const { clock, state, track } = updates
   if (state.isRestaging && !endSilentRestage(updates)) return false
   const held = offeredVersion(state) ?? ''
   const generation = state.checkGeneration
   const newest = await probeFeedVersion(updates)
   if (newest === undefined || !isVersionNewer(newest, held)) return false
-  // Another check was faster.
+  // Another check has begun meanwhile.
   if (generation !== state.checkGeneration) return false
 
   if (isAuthRequired(state)) {
@@ -94,7 +96,9 @@ const makesRoom = async (updates: UpdateContext): Promise<boolean> => {
   return true
 }
 
-/** False while it still goes on, and when somebody has waited for its end. */
+/**
+ * Gives up a restage that has stopped. Returns false while it still goes on, and when the user has waited for its end.
+ */
 const endSilentRestage = (updates: UpdateContext): boolean => {
   const { clock, state, track } = updates
   if (isRecent(state.restageActivityAtMs, clock.now(), SILENT_DOWNLOAD_MS)) return false
@@ -122,7 +126,7 @@ const askUpdater = async (updates: UpdateContext, known: CheckAnswer): Promise<C
     state.download = found.download
     version = found.version
     if (state.status.installing && !state.installsAfterRestage) {
-      // The user did not wait for the answer, and gets what was on offer.
+      // The user did not wait for the answer, and keeps what was on offer.
       abandonRestage(updates)
       updates.pushStatus()
       return known
@@ -135,7 +139,7 @@ const askUpdater = async (updates: UpdateContext, known: CheckAnswer): Promise<C
   return version === undefined ? { available: false } : { available: state.status.available, version }
 }
 
-/** The newer version has gone again. */
+/** Ends a restage for which the check has found no newer version. */
 const endIdleRestage = (updates: UpdateContext): void => {
   const { checking, downloading } = updates.state.status
   if (!updates.state.isRestaging || checking || downloading) return
@@ -143,7 +147,7 @@ const endIdleRestage = (updates: UpdateContext): void => {
   finishDeferredInstall(updates, 'Nothing newer for a deferred install — installing staged')
 }
 
-/** The only way to a download that would ask for an administrator. */
+/** Starts the download that the user has asked for. No other one may lead to a prompt for an administrator. */
 export const downloadUpdate = async (updates: UpdateContext): Promise<Readonly<{ success: boolean }>> => {
   const { clock, pushStatus, state, updater } = updates
   const { status } = state

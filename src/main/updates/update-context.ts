@@ -21,9 +21,11 @@ export type UpdateNeeds = Readonly<{
   isDogfood(): Promise<boolean>
   location: Pick<AppLocation, 'canMove' | 'getAppLocationState' | 'latchReadOnlyFromUpdaterError'>
   openAddress(address: string): Promise<void>
-  /** Stores what is being typed. False when that has failed and the user would rather go on. */
+  /**
+   * Stores what is being typed. Returns false when that has failed and the user does not want to end the application.
+   */
   mayEnd(): Promise<boolean>
-  /** How long the user has not touched the machine. */
+  /** Returns how long the user has not touched the machine. */
   readIdleMs(): Promise<number | undefined>
   sendRequest: SendRequest
   track: Tracker['track']
@@ -31,14 +33,14 @@ export type UpdateNeeds = Readonly<{
   clock: Clock
 }>
 
-/** What the operations of the update service work with. */
+/** What the functions of the update service share. */
 export type UpdateContext = UpdateNeeds &
   Readonly<{
     state: UpdateState
     retryTimer: SingleTimer
     forcedRestart: Pick<ForcedRestartScheduler, 'arm' | 'disarm'>
-    /** After each change of the state. */
+    /** Sends the status to the windows. Called after each change of the state. */
     pushStatus(): void
-    /** For whatever a check itself leads to. */
+    /** Starts a further check, for code that itself runs as the result of one. */
     checkAgain(source: CheckSource): Promise<CheckAnswer>
   }>

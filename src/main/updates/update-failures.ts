@@ -1,5 +1,5 @@
-// What a failure means: for what the user sees, for the next attempt, and for what is reported. The updater tells most
-// of them twice, as an event and as a rejected promise, in either order.
+// Decides what a failure means: for the user, for the next attempt and for the usage events. The updater reports most
+// failures twice, as an event and as a rejected promise, in either order.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -25,22 +25,22 @@ import { finishDeferredInstall } from './update-install.ts'
 
 const log = getLogger('main')
 
-/** The first rule that fits decides. */
+/** Handles an error event of the updater. The first rule that matches decides. */
 export const handleUpdaterError = (updates: UpdateContext, error: Error, detail?: string): void => {
   const { isRestaging, status } = updates.state
   const text = error.message
   const declined = authDeclineCode(text, detail)
-  // Of a download the same answer is a failure.
-  if (isNoUpdateMessage(text) && status.checking) nothingNew(updates)
-  else if (isCancellation(error)) downloadCancelled(updates)
+  // During a download the same response is a failure.
+  if (isNoUpdateMessage(text) && status.checking) handleNoUpdate(updates)
+  else if (isCancellation(error)) handleCancelledDownload(updates)
   else if (declined) handleAuthDeclined(updates, declined)
-  else if (isRestaging) restageFailed(updates, text)
-  // Elsewhere there is no better place to offer.
-  else if (updates.location.canMove && isReadOnlyVolumeError(text)) updateImpossible(updates, text)
-  else updateFailed(updates, text)
+  else if (isRestaging) handleFailedRestage(updates, text)
+  // Only on macOS can the application offer to move itself to a better place.
+  else if (updates.location.canMove && isReadOnlyVolumeError(text)) handleReadOnlyVolume(updates, text)
+  else handleFailedUpdate(updates, text)
 }
 
-/** Of a download that the user asked for. */
+/** Handles the failure of a download that the user has asked for. */
 export const handleDownloadFailure = (updates: UpdateContext, error: unknown): void => {
   const text = messageOf(error)
   const declined = authDeclineCode(text)
@@ -48,7 +48,7 @@ export const handleDownloadFailure = (updates: UpdateContext, error: unknown): v
     handleAuthDeclined(updates, declined)
     return
   }
-  // A check has found a newer version, or the download stood still. Both have had their consequences.
+  // A check has found a newer version, or the download had stopped. Both cases have been handled there.
   if (error instanceof Error && isCancellation(error)) return
   log.error('[Updater] Download failed', error)
   noteDownloadFailure(updates, text)
@@ -56,19 +56,19 @@ export const handleDownloadFailure = (updates: UpdateContext, error: unknown): v
   scheduleRetry(updates, text)
 }
 
-/** There is nothing new, or it is there. */
+/** Forgets earlier failures. Called when there is nothing new, or when a download is complete. */
 export const noteUpToDate = (updates: UpdateContext): void => {
   resetRetryBudget(updates)
   updates.state.downloadFailureStreak = 0
   updates.state.isDownloadBlocked = false
 }
 
-/** What is staged can be installed whatever happens to a newer version. */
+/** Withdraws the offered version unless it is staged: a staged one can be installed whatever happens to a newer one. */
 export const withdrawOffer = ({ state }: UpdateContext): void => {
   if (!state.status.downloaded) state.status.available = false
 }
 
-const nothingNew = (updates: UpdateContext): void => {
+const handleNoUpdate = (updates: UpdateContext): void => {
   log.info('[Updater] No update available status:204')
   Object.assign(updates.state.status, {
     checking: false,
@@ -80,14 +80,14 @@ const nothingNew = (updates: UpdateContext): void => {
   updates.pushStatus()
 }
 
-const downloadCancelled = ({ pushStatus, state }: UpdateContext): void => {
+const handleCancelledDownload = ({ pushStatus, state }: UpdateContext): void => {
   log.info('[Updater] Download cancelled reason:stale_target')
   Object.assign(state.status, { checking: false, downloading: false, progress: 0 })
   state.progressMilestone = 0
   pushStatus()
 }
 
-const updateImpossible = (updates: UpdateContext, text: string): void => {
+const handleReadOnlyVolume = (updates: UpdateContext, text: string): void => {
   const { location, pushStatus, state } = updates
   location.latchReadOnlyFromUpdaterError()
   log.error('[Updater] Update impossible from this location reason:read_only_volume', {
@@ -98,7 +98,7 @@ const updateImpossible = (updates: UpdateContext, text: string): void => {
   pushStatus()
 }
 
-const updateFailed = (updates: UpdateContext, text: string): void => {
+const handleFailedUpdate = (updates: UpdateContext, text: string): void => {
   const { state, track } = updates
   const shown = text.slice(0, REPORTED_LENGTH)
   log.error('[Updater] Error', { message: shown })
@@ -115,12 +115,12 @@ const showFailure = (updates: UpdateContext, text: string): void => {
   status.downloading = false
   status.error = text
   withdrawOffer(updates)
-  // The offer to install by hand shows only beside an offered version and without an error.
+  // The offer to install by hand is shown only with a version and without an error.
   if (state.isDownloadBlocked) Object.assign(status, { available: true, error: undefined })
   pushStatus()
 }
 
-const restageFailed = (updates: UpdateContext, text: string): void => {
+const handleFailedRestage = (updates: UpdateContext, text: string): void => {
   const { pushStatus, state, track } = updates
   const failedVersion = state.status.version
   abandonRestage(updates)
@@ -143,7 +143,9 @@ const restageFailed = (updates: UpdateContext, text: string): void => {
   if (!isInstalling) pushStatus()
 }
 
-/** The user's answer, and no fault: asking again by itself would only raise the same prompt. */
+/**
+ * Handles a refused prompt for an administrator. That is the user's decision and no failure, so it is not tried again.
+ */
 const handleAuthDeclined = (updates: UpdateContext, code: DeclineCode): void => {
   const { pushStatus, state, track, updater } = updates
   const { status } = state

@@ -1,4 +1,4 @@
-// Where new versions are found, and what the maker's server hears of this installation when it is asked.
+// Tells the updater where to find new versions, and which headers to send with its requests.
 
 import { randomUUID } from 'node:crypto'
 import { HttpHeaders, socketHeaders } from '#main/foundation/http/headers.ts'
@@ -10,7 +10,7 @@ const PROBE_TIMEOUT_MS = 15_000
 
 const log = getLogger('main')
 
-/** Another address for each token, so that a cache between us and the server cannot repeat an old error. */
+/** Gives the files new addresses for each token, so that a cache on the way cannot repeat an old error. */
 export class CacheBustingGenericProvider implements FeedProvider {
   readonly url: string
   readonly #readToken: () => string | undefined
@@ -32,14 +32,17 @@ const applyCacheBust = (address: string, token: string): string => {
   return url.href
 }
 
-/** Address and session belong together: the user may have signed in at another endpoint since the last check. */
+/** Sets the address and the session together: the user may have signed in at another endpoint since the last check. */
 export const refreshFeed = (updates: UpdateContext): void => {
   const { environment, state, updater } = updates
   updater.setFeed(new CacheBustingGenericProvider(environment.getUpdateURL(), () => state.cacheBustToken))
   updater.requestHeaders = buildHeaders(updates)
 }
 
-/** Only the maker's own people may leave the build's channel. A failed look-up moves nobody. */
+/**
+ * Finds out whether the user works on this product: only then may they leave the build's channel. Counts as no if that
+ * cannot be found out.
+ */
 export const resolveDogfoodGate = async ({ isDogfood, state }: UpdateContext): Promise<void> => {
   const isActive = await isDogfood().catch(() => false)
   if (isActive !== state.isDogfood) log.info('[Updater] Dogfood gate changed', { active: isActive })
@@ -65,7 +68,7 @@ const buildHeaders = (updates: UpdateContext): Readonly<Record<string, string>> 
   }
 }
 
-/** The newest version there is. Asks for nothing else, so that no download can begin by the way. */
+/** Reads the newest available version. Does not ask the updater, which could begin a download. */
 export const probeFeedVersion = async (updates: UpdateContext): Promise<string | undefined> => {
   const { environment, sendRequest } = updates
   const address = `${environment.getUpdateURL().replace(/\/+$/, '')}/${environment.channelName}.yml`

@@ -1,4 +1,4 @@
-// Ends the application so that the staged version takes its place. The next start reports how that went, unless the
+// Ends the application so that the staged version replaces it. The next start reports whether that worked, unless the
 // quit itself fails.
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -19,7 +19,7 @@ const QUIT_LIMIT_MS = 35_000
 
 const log = getLogger('main')
 
-/** Whether an installation has begun, or will once a newer version is there. */
+/** Returns whether an installation has begun, or will begin once a newer version is staged. */
 export const installUpdate = (updates: UpdateContext, source: InstallSource = 'user'): boolean => {
   const { pushStatus, state, system } = updates
   const { status } = state
@@ -31,7 +31,7 @@ export const installUpdate = (updates: UpdateContext, source: InstallSource = 'u
     log.warn('[Updater] installUpdate called but nothing downloaded')
     return false
   }
-  // There the newer installer is already writing over the old one.
+  // On Windows the newer installer is already overwriting the staged one.
   if (state.isRestaging && system.platform === 'win32') {
     log.info('[Updater] Install requested mid-restage — deferring until new installer staged', {
       stagedVersion: state.stagedVersion,
@@ -50,7 +50,9 @@ export const installUpdate = (updates: UpdateContext, source: InstallSource = 'u
 
 const versionToInstall = (state: UpdateState): string => offeredVersion(state) ?? 'unknown'
 
-/** Once the restage has ended, well or not. False when nobody waits for an installation. */
+/**
+ * Begins an installation that has waited for the end of a restage, successful or not. Returns false when there is none.
+ */
 export const finishDeferredInstall = (
   updates: UpdateContext,
   reason: string,
@@ -67,7 +69,7 @@ export const finishDeferredInstall = (
 
 const beginInstall = (updates: UpdateContext, version: string, source: InstallSource): void => {
   const { clock, forcedRestart, pushStatus, state, track } = updates
-  // Whatever is staged when the application ends would be installed, and not the version that is reported.
+  // Otherwise a newer version that is complete by then would be installed, and not the one that is reported.
   if (state.isRestaging) abandonRestage(updates)
   forcedRestart.disarm()
   state.installSource = source
@@ -80,11 +82,11 @@ const beginInstall = (updates: UpdateContext, version: string, source: InstallSo
   void quitAndInstall(updates, version)
 }
 
-/** The windows hear of the installation and save their drafts before it begins. */
+/** The windows are told about the installation and save their drafts before it begins. */
 const quitAndInstall = async (updates: UpdateContext, version: string): Promise<void> => {
   const { mayEnd, clock, environment, system, updater } = updates
   try {
-    if (!(await mayEnd())) return goOn(updates)
+    if (!(await mayEnd())) return cancelInstall(updates)
   } catch (error) {
     log.warn('[Updater] Before-install hook failed', { reason: error })
   }
@@ -92,7 +94,7 @@ const quitAndInstall = async (updates: UpdateContext, version: string): Promise<
   try {
     updater.quitAndInstall({ isSilent: system.platform !== 'win32', startsAgain: true })
   } catch (error) {
-    return quitFailed(updates, version, messageOf(error))
+    return handleFailedQuit(updates, version, messageOf(error))
   }
   log.info('[Updater] quitAndInstall() returned')
   clock.startTimer(QUIT_LIMIT_MS, () => {
@@ -107,8 +109,8 @@ const quitAndInstall = async (updates: UpdateContext, version: string): Promise<
   }
 }
 
-/** There will be no next start that could report this. */
-const quitFailed = (updates: UpdateContext, version: string, text: string): void => {
+/** Reports the failure now, because no next start will do so. */
+const handleFailedQuit = (updates: UpdateContext, version: string, text: string): void => {
   const { environment, location, state, track } = updates
   const { status } = state
   const isReadOnly = location.canMove && isReadOnlyVolumeError(text)
@@ -124,7 +126,7 @@ const quitFailed = (updates: UpdateContext, version: string, text: string): void
     error_class: errorClass,
   })
   if (errorClass === 'installer_missing') {
-    takeMarkerBack()
+    removeInstallMarker()
     stageAnew(updates, text)
     return
   }
@@ -133,18 +135,18 @@ const quitFailed = (updates: UpdateContext, version: string, text: string): void
     status.downloaded = false
     state.stagedVersion = undefined
   }
-  goOn(updates)
+  cancelInstall(updates)
 }
 
-/** The application does not end, and the version stays ready. */
-const goOn = ({ forcedRestart, pushStatus, state }: UpdateContext): void => {
-  takeMarkerBack()
+/** Lets the application go on, with the version still ready. */
+const cancelInstall = ({ forcedRestart, pushStatus, state }: UpdateContext): void => {
+  removeInstallMarker()
   state.status.installing = false
   pushStatus()
   if (state.stagedVersion !== undefined) forcedRestart.arm(state.stagedVersion)
 }
 
-const takeMarkerBack = (): void => {
+const removeInstallMarker = (): void => {
   try {
     clearInstallMarkerSync()
   } catch (error) {
@@ -152,7 +154,10 @@ const takeMarkerBack = (): void => {
   }
 }
 
-/** Quitting for a bundle that has gone would only bring the old version back. So it is downloaded anew. */
+/**
+ * Downloads the staged version again if its files are gone. Quitting to install it would only bring the old version
+ * back.
+ */
 const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
   const { environment, state, system, track } = updates
   const bundle = findMissingBundle(system, environment.bundleId)
@@ -168,10 +173,12 @@ const restageIfBundleIsGone = (updates: UpdateContext): boolean => {
   return true
 }
 
-/** For a staged version that has gone from the disk: every further attempt to install it would fail. */
+/**
+ * Starts again without the staged version, which is gone from the disk: every further attempt to install it would fail.
+ */
 const stageAnew = (updates: UpdateContext, error: string): void => {
   const { checkAgain, pushStatus, state } = updates
-  // Whatever becomes of a newer version, there is none to fall back on.
+  // A newer version that is downloading has none to fall back on any more.
   if (state.isRestaging) abandonRestage(updates)
   state.stagedVersion = undefined
   state.progressMilestone = 0
@@ -187,7 +194,7 @@ const stageAnew = (updates: UpdateContext, error: string): void => {
   void checkAgain('manual')
 }
 
-/** For those whose application cannot replace itself. */
+/** Opens the download page, for users whose application cannot replace itself. */
 export const openDownloadPage = async (updates: UpdateContext, entry?: DownloadPageEntry): Promise<true> => {
   const { environment, openAddress, track } = updates
   const address = environment.getURL(DOWNLOAD_PAGE)

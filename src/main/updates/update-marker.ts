@@ -1,5 +1,5 @@
-// Carries the reports about updates across a restart: whoever installs a version ends before it can know whether that
-// worked, and some events arise when nothing can be sent yet. The next start reports both.
+// Carries reports about updates across a restart. The process that starts an installation ends before it can know
+// whether it worked, and some events happen when nothing can be sent yet. The next start reports both.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, messageOf, parseJson } from '#shared/outside-values.ts'
@@ -29,7 +29,7 @@ const log = getLogger('main')
 const markerFile = restartFile('update-install.json')
 const eventsFile = restartFile('update-events.json')
 
-/** Whether the next start will report this installation. It goes on either way. */
+/** Returns whether the next start will report this installation. The installation goes on either way. */
 export const recordInstallMarkerSync = (
   targetVersion: string,
   ts = Date.now(),
@@ -47,7 +47,7 @@ export const recordInstallMarkerSync = (
 
 export const clearInstallMarkerSync = (): void => markerFile.remove()
 
-/** For events of a start that ends before the log and the tracker are there. */
+/** Stores an event of a start that ends before the log and the usage events are available. */
 export const persistPendingUpdateEventSync = (name: string, props: Properties, ts = Date.now()): void => {
   try {
     const events = [...readPendingEvents(), { name, props, ts }]
@@ -59,7 +59,7 @@ export const persistPendingUpdateEventSync = (name: string, props: Properties, t
   }
 }
 
-/** Once a start. */
+/** Reports the last installation and the stored events. Called once per start. */
 export const settlePersistedUpdateTelemetry = (options: SettleOptions): void => {
   const nowMs = options.nowMs ?? Date.now()
   try {
@@ -82,7 +82,7 @@ const settleMarker = (options: SettleOptions, nowMs: number): void => {
     if (marker) reportInstallation(marker, options, nowMs)
     else log.warn('[InstallMarker] Install marker unreadable — clearing')
   } finally {
-    // Also after a failure, so that no installation is reported twice.
+    // Removed even if the report fails, so that no installation is reported twice.
     clearInstallMarkerSync()
   }
 }
@@ -141,7 +141,7 @@ const replayEvents = (emit: SettleOptions['emit'], nowMs: number): void => {
   eventsFile.remove()
 }
 
-/** Oldest first. Damaged ones are forgotten. */
+/** Returns the oldest first, without damaged entries. */
 const readPendingEvents = (): readonly PendingUpdateEvent[] => {
   const events = parseJson(eventsFile.read() ?? '')
   return Array.isArray(events) ? events.filter(isPendingEvent) : []

@@ -1,5 +1,5 @@
-// Keeps the installed application current: looks for a newer version, has it downloaded in the background, and installs
-// it when the user wishes or is away.
+// Keeps the installed application up to date: looks for a newer version, downloads it in the background, and installs
+// it when the user wants that or is away.
 
 import { EventEmitter } from 'node:events'
 import { SingleTimer } from '#main/foundation/clock.ts'
@@ -56,7 +56,7 @@ export const createUpdateService = (needs: UpdateNeeds) => {
     })
 
   return {
-    /** Once, when the main window is there. */
+    /** Called once, when the main window is there. */
     initialize(): void {
       if (!isPackaged && variables.VEDOVUD_DEV_UPDATE === '1') {
         log.warn('[Updater] Dev update forced packed:false')
@@ -87,9 +87,9 @@ export const createUpdateService = (needs: UpdateNeeds) => {
       downloadUpdate,
       installUpdate,
       openDownloadPage,
-      /** The one that checks send at the moment. */
+      /** Returns the channel that checks use at the moment. */
       getEffectiveChannel: channelOf,
-      /** A download that the next user starts must not carry the session of the last one. */
+      /** Removes the session from the updater's requests: a download that the next user starts must not carry it. */
       forgetSession: refreshFeed,
     }),
 
@@ -103,7 +103,7 @@ export const createUpdateService = (needs: UpdateNeeds) => {
       return channelOf(updates)
     },
 
-    /** The last step of the quit. What is staged is installed after it. */
+    /** The last step of a quit. A staged version is installed after it. */
     shutdown(): void {
       startupTimer.cancel()
       periodicTimer.cancel()

@@ -1,4 +1,4 @@
-// What the update service knows, and what the rest of the application asks of it.
+// The state of the update service, and the operations that it offers the rest of the application.
 
 import type { DownloadPageEntry } from '#shared/bridge/update.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
@@ -8,14 +8,14 @@ export type InstallSource = 'user' | 'forced'
 export type CheckSource = 'startup' | 'periodic' | 'retry' | 'manual'
 export type CheckAnswer = Readonly<{ available: boolean; version?: string }>
 
-/** For the menus, the tray and the handlers of the windows' calls. */
+/** The operations for the menus, the tray and the bridge. */
 export type UpdateControls = Readonly<{
   getStatus(): UpdateStatus
-  /** Each change of what `getStatus` answers. */
+  /** Called with each change of what `getStatus` returns. */
   onStatus(listener: (status: UpdateStatus) => void): () => void
   checkForUpdates(source?: CheckSource): Promise<CheckAnswer>
   downloadUpdate(): Promise<Readonly<{ success: boolean }>>
-  /** Whether an installation has begun. The application ends for it. */
+  /** Returns whether an installation has begun. The application ends for it. */
   installUpdate(source?: InstallSource): boolean
   isInstalling(): boolean
   openDownloadPage(entry?: DownloadPageEntry): Promise<true>
@@ -26,49 +26,52 @@ export type ReinstallReason = 'owner_mismatch' | 'download_failed'
 
 type OwnFields = Omit<UpdateStatus, 'authRequired' | 'authDeclined' | 'reinstallRequired' | 'readOnlyVolume'>
 
-/** The part of the shown status that is not worked out anew each time. */
+/** The part of the status that is stored. The rest is computed each time. */
 export type OwnStatus = { -readonly [Field in keyof OwnFields]: OwnFields[Field] }
 
-/** All of it lives in memory. */
+/** Lives in memory only. */
 export type UpdateState = {
   readonly status: OwnStatus
   stagedVersion?: string
-  /** A newer version downloads while the staged one stays on offer. */
+  /** True while a newer version downloads and the staged one stays on offer. */
   isRestaging: boolean
   restageActivityAtMs: number
-  /** Somebody asked for the installation during the restage, which it waits for. */
+  /** True when the user has asked for the installation during a restage. It begins at the end of that. */
   installsAfterRestage: boolean
   installSource: InstallSource
 
-  /** How many checks have begun. One that ends after a newer one began is ignored. */
+  /** The number of checks that have begun. The result of a check is ignored after a newer one has begun. */
   checkGeneration: number
   checkStartedAtMs: number
   download?: Readonly<{ cancel(): void }>
   downloadActivityAtMs: number
-  /** The highest one that was reported of this download. */
+  /** The highest milestone that was reported for this download. */
   progressMilestone: 0 | 25 | 50 | 75 | 100
 
-  /** How many of the delays between retries are used up. */
+  /** The number of retries since the last success. */
   retryAttempt: number
-  /** A failure can arrive twice: as an event and as a rejected promise. */
+  /** Prevents counting a failure twice: it can arrive as an event and as a rejected promise. */
   isDownloadFailureCounted: boolean
   downloadFailureStreak: number
-  /** Downloads keep failing, and the user is sent to the download page. */
+  /** True when downloads keep failing, and the user is sent to the download page. */
   isDownloadBlocked: boolean
-  /** Its download failed with a status that a repetition would only bring again. Empty when its number is unknown. */
+  /**
+   * The version whose download fails with a status that a retry would only bring again. Empty when the version is
+   * unknown.
+   */
   repeatingFailureVersion?: string
   cacheBustToken?: string
   cacheBustCount: number
-  /** Of the last failed answer: they tell a cached error from one of the server itself. */
+  /** The headers of the last failed response, which tell a cached error from one of the server itself. */
   errorResponseHeaders: Readonly<Record<string, string>>
 
-  /** The application's folder is not writable for its user. */
+  /** True when the user cannot write to the application's folder. */
   needsAdministrator: boolean
-  /** A refused prompt proves it too, and stays for the life of the process. */
+  /** True for the life of the process once the user has refused the prompt for an administrator. */
   hasRefusedAdministrator: boolean
   hasForeignOwner: boolean
   declined?: Readonly<{ version: string | undefined; code: string }>
   isDogfood: boolean
-  /** Events that are reported once in the life of the process. */
+  /** The events that were reported already, of those that are reported once per process. */
   readonly reported: Set<'auth_required' | ReinstallReason>
 }

@@ -13,7 +13,7 @@ const BYTES_PER_MIB = 2 ** 20
 
 const log = getLogger('main')
 
-/** Keeps the state in step with what the updater does. */
+/** Updates the state when the updater reports an event. */
 export const followUpdater = (updates: UpdateContext): void => {
   const { state, updater } = updates
   updater.on('checkStarted', () => checkStarted(updates))
@@ -33,7 +33,7 @@ export const followUpdater = (updates: UpdateContext): void => {
   })
 }
 
-/** The updater's own lines. That there is nothing new is no error. */
+/** Logs the updater's own lines. The updater calls it an error when there is no new version: that becomes an info line. */
 export const logOfUpdater = (): Log => {
   const own = taggedLog('[AutoUpdater]', log)
   return {

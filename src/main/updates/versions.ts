@@ -1,4 +1,4 @@
-// Versions such as 1.10.0 and 1.2.3-beta. What has another form is older and newer than nothing.
+// Compares versions such as 1.10.0 and 1.2.3-beta. Any other text is neither newer nor older than a version.
 
 export type Version = Readonly<{ numbers: readonly number[]; isPreRelease: boolean }>
 
@@ -10,7 +10,7 @@ export const parseVersion = (text: string): Version | undefined => {
   return { numbers: numbers.split('.').map(Number), isPreRelease: suffix !== undefined }
 }
 
-/** The suffixes of two pre-releases are not compared. */
+/** Does not compare the suffixes of two pre-releases. */
 export const isVersionNewer = (candidate: string, than: string): boolean => {
   const [one, other] = [parseVersion(candidate), parseVersion(than)]
   if (!one || !other) return false

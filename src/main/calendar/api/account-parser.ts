@@ -1,4 +1,4 @@
-// Reads the server's calendars and accounts. What cannot be read is left out, and nothing throws.
+// Reads the server's calendars and accounts. Entries that cannot be read are left out, and nothing throws.
 
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -33,7 +33,7 @@ const COLOR_WRITE_OUTCOMES = [
   'error',
 ] as const
 
-/** `owner` fills in what the row does not say itself. */
+/** `owner` supplies what the row does not contain itself. */
 export const parseCalendarEntry = (raw: unknown, owner: Owner): CalendarEntry | null => {
   if (!isRecord(raw)) return null
   const id = filledText(raw.id)
@@ -45,7 +45,7 @@ export const parseCalendarEntry = (raw: unknown, owner: Owner): CalendarEntry | 
     name: filledText(raw.name) ?? id,
     color: filledText(raw.color),
     isPrimary: raw.is_primary === true,
-    // Older servers list only the user's own calendars, and say nothing.
+    // Older servers list only the user's own calendars, and do not send this field.
     isOwner: raw.is_owner !== false,
     isActuallyOwned: wireBoolean(raw.is_actually_owned),
     isSelected: isShown(raw),
@@ -59,7 +59,7 @@ export const parseCalendarEntry = (raw: unknown, owner: Owner): CalendarEntry | 
   })
 }
 
-/** A subscription has no tick at its provider, only ours. */
+/** Whether the user has chosen to show the calendar. A subscription has no such setting at its provider, only ours. */
 const isShown = ({ is_selected: ticked, is_visible: visible, platform }: WireRecord): boolean | undefined =>
   wireBoolean(ticked) ?? (platform === 'caldav' || platform === 'ics' ? wireBoolean(visible) : undefined)
 
@@ -89,7 +89,7 @@ export const parseCalendarAccount = (raw: unknown): CalendarAccount | null => {
   })
 }
 
-/** Any word but this one stands for full support. */
+/** "no_decline" is the only restriction. Any other word stands for full support. */
 const outOfOfficeOf = (support: string | undefined): CalendarAccount['outOfOffice'] => {
   if (!support) return null
   return support === 'no_decline' ? support : 'full'
@@ -115,11 +115,11 @@ export const parseCalendarAccountList = (envelope: WireRecord): CalendarAccountL
   }
 }
 
-/** The provider takes its nearest colour, which is then the calendar's. */
+/** Reads the result of a colour change. The provider applies its nearest colour, which is then the calendar's. */
 export const _readColorWriteResult = (answer: unknown): ColorWriteResult => {
   if (!isRecord(answer)) return { status: 'error' }
   const message = filledText(answer.message)
-  // Some refusals come in the envelope of all other requests.
+  // Some refusals have the form that all other requests use.
   if (typeof answer.status !== 'string')
     return omitUndefined({ status: answer.status === 0 ? 'ok' : 'error', message } as const)
   const status = wordOf(COLOR_WRITE_OUTCOMES, answer.status) ?? 'error'

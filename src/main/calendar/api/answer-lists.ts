@@ -1,4 +1,4 @@
-// The further lists that the server answers. A row that lacks what its reader cannot do without is left out.
+// Reads the other lists that the server sends. A row without its required fields is left out.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { isRecord } from '#shared/outside-values.ts'

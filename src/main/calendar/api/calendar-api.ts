@@ -16,7 +16,7 @@ import { sharing } from './sharing.ts'
 import { calendarSources } from './sources.ts'
 import { createCalendarTransport } from './transport.ts'
 
-/** Every request for calendars. The operations lie in files by subject; each gets the transport. */
+/** Sends every request for calendars. The operations lie in files by subject, and share one transport. */
 const createOperations = joinOperations({
   calendarSources,
   calendars,
@@ -35,7 +35,7 @@ const createOperations = joinOperations({
 
 export type CalendarApiService = ReturnType<typeof createOperations>
 
-/** Without `imapCalendars` it serves only what the server reads. */
+/** Without `imapCalendars`, only the calendars that the server lists are served. */
 export const createCalendarApiService = ({
   imapCalendars,
   ...backend

@@ -1,4 +1,4 @@
-// Which calendars there are, whose they are, and their colours.
+// Lists the calendars and their accounts, and changes their colours.
 
 import { messageOf } from '#shared/outside-values.ts'
 import { wireList } from '#shared/read-fields.ts'
@@ -16,9 +16,9 @@ import { _readColorWriteResult, parseCalendarAccountList, parseCalendarEntry } f
 import { parseOutlookCategories } from './answer-lists.ts'
 import { _readPlatform } from './connection-state.ts'
 import { ImapCalendarSessionChangedError } from './errors.ts'
-import { type CalendarApi, noteCall, payloadOf, readAnswer } from './transport.ts'
+import { type CalendarApi, logCall, payloadOf, readAnswer } from './transport.ts'
 
-/** The server knows nothing of the calendars of IMAP mailboxes: they are added here. */
+/** Adds the calendars of IMAP accounts, which the server does not list. */
 export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
   const _readImapAccounts = async (): Promise<readonly CalendarAccount[] | null> => {
     if (!imapCalendars) return []
@@ -26,7 +26,7 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
       return await imapCalendars.accounts()
     } catch (error) {
       if (error instanceof ImapCalendarSessionChangedError) throw error
-      noteCall('warn', `IMAP calendar roster unavailable: ${messageOf(error)}`)
+      logCall('warn', `IMAP calendar roster unavailable: ${messageOf(error)}`)
       return null
     }
   }
@@ -34,7 +34,10 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
   const _imapAccounts = async (): Promise<readonly CalendarAccount[]> =>
     (await _readImapAccounts()) ?? imapCalendars?.cachedAccounts() ?? []
 
-  /** After a failure any mailbox counts: "No calendar is connected" would cover the events that this device has kept. */
+  /**
+   * If the list cannot be read, any IMAP account counts: "No calendar is connected" would hide the events that are
+   * stored on this device.
+   */
   const _mayHaveImapCalendar = async (): Promise<boolean> => {
     const found = (await _readImapAccounts()) ?? imapCalendars?.connectedAccountIds() ?? []
     return found.length > 0
@@ -46,7 +49,7 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
       const client = await transport.get(action, '/api/ai-calendar/connection-status')
       const payload = payloadOf(readAnswer(client, action))
       const [google, outlook] = [_readPlatform(payload.google), _readPlatform(payload.outlook)]
-      noteCall('info', 'connection_status', {
+      logCall('info', 'connection_status', {
         google: google.connected,
         outlook: outlook.connected,
         google_state: google.connectionState ?? 'none',
@@ -63,11 +66,11 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
       const ofMailboxes = await _imapAccounts()
       const accounts = [...list.accounts, ...ofMailboxes]
       const colorful = accounts.filter(({ colorWriteCapability }) => colorWriteCapability?.status === 'ok')
-      noteCall('info', action, { accounts: accounts.length, color_capable: colorful.length })
+      logCall('info', action, { accounts: accounts.length, color_capable: colorful.length })
       return { ...list, accounts, sourcesConnected: list.sourcesConnected || ofMailboxes.length > 0 }
     },
 
-    /** Also secondary and shared ones, as their providers list them now. Their ids are those that events carry. */
+    /** Includes secondary and shared calendars, as their providers list them now. Events carry the same ids. */
     async listCalendars(): Promise<readonly CalendarEntry[]> {
       const action = 'listCalendars'
       const client = await transport.get(action, '/api/ai-calendar/calendars')
@@ -78,7 +81,7 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
       const ofMailboxes = (await _imapAccounts()).flatMap(account => account.calendars)
       const entries = [...ofServer, ...ofMailboxes]
       const count = (isCounted: (entry: CalendarEntry) => boolean) => entries.filter(isCounted).length
-      noteCall('info', action, {
+      logCall('info', action, {
         count: entries.length,
         primary: count(({ isPrimary }) => isPrimary),
         selected: count(({ isSelected }) => isSelected === true),
@@ -89,18 +92,21 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
       return entries
     },
 
-    /** Outlook has no colours of single events: an event takes that of its category. */
+    /**
+     * Lists the categories of an Outlook account. Outlook has no colours for single events: an event takes that of its
+     * category.
+     */
     async listOutlookCategories(accountEmail: string): Promise<readonly OutlookCategory[]> {
       const action = 'listOutlookCategories'
       const client = await transport.get(action, '/api/ai-calendar/outlook-categories', {
         account_email: accountEmail,
       })
       const categories = parseOutlookCategories(readAnswer(client, action))
-      noteCall('info', action, { count: categories.length })
+      logCall('info', action, { count: categories.length })
       return categories
     },
 
-    /** A refusal is an answer: only a request that got none fails. */
+    /** Returns a refusal as a result. Throws only when no answer came. */
     async updateCalendarColor(change: CalendarColorChange): Promise<ColorWriteResult> {
       const { calendarId, accountId, color, foregroundColor } = change
       const action = 'updateCalendarColor'
@@ -109,9 +115,9 @@ export const calendars = ({ transport, imapCalendars }: CalendarApi) => {
       const client = await transport.put(action, path, { body })
       const read = _readColorWriteResult(client.data)
       const result: ColorWriteResult = read.status === 'ok' && !client.ok ? { status: 'error' } : read
-      // Both ids can be an address.
+      // Logged as hashes, because both ids can be an address.
       const [calendar, account] = [calendarId, accountId].map(shortHash)
-      noteCall('info', action, { calendar_id: calendar, account_id: account, status: result.status })
+      logCall('info', action, { calendar_id: calendar, account_id: account, status: result.status })
       return result
     },
   }

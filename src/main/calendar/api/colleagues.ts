@@ -1,4 +1,4 @@
-// Other people's calendars, as far as the user may see them.
+// Reads the calendars of other people, as far as the user may see them.
 
 import { filledText, finiteNumber, wireList } from '#shared/read-fields.ts'
 import type { ColleagueEventsParams, ColleagueEventsResult } from '#shared/types/calendar-accounts.ts'
@@ -7,14 +7,14 @@ import { parseCalendarEvent } from './event-parser.ts'
 import {
   _envelopeData,
   type CalendarApi,
-  noteCall,
+  logCall,
   type ReadOptions,
   readAnswer,
   requestOptions,
 } from './transport.ts'
 
 export const colleagues = ({ transport }: CalendarApi) => ({
-  /** The server reads them through one of the user's Outlook accounts. */
+  /** The server reads the events through one of the user's Outlook accounts. */
   async getColleagueEvents(
     { email, start, end, accountEmail }: ColleagueEventsParams,
     options: ReadOptions = {},
@@ -29,7 +29,7 @@ export const colleagues = ({ transport }: CalendarApi) => ({
       return event ? asColleagueEvent(event, email) : []
     })
     const viewType = data.view_type === 'free_busy' ? 'free_busy' : 'full'
-    noteCall('info', 'colleague_events', { colleague_count: events.length, view_type: viewType })
+    logCall('info', 'colleague_events', { colleague_count: events.length, view_type: viewType })
     return {
       events,
       colleagueEmail: filledText(data.colleague_email) ?? email,
@@ -39,7 +39,7 @@ export const colleagues = ({ transport }: CalendarApi) => ({
   },
 })
 
-/** Whatever the server says of the user's rights: nothing in this calendar is theirs to change. */
+/** Makes an event read-only, whatever the server says about the user's rights: this calendar is somebody else's. */
 const asColleagueEvent = (
   { capabilities: _, ...event }: CalendarEvent,
   requestedEmail: string,

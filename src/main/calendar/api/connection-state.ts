@@ -5,7 +5,7 @@ import type { CalendarPlatformConnection } from '#shared/types/calendar-accounts
 const SYNC_STATES = ['syncing', 'disabled', 'not_synced'] as const
 const CONNECTION_STATES = ['connected', 'not_connected', 'needs_reconnect', 'blocked_by_org_policy'] as const
 
-/** How one provider's calendars stand. Older servers say only yes or no. */
+/** Reads the state of one provider's calendars. Older servers send only yes or no. */
 export const _readPlatform = (value: unknown): CalendarPlatformConnection => {
   if (!isRecord(value)) return { connected: value === true, oauthUrl: null }
   const isBlocked = value.blocked_by_org_policy === true

@@ -1,33 +1,40 @@
-// Descriptions come as HTML from one provider and as text from the next. Lists, cards and the search show them as plain
-// lines; only the opened event shows the formatted text.
+// Turns descriptions into plain lines, for lists, cards and the search. Some providers send HTML and some plain text;
+// only the opened event shows the formatted text.
 
 import { decodeCharacters } from '#shared/text/html-characters.ts'
 
-/** Code points that Unicode keeps free of meaning, so no real text has them. */
+/** These code points never have a meaning in Unicode, so real text does not contain them. */
 const BREAK = '\uFDD0'
 const BLOCK = '\uFDD1'
 
 const MARKS = new RegExp(`[${BREAK}${BLOCK}]`, 'g')
-// No "<" inside a tag here: on a long text of unclosed ones every match would search to the end.
+// The patterns allow no "<" inside a tag. Otherwise, on a long text with many unclosed tags, each match would search to
+// the end.
 const LINE_BREAK_TAG = /<br(?=[\s/>])[^<>]*>/gi
 const BLOCK_TAG =
   /<\/?(?:address|article|blockquote|center|dd|div|dl|dt|footer|form|h[1-6]|header|hr|li|main|ol|p|pre|section|table|tbody|td|tfoot|th|thead|tr|ul)(?=[\s/>])[^<>]*>/gi
-/** "<anna@nordkai.example>", "<https://…>" and "< 5" are none: plain descriptions are full of them. */
+/**
+ * Finds the beginnings of tags. "<anna@nordkai.example>", "<https://…>" and "< 5" are none, and common in plain
+ * descriptions.
+ */
 const TAG_START = /<(?:[!?]|\/?[a-z][\w-]*(?::[a-z][\w-]*)?[\s/>])/gi
-/** Their text is no part of the description: Outlook begins each with a style sheet. */
+/** Elements whose text is not part of the description. Outlook begins each one with a style sheet. */
 const HIDDEN_START = /<(?:style|script|title)[\s>]/iy
 const HIDDEN_END = /<\/(?:style|script|title)>/gi
-/** Break characters with all blanks behind them. The no-break space is text: some editors write empty lines with it. */
+/**
+ * Matches break characters with all blanks after them. No-break spaces are kept, because some editors write empty lines
+ * with them.
+ */
 const BREAK_RUN = new RegExp(`([${BREAK}${BLOCK}\\n](?:[${BREAK}${BLOCK}]|[^\\S\\u00A0])*)`)
 
-/** HTML or text as plain lines; undefined when nothing is left. */
+/** Turns HTML or text into plain lines. Undefined when nothing is left. */
 export const stripHtmlDescription = (source: string | undefined): string | undefined => {
   if (source === undefined) return undefined
   const marked = source.replace(MARKS, '').replace(LINE_BREAK_TAG, BREAK).replace(BLOCK_TAG, BLOCK)
   return resolveLineBreaks(decodeCharacters(stripTags(marked))) || undefined
 }
 
-/** Everything from a tag that nothing closes is text. */
+/** Removes the tags. From a tag that is never closed, everything is text. */
 const stripTags = (text: string): string => {
   const kept: string[] = []
   let position = 0
@@ -47,7 +54,7 @@ const stripTags = (text: string): string => {
   return kept.join('') + text.slice(position)
 }
 
-/** Tags decide where lines end; line ends of the source count only where there are none. */
+/** Splits the text into lines. Tags decide where lines end; line ends of the source count only if there are no tags. */
 const resolveLineBreaks = (text: string): string => {
   const lines: string[] = []
   const addBlankLine = () => {
@@ -73,11 +80,11 @@ const countBreaks = (run: string): number => {
 type DescriptionSource = Readonly<{
   html: string | undefined
   contentType: string | undefined
-  /** Only of Outlook. */
+  /** The plain description. Only Outlook has it. */
   outlookText?: string | undefined
 }>
 
-/** The formatted description, unless it only shows the markup of the plain one as text. */
+/** Returns the formatted description, unless it only shows the tags of the plain one as text. */
 export const parseDescriptionHtml = ({
   html,
   contentType,

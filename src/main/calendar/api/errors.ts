@@ -1,11 +1,11 @@
 import { CALENDARS_CHANGED } from '#shared/calendar/constants.ts'
 
-/** The one error of every calendar request. */
+/** The error that every calendar request throws. */
 export class CalendarApiError extends Error {
   override readonly name: string = 'CalendarApiError'
-  /** -1 for what this application finds out itself; else that of the server's envelope, or of HTTP. */
+  /** -1 when the application has found the error itself, otherwise the status of the server's envelope or of HTTP. */
   readonly status: number
-  /** The server's own word for what happened, such as "event_not_found". */
+  /** The server's name for the error, such as "event_not_found". */
   readonly code?: string
 
   constructor(message: string, status = -1, code?: string, cause?: unknown) {
@@ -15,13 +15,13 @@ export class CalendarApiError extends Error {
   }
 }
 
-/** For the log. The message stays out of it: that can name people and meetings. */
+/** Describes a failure for the log. The message is left out, because it can name people and meetings. */
 export const failureValues = (error: unknown): Readonly<{ status: number | string; code: string }> => {
   const { status = 'unknown', code = 'none' } = error instanceof CalendarApiError ? error : {}
   return { status, code }
 }
 
-/** The answer belongs to mailboxes or to a user that no longer hold. It is dropped, never shown or stored. */
+/** Thrown when the accounts or the user have changed during a read. The answer is dropped, never shown or stored. */
 export class ImapCalendarSessionChangedError extends Error {
   override readonly name = 'ImapCalendarSessionChangedError'
 

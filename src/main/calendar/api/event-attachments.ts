@@ -1,4 +1,4 @@
-// Files of events. Only Outlook keeps them.
+// Uploads, downloads and deletes the files of events. Only Outlook has them.
 
 import { FileForm } from '#main/foundation/http/file-form.ts'
 import { EVENT_ATTACHMENT_MAX_BYTES } from '#shared/calendar/constants.ts'
@@ -11,7 +11,7 @@ import type {
 import { parseCalendarEvent } from './event-parser.ts'
 import { type CalendarApi, eventPath, payloadOf, readAnswer, readDeletion } from './transport.ts'
 
-/** Behind the server stands a provider that takes a large file in pieces. */
+/** Uploads take long, because the server passes a large file on to the provider in pieces. */
 const WRITE_TIMEOUT_MS = 270_000
 const DOWNLOAD_TIMEOUT_MS = 60_000
 
@@ -60,14 +60,14 @@ export const eventAttachments = ({ transport }: CalendarApi) => ({
 const attachmentPath = (eventId: string, attachmentId: string): string =>
   eventPath(eventId, `/attachments/${encodeURIComponent(attachmentId)}`)
 
-/** Comes from a window. */
+/** Checks the bytes, which come from a window. */
 const requireFile = (fileBytes: unknown): Uint8Array => {
   if (!(fileBytes instanceof Uint8Array)) throw new Error('Invalid attachment data')
   if (fileBytes.byteLength > EVENT_ATTACHMENT_MAX_BYTES) throw new Error('Attachment exceeds 25 MB')
   return fileBytes
 }
 
-/** Without the event in the answer, the caller has to read it again. */
+/** Reads the result of a change. If it does not contain the event, the caller has to read that again. */
 const readResult = (answer: WireRecord, eventId: string): EventAttachmentResult => {
   const payload = payloadOf(answer)
   const event = parseCalendarEvent(payload.event) ?? undefined

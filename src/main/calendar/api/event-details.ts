@@ -1,4 +1,5 @@
-// The records within an event: its guests, files, meeting, rules and permissions. What cannot be read is left out.
+// Reads the records inside an event: its guests, files, meeting, rules and permissions. Entries that cannot be read are
+// left out.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { RECURRING_SCOPES, REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
@@ -63,7 +64,7 @@ const MEETING_TYPES = [
 
 const lowerCase = (value: unknown): string | undefined => filledText(value)?.toLowerCase()
 
-/** The first of the keys with a text that is not empty. */
+/** Returns the first text that is not empty among the given keys. */
 export const textAt = (record: WireRecord, ...keys: readonly string[]): string | undefined =>
   keys.map(key => filledText(record[key])).find(Boolean)
 
@@ -163,7 +164,10 @@ const scopesIn = (list: unknown): readonly RecurringScope[] => [
 const parseEditScopes = (value: unknown): readonly RecurringScope[] | undefined =>
   unlessEmpty(scopesIn(recordOf(value).edit))
 
-/** An empty list stays: the server accepts no scope. A list of nothing but unknown words says nothing. */
+/**
+ * Keeps an empty list, which means that the server accepts no scope. A list that contains only unknown words is
+ * ignored.
+ */
 const parseActionScopes = (value: unknown): EventCapabilities['supportedScopes'] => {
   const row = recordOf(value)
   const entries = SCOPED_ACTIONS.flatMap(action => {
@@ -196,7 +200,7 @@ export const parseRecurrenceRule = (value: unknown): RecurrenceRule | null => {
   })
 }
 
-/** A whole number from 1. */
+/** Returns a whole number from 1, or nothing. */
 const countOf = (value: unknown): number | undefined => {
   const number = Math.trunc(finiteNumber(value) ?? 0)
   return number >= 1 ? number : undefined
@@ -209,7 +213,10 @@ export const parseEventReminder = (value: unknown): EventReminder | undefined =>
   return mode === 'custom' && minutesBefore !== undefined ? { mode, minutesBefore } : undefined
 }
 
-/** How many meetings were declined: a count that is no whole number from 1 reads as the one below, or none. */
+/**
+ * Returns how many meetings were declined. A count that is not a whole number is rounded down; anything below 1 reads
+ * as 0.
+ */
 export const declinedCountOf = (value: unknown): number => countOf(value) ?? 0
 
 export const parseOutOfOffice = (value: unknown): OutOfOfficeInfo | null =>

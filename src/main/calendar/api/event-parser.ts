@@ -1,5 +1,5 @@
-// Reads the server's rows of events. Every surface shows these records, so values are set right here and nowhere else.
-// A row that lacks its id or its times gives null; nothing throws.
+// Reads the server's rows of events. Every screen shows these records, so all values are corrected here and nowhere
+// else. A row without its id or its times gives null; nothing throws.
 
 import { commonZoneName } from '#main/foundation/zone-names.ts'
 import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
@@ -125,13 +125,16 @@ export const parseCalendarEvent = (raw: unknown): CalendarEvent | null => {
   })
 }
 
-/** Which kind of calendar the server means. */
+/** Reads the kind of provider. */
 export const parseSource = (value: unknown): CalendarSource | undefined => {
   const name = filledText(value)?.toLowerCase()
   return name === 'gmail' ? 'google' : wordOf(['google', 'outlook', 'caldav', 'ics'], name)
 }
 
-/** A time comes as text, or as a record with a date and, unless it means whole days, a clock time in a zone. */
+/**
+ * Reads a time, which comes as text or as a record. The record contains a date and, unless it means whole days, a time
+ * of day in a zone.
+ */
 const isoFromBlock = (value: unknown): TimeValue | null => {
   try {
     if (typeof value === 'string') return { time: normaliseTime(value), allDay: false }
@@ -147,13 +150,13 @@ const isoFromBlock = (value: unknown): TimeValue | null => {
   }
 }
 
-/** Some feeds let a whole day end with itself, or name no end. */
+/** Returns the next day, for feeds in which a whole-day event ends on its own day or has no end. */
 const dayAfter = ({ time }: TimeValue): TimeValue => {
   const next = Temporal.PlainDate.from(time.slice(0, 'YYYY-MM-DD'.length)).add({ days: 1 })
   return { time: `${next}T00:00:00`, allDay: true }
 }
 
-/** Without a zone the text is a wall-clock time of whoever looks at it, and stays one. */
+/** Reads a time that is sent as text. Without a zone it means the local time of the reader, and stays like that. */
 const normaliseTime = (text: string): string => {
   const instant = calendarTimeInstant(text, 'UTC')
   return namesZone(text) ? instant : instant.slice(0, 'YYYY-MM-DDTHH:MM:SS'.length)
@@ -177,7 +180,7 @@ const parseStatus = (value: unknown): EventStatus | undefined => {
   return status === 'canceled' ? 'cancelled' : wordOf(['confirmed', 'tentative', 'cancelled'], status)
 }
 
-/** Only an out-of-office block has that record. Its provider may know no types, and call it an event like any other. */
+/** Only out-of-office events have that record. Their provider may not know types, and send them as normal events. */
 const parseEventType = ({
   event_type: type,
   out_of_office: outOfOffice,

@@ -18,7 +18,7 @@ import { parseCalendarEvent } from './event-parser.ts'
 import {
   _envelopeData,
   type CalendarApi,
-  noteCall,
+  logCall,
   payloadOf,
   type ReadOptions,
   readAnswer,
@@ -36,7 +36,7 @@ const dayShifted = (instant: string, days: number): string =>
 const scopesForWire = (scopes: readonly CalendarScope[]) =>
   scopes.map(({ accountId, calendarId }) => ({ account_id: accountId, calendar_id: calendarId }))
 
-/** The server has asked Google and Outlook; the calendars of IMAP mailboxes come on top. */
+/** Lists and searches events. The server asks Google and Outlook; the calendars of IMAP accounts are added here. */
 export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
   const searchServer = async (
     { query, start, end, timezone }: CalendarSearchParams,
@@ -58,7 +58,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
         ],
       }
     } catch (error) {
-      noteCall('warn', 'searchEvents server read failed', failureValues(error))
+      logCall('warn', 'searchEvents server read failed', failureValues(error))
       return { events: [], issues: [cloudIssue('provider_read_failed')] }
     }
   }
@@ -68,7 +68,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
     scopes: readonly CalendarSearchScope[],
   ): Promise<Found> => {
     if (!imapCalendars || scopes.length === 0) return { events: [], issues: [] }
-    // The mailbox's calendar is a copy that the server keeps, never a fresh read.
+    // The server keeps a copy of an IMAP account's calendar, and never reads it freshly.
     const served = scopes.map(({ accountId, calendarId }) => ({
       provider: 'caldav',
       accountId,
@@ -119,18 +119,18 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       } catch (error) {
         if (options.signal?.aborted || error instanceof ImapCalendarSessionChangedError) throw error
         unavailableImapAccountIds = imapCalendars?.connectedAccountIds()
-        noteCall('warn', `IMAP calendar events unavailable: ${messageOf(error)}`)
+        logCall('warn', `IMAP calendar events unavailable: ${messageOf(error)}`)
       }
 
       const readCoverage = parseReadCoverage(payloadOf(envelope).read_coverage) ?? undefined
       if (readCoverage && !readCoverage.complete) {
         const issues = readCoverage.issues.map(({ provider, reason }) => `${provider}/${reason}`).join(',')
-        noteCall('warn', 'listEvents incomplete', { issues, start, end })
+        logCall('warn', 'listEvents incomplete', { issues, start, end })
       }
       const allDay = events.filter(event => event.allDay).length
-      noteCall('info', 'listEvents', { raw: rows.length, parsed: events.length, all_day: allDay, start, end })
+      logCall('info', 'listEvents', { raw: rows.length, parsed: events.length, all_day: allDay, start, end })
       if (rows.length === 0)
-        noteCall('info', 'listEvents empty hint:check_calendar_oauth', {
+        logCall('info', 'listEvents empty hint:check_calendar_oauth', {
           calendar_ids: calendarIds.length || 'none',
           envelope: redactText(JSON.stringify(envelope), LOGGED_ANSWER_LENGTH),
         })
@@ -138,7 +138,7 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
       return omitUndefined({ events, syncToken: nextSyncToken, readCoverage, unavailableImapAccountIds })
     },
 
-    /** What could not be searched stands in the coverage. Fails only when somebody else has signed in meanwhile. */
+    /** Names in the coverage what could not be searched. Throws only when somebody else has signed in meanwhile. */
     async searchEvents(search: CalendarSearchParams): Promise<CalendarSearchResult> {
       const sessionId = transport.sessionId()
       const imapAccountIds = new Set(imapCalendars?.connectedAccountIds())

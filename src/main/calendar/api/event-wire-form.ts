@@ -1,4 +1,4 @@
-// How the parts of an event go to the server.
+// Writes the parts of an event in the form that the server expects.
 
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { GUEST_PERMISSION_KEYS, type GuestPermissionKey } from '#shared/calendar/guest-permissions.ts'
@@ -24,14 +24,14 @@ export const guestPermissionsForWire = (
     Object.fromEntries(GUEST_PERMISSION_KEYS.map(key => [GUEST_PERMISSION_WIRE_KEYS[key], permissions[key]])),
   )
 
-/** What a request and the event itself say in the same words. */
+/** The settings that are written in the same way for a new event and for a change. */
 export const settingsForWire = ({
   reminder,
   ...permissions
 }: Pick<CalendarEvent, 'reminder' | GuestPermissionKey>): WireRecord =>
   omitUndefined({ reminder: reminder && _reminderBody(reminder), ...guestPermissionsForWire(permissions) })
 
-/** With plain addresses, unless somebody need not come. */
+/** Writes guests as plain addresses, unless one of them is optional. */
 export const attendeesForWire = (attendees: readonly AttendeeInput[] = []): readonly unknown[] => {
   const people = attendees.map(entry =>
     typeof entry === 'string'
@@ -41,7 +41,7 @@ export const attendeesForWire = (attendees: readonly AttendeeInput[] = []): read
   return people.some(({ optional }) => optional) ? people : people.map(({ email }) => email)
 }
 
-/** The server refuses weekdays, an index or two ends where the pattern has no use for them. */
+/** Writes a repetition. The server refuses weekdays, an index or two ends where the pattern does not use them. */
 export const _recurrenceBody = (recurrence: RecurrenceInput): unknown => {
   if (typeof recurrence === 'string') return recurrence
   const { frequency, interval, weekdays = [], index, count, until } = recurrence
@@ -58,14 +58,17 @@ export const _recurrenceBody = (recurrence: RecurrenceInput): unknown => {
   })
 }
 
-/** A lead time that the server would refuse becomes the user's default. */
+/** Writes a reminder. A lead time that the server would refuse becomes the user's default. */
 export const _reminderBody = (reminder: EventReminder): WireRecord => {
   if (reminder.mode === 'custom' && REMINDER_MINUTE_OPTIONS.includes(reminder.minutesBefore))
     return { mode: 'custom', minutes_before: reminder.minutesBefore }
   return { mode: reminder.mode === 'none' ? 'none' : 'default' }
 }
 
-/** A missing message stays as it is; null or an empty one is cleared. */
+/**
+ * Writes the changed settings of an out-of-office event. Without a message the old one stays; null or an empty one
+ * clears it.
+ */
 export const oooUpdateFieldsForWire = ({
   oooAutoDecline,
   oooDeclineMessage,
@@ -77,7 +80,7 @@ export const oooUpdateFieldsForWire = ({
     all_day: typeof oooAllDay === 'boolean' ? oooAllDay : undefined,
   })
 
-/** For the log, which must hold nothing of what the user has written. */
+/** Describes a repetition for the log, which must contain nothing that the user has written. */
 export const _recurrenceLogValue = (recurrence: RecurrenceInput | null | undefined): string => {
   if (recurrence === undefined) return 'keep'
   if (recurrence === null) return 'clear'

@@ -32,7 +32,7 @@ import {
   eventPath,
   type FinishedRequest,
   isNotFound,
-  noteCall,
+  logCall,
   payloadOf,
   readAnswer,
   readDeletion,
@@ -40,7 +40,7 @@ import {
 
 const EVENTS = '/api/ai-calendar/events'
 
-/** Absent leaves it to the provider whether anybody gets a mail. */
+/** Undefined leaves it to the provider whether the guests get a mail. */
 const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined => {
   if (notify === undefined) return undefined
   return notify ? 'all' : 'none'
@@ -49,14 +49,17 @@ const notifyForWire = (notify: boolean | undefined): 'all' | 'none' | undefined 
 const isUnanswered = (error: unknown): boolean =>
   error instanceof CalendarApiError && error.cause !== undefined
 
-/** Providers can keep a meeting that was called off. Google keeps what was only removed as cancelled too. */
-const isTakenOut = (read: FinishedRequest, action: string, platform: string): boolean => {
+/**
+ * Whether the event is gone. Providers can keep a cancelled meeting, and Google also marks events as cancelled that
+ * were only removed.
+ */
+const isRemoved = (read: FinishedRequest, action: string, platform: string): boolean => {
   if (isNotFound(read)) return true
   const isCancelled = parseCalendarEvent(payloadOf(recordOf(read.data)))?.status === 'cancelled'
   return isCancelled && (action === 'cancelEvent' || platform === 'google')
 }
 
-/** Two writes to one event go in the order in which the caller waits for them. */
+/** Creates, changes and deletes events. Several changes of one event arrive in order if the caller waits for each. */
 export const eventWrites = ({ transport }: CalendarApi) => {
   const _deletePersonal = async (params: DeleteEventParams): Promise<void> => {
     const { eventId, platform, deleteScope = 'single', calendarId, accountEmail, etag } = params
@@ -68,14 +71,14 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       etag: filledText(etag),
     })
     readDeletion(client, 'deleteEvent')
-    noteCall('info', 'deleteEvent mode:personal', { event_id: eventId, platform, scope: deleteScope })
+    logCall('info', 'deleteEvent mode:personal', { event_id: eventId, platform, scope: deleteScope })
   }
 
   /**
-   * After a lost connection the request does not go out again: guests would hear of it twice. Whether it has worked, the
-   * event tells.
+   * Removes an event. After a lost connection the request is not repeated, because the guests would get a second mail:
+   * the event itself is read to see whether it has worked.
    */
-  const takeOut = async (
+  const removeEvent = async (
     action: string,
     request: Promise<FinishedRequest>,
     event: DeleteEventParams,
@@ -85,7 +88,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
     } catch (error) {
       if (!isUnanswered(error)) throw error
       const read = await readAtProvider(transport, event).catch(() => undefined)
-      if (!read || !isTakenOut(read, action, event.platform)) throw error
+      if (!read || !isRemoved(read, action, event.platform)) throw error
       return {}
     }
   }
@@ -104,8 +107,8 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       query: { platform },
       body,
     })
-    const data = _envelopeData(await takeOut('cancelEvent', request, params))
-    noteCall('info', 'deleteEvent mode:cancel-for-all', {
+    const data = _envelopeData(await removeEvent('cancelEvent', request, params))
+    logCall('info', 'deleteEvent mode:cancel-for-all', {
       event_id: eventId,
       platform,
       notify: notifyAttendees ?? 'default',
@@ -127,8 +130,8 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       query: { platform },
       body,
     })
-    await takeOut('removeFromMyCalendar', request, params)
-    noteCall('info', 'deleteEvent mode:remove-from-mine', { event_id: eventId, platform })
+    await removeEvent('removeFromMyCalendar', request, params)
+    logCall('info', 'deleteEvent mode:remove-from-mine', { event_id: eventId, platform })
   }
 
   return {
@@ -136,7 +139,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       const { platform, notifyAttendees, onlineMeetingProvider, reminder, recurrence } = params
       const client = await transport.post('createEvent', EVENTS, { body: createBody(params) })
       const result = _readMutationResult(readAnswer(client, 'createEvent'))
-      noteCall('info', 'createEvent', {
+      logCall('info', 'createEvent', {
         platform,
         notify: notifyAttendees ?? 'default',
         recurrence: _recurrenceLogValue(recurrence),
@@ -154,7 +157,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
       const query = { platform, edit_scope: editScope, send_updates: notifyForWire(notifyAttendees) }
       const outOfOffice = oooUpdateFieldsForWire(params)
       const body = { ...updateBody(params), ...outOfOffice }
-      // Older servers know only PUT, and would take a part of the guests for all of them.
+      // Older servers know only PUT, and would read a change of some guests as the whole list.
       const needsPatch = Boolean(attendeeChanges) || Object.keys(outOfOffice).length > 0
       const send = needsPatch ? transport.patch : transport.put
       let client: Awaited<ReturnType<typeof send>>
@@ -175,7 +178,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
         throw new CalendarApiError(`Calendar update failed (HTTP ${client.status})`, client.status, code)
       }
       const result = _readMutationResult(readAnswer(client, 'updateEvent'))
-      noteCall('info', 'updateEvent', {
+      logCall('info', 'updateEvent', {
         event_id: eventId,
         platform,
         scope: editScope,
@@ -221,7 +224,7 @@ export const eventWrites = ({ transport }: CalendarApi) => {
         ['invitation_sent', 'attendees_added', 'already_invited'] as const,
         _envelopeData(answer).effect,
       )
-      noteCall('info', 'forwardEvent', {
+      logCall('info', 'forwardEvent', {
         event_id: eventId,
         platform,
         recipients: recipients.length,
@@ -266,7 +269,7 @@ const createBody = (params: CreateEventParams): WireRecord => {
   })
 }
 
-/** Only what has changed travels: the server keeps every field that is not sent. */
+/** Sends only what has changed: the server keeps every field that is not sent. */
 const updateBody = (params: UpdateEventParams): WireRecord => {
   const { recurrence, colorId, attendees } = params
   const description = params.description ?? undefined
@@ -293,7 +296,9 @@ const updateBody = (params: UpdateEventParams): WireRecord => {
   })
 }
 
-/** An answer without the event is none the less a success: the next read of the window brings it. */
+/**
+ * Reads the result of a change. Without the event it is a success all the same: the next read of the window brings it.
+ */
 const _readMutationResult = (answer: WireRecord): CalendarMutationResult => {
   const data = _envelopeData(answer)
   return omitUndefined({

@@ -1,4 +1,4 @@
-// When the guests of a meeting have time. What cannot be read counts as busy or unknown, never as free.
+// Finds out when the guests of a meeting are free. Entries that cannot be read count as busy or unknown, never as free.
 
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -20,7 +20,7 @@ import { CalendarApiError } from './errors.ts'
 import {
   _envelopeData,
   type CalendarApi,
-  noteCall,
+  logCall,
   type ReadOptions,
   readAnswer,
   requestOptions,
@@ -51,7 +51,7 @@ export const freeBusy = ({ transport }: CalendarApi) => ({
       throw new CalendarApiError(message, status, 'freebusy-http-error')
     }
     if (isThrottled(client.data)) {
-      noteCall('warn', 'attendee_free_busy throttled', { platform, attendees: attendees.length })
+      logCall('warn', 'attendee_free_busy throttled', { platform, attendees: attendees.length })
       return {
         schedules: [],
         suggestions: [],
@@ -63,12 +63,12 @@ export const freeBusy = ({ transport }: CalendarApi) => ({
     }
     const result = _readAttendeeFreeBusy(_envelopeData(readAnswer(client, action)))
     const { queried, total, coverage, throttled } = result
-    noteCall('info', 'attendee_free_busy', { platform, queried, total, coverage, throttled })
+    logCall('info', 'attendee_free_busy', { platform, queried, total, coverage, throttled })
     return result
   },
 })
 
-/** The provider has refused the whole question for now. */
+/** Whether the provider has refused the whole request for now. */
 const isThrottled = (answer: unknown): boolean =>
   isRecord(answer) && typeof answer.status === 'number' && answer.status !== 0 && answer.throttled === true
 

@@ -1,26 +1,32 @@
 import type { CalendarAccount } from '#shared/types/calendar-accounts.ts'
 import type { CalendarEvent, CalendarWindow } from '#shared/types/calendar-event.ts'
 
-/** Begins the id of every event that comes out of an IMAP mailbox's calendar. The server knows none of them. */
+/** The beginning of the ids of all events from the calendars of IMAP accounts. The server does not know these ids. */
 export const IMAP_CALENDAR_EVENT_PREFIX = 'imap-caldav:'
 
-/** A CalDAV account can be that of a mailbox. Some servers take the whole address, some only what stands before the @. */
+/**
+ * Whether a CalDAV login is that of a mail address. Some servers use the whole address, some only the part before the
+ * @.
+ */
 export const isLoginOfMailbox = (username: string | null, address: string): boolean => {
   const [whole, name] = [address.toLowerCase(), address.toLowerCase().split('@', 1)[0]]
   return [whole, name].includes((username ?? '').toLowerCase())
 }
 
-/** Without `calendarIds`, or with an empty list, of all calendars. */
+/** Without `calendarIds`, or with an empty list, the window covers all calendars. */
 export type ImapCalendarWindow = CalendarWindow & Readonly<{ calendarIds?: readonly string[] }>
 
-/** The calendars of IMAP mailboxes. Reads that a change of mailboxes overtakes fail with a session-changed error. */
+/**
+ * Reads the calendars of IMAP accounts. If the accounts change during a read, it fails with an
+ * `ImapCalendarSessionChangedError`.
+ */
 export type ImapCalendars = Readonly<{
-  /** Also those whose provider has no calendar. */
+  /** Includes accounts whose provider has no calendar. */
   connectedAccountIds: () => readonly string[]
   accounts: () => Promise<readonly CalendarAccount[]>
-  /** Those of the last complete read. */
+  /** The accounts of the last complete read. */
   cachedAccounts: () => readonly CalendarAccount[]
-  /** Without `accountIds`, of all of them. */
+  /** Without `accountIds`, reads all accounts. */
   events: (
     window: ImapCalendarWindow,
     signal?: AbortSignal,

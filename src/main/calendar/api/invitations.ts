@@ -1,4 +1,4 @@
-// One opened event, and the user's part in it as a guest.
+// Reads one event, and answers and forwards invitations.
 
 import {
   filledText,
@@ -29,7 +29,7 @@ import {
   _envelopeData,
   type CalendarApi,
   eventPath,
-  noteCall,
+  logCall,
   payloadOf,
   type ReadOptions,
   readAnswer,
@@ -57,10 +57,10 @@ export const invitations = ({ transport }: CalendarApi) => {
     }
     const event = parseCalendarEvent(payloadOf(readAnswer(client, 'getEvent')))
     if (!event) {
-      noteCall('warn', 'getEvent unparseable', { event_id: eventId, platform })
+      logCall('warn', 'getEvent unparseable', { event_id: eventId, platform })
       return null
     }
-    noteCall('info', 'getEvent', {
+    logCall('info', 'getEvent', {
       event_id: eventId,
       platform,
       content_type: event.descriptionContentType ?? 'none',
@@ -70,14 +70,17 @@ export const invitations = ({ transport }: CalendarApi) => {
   }
 
   return {
-    /** The only read with the formatted description. Null also for a failure, unless the caller wants to hear of it. */
+    /**
+     * The only read that returns the formatted description. Returns null also after a failure, unless `reportFailure`
+     * is set.
+     */
     async getEvent(params: GetEventParams, options: ReadOptions = {}): Promise<CalendarEvent | null> {
       const { eventId, platform, reportFailure } = params
       if (eventId.startsWith(IMAP_CALENDAR_EVENT_PREFIX)) return null
       try {
         return await readEvent(params, options)
       } catch (error) {
-        noteCall('warn', 'getEvent failed', { event_id: eventId, platform, ...failureValues(error) })
+        logCall('warn', 'getEvent failed', { event_id: eventId, platform, ...failureValues(error) })
         if (reportFailure) throw error
         return null
       }
@@ -109,7 +112,7 @@ export const invitations = ({ transport }: CalendarApi) => {
         exceptionsFailed: parseRsvpExceptionRefs(data.exceptions_failed),
         exceptionsComplete: wireBoolean(data.exceptions_complete),
       })
-      noteCall('info', 'respondEvent', {
+      logCall('info', 'respondEvent', {
         event_id: eventId,
         platform,
         response,
@@ -137,7 +140,7 @@ export const invitations = ({ transport }: CalendarApi) => {
         body,
       })
       const { delivery } = _envelopeData(readAnswer(client, 'proposeNewTime'))
-      noteCall('info', 'proposeNewTime', { event_id: eventId, platform })
+      logCall('info', 'proposeNewTime', { event_id: eventId, platform })
       return omitUndefined({
         eventId,
         htmlLink: '',
@@ -151,7 +154,7 @@ export const invitations = ({ transport }: CalendarApi) => {
     }: Readonly<{ eventId: string; platform: string }>): Promise<readonly CalendarProposal[]> {
       const client = await transport.get('listProposals', eventPath(eventId, '/proposals'), { platform })
       const proposals = parseCalendarProposals(readAnswer(client, 'listProposals'))
-      noteCall('info', 'listProposals', { event_id: eventId, platform, count: proposals.length })
+      logCall('info', 'listProposals', { event_id: eventId, platform, count: proposals.length })
       return proposals
     },
 
@@ -161,11 +164,11 @@ export const invitations = ({ transport }: CalendarApi) => {
         platform,
         account_email: accountEmail || undefined,
       })
-      // A server that does not keep these lists answers so, and then there is nothing to show.
+      // A server that does not keep these lists answers with 404. Then there is nothing to show.
       if (client.status === 404) return parseDeclinedMeetings({}, eventId)
       const result = parseDeclinedMeetings(readAnswer(client, 'listDeclinedMeetings'), eventId)
       const { meetings, truncated } = result
-      noteCall('info', 'listDeclinedMeetings', {
+      logCall('info', 'listDeclinedMeetings', {
         event_id: eventId,
         platform,
         count: meetings.length,

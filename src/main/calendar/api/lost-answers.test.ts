@@ -70,7 +70,7 @@ test.for([
   ['outlook', 'remove-from-mine', false],
 ] as const)(
   'a meeting that %s has as cancelled after a lost answer to "%s" is taken out: %s',
-  async ([platform, deleteMode, isTakenOut]) => {
+  async ([platform, deleteMode, isRemoved]) => {
     const { api, backend, answerNext } = await openCalendarApi()
     const times = { start_time: '2031-03-04T09:00:00Z', end_time: '2031-03-04T10:00:00Z' }
     const path = deleteMode === 'cancel-for-all' ? 'cancel' : 'remove-from-my-calendar'
@@ -78,7 +78,7 @@ test.for([
     const data = { id: 'call', title: 'Call', status: 'cancelled', ...times }
     answerNext(`GET ${API}/events/{id}`, { status: 0, data })
     const deletion = api.deleteEvent({ eventId: 'call', platform, deleteMode })
-    if (isTakenOut) await deletion
+    if (isRemoved) await deletion
     else await expect(deletion).rejects.toMatchObject({ code: 'ENETWORK' })
   },
 )

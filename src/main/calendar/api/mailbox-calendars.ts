@@ -1,5 +1,5 @@
-// The calendars that IMAP providers keep beside the mail. The backend reads them with the mailbox's own login. They show
-// like those of Gmail and Outlook, but cannot be changed.
+// Reads the calendars that IMAP providers keep beside the mail. The backend reads them with the account's own login.
+// They are shown like those of Gmail and Outlook, but cannot be changed.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { unlessAborted } from '#main/foundation/unless-aborted.ts'
@@ -27,15 +27,17 @@ type SnapshotRequest = Readonly<{ cursor: null; window_days_past: number; window
 type Mailbox = Pick<Account, 'id' | 'email' | 'isConnected' | 'needsReauth' | 'imapSmtpProfile'>
 
 export type ImapCalendarReaderOptions = Readonly<{
-  /** Those of the signed-in user, as they are now. */
+  /** The accounts of the signed-in user, as they are now. */
   accounts: () => readonly Mailbox[]
-  /** Right after a start, what is known of them is old or nothing. */
+  /** Resolves when the accounts are known. Right after a start the list is old or empty. */
   waitForAccounts?: () => Promise<void>
   presets: () => Promise<readonly Pick<ImapSmtpPreset, 'profile' | 'calendar'>[]>
   sources?: () => Promise<readonly Pick<CalendarSubscription, 'kind' | 'host' | 'username'>[]>
-  /** The mailbox's calendars, or with a request its events. */
+  /** Reads the account's calendars or, with a request, its events. */
   read: (accountId: string, request?: SnapshotRequest, signal?: AbortSignal) => Promise<WireRecord>
-  /** After a failure nobody could tell whether there are calendars. Now they are known, or that there are none. */
+  /**
+   * Called when the calendars are known again after a failure, during which nobody could tell whether there are any.
+   */
   onRecovered?: () => void
   now?: () => number
 }>
@@ -65,7 +67,7 @@ export const mailboxCalendars = ({ transport }: CalendarApi) => ({
   },
 })
 
-/** Whatever is read belongs to the mailboxes of that moment. When they have changed since, the read fails. */
+/** Reads the calendars of the connected IMAP accounts. A read fails if the accounts change before it has ended. */
 export class ImapCalendarReader implements ImapCalendars {
   readonly #options: ImapCalendarReaderOptions
   readonly #now: () => number
@@ -79,7 +81,7 @@ export class ImapCalendarReader implements ImapCalendars {
     this.#now = options.now ?? Date.now
   }
 
-  /** Somebody else has signed in, or mailboxes and sources have changed. */
+  /** Forgets everything, because somebody else has signed in, or because accounts or subscriptions have changed. */
   reset(): void {
     this.#epoch++
     this.#roster = null
@@ -127,7 +129,8 @@ export class ImapCalendarReader implements ImapCalendars {
   ): Promise<readonly CalendarEvent[]> {
     signal?.throwIfAborted()
     const epoch = this.#epoch
-    // A provider can take a minute to list its calendars. A week that was left must not hold up the next one.
+    // A provider can take a minute to list its calendars. When the user leaves a week, its read must not hold up the
+    // next one.
     const roster = await unlessAborted(this.accounts(), signal)
     this.#requireEpoch(epoch)
     const calendarIds = window.calendarIds?.length ? new Set(window.calendarIds) : null
@@ -144,7 +147,7 @@ export class ImapCalendarReader implements ImapCalendars {
         return eventsOf(answer, account, calendarIds)
       }),
     )
-    // Before the failures: a mailbox that was removed meanwhile is no longer there to be read.
+    // Checked before the failures: an account that was removed meanwhile can no longer be read.
     this.#requireEpoch(epoch)
     const connected = this.connectedAccountIds()
     if (wanted.some(({ id }) => !connected.includes(id))) throw new ImapCalendarSessionChangedError()
@@ -166,7 +169,7 @@ export class ImapCalendarReader implements ImapCalendars {
     const hasOwnCalendar = ({ email, imapSmtpProfile }: Mailbox): boolean => {
       const calendar = knownPresets.find(({ profile }) => profile === imapSmtpProfile)?.calendar
       if (calendar?.protocol !== 'caldav') return false
-      // It shows as that subscription, with which it can be changed.
+      // The calendar is shown as that subscription, because only there it can be changed.
       const isSubscribed = subscriptions.some(
         ({ kind, host, username }) =>
           kind === 'caldav' &&
@@ -252,7 +255,7 @@ const eventsOf = (
 const syntheticId = (...parts: readonly string[]): string =>
   IMAP_CALENDAR_EVENT_PREFIX + Buffer.from(JSON.stringify(parts)).toString('base64url')
 
-/** What has begun before the window counts too, and so does a whole day that lies in it. */
+/** Selects the events that overlap the window, and whole days that lie in it. */
 const isWithin = (window: ImapCalendarWindow): ((event: CalendarEvent) => boolean) => {
   const isOwned = inFetchWindow(window)
   const [fromMs, toMs] = [Date.parse(window.start), Date.parse(window.end)]

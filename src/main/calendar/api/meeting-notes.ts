@@ -1,4 +1,4 @@
-// Notes that the backend has taken during meetings, and the events that they belong to.
+// Reads the notes that the backend has taken during meetings, and finds the events that they belong to.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -24,7 +24,7 @@ import {
 } from '#shared/types/meeting-notes.ts'
 import { CalendarApiError } from './errors.ts'
 
-/** Its status is 400 also for a wrong argument. */
+/** The error of every request for notes. Its status is 400 for a wrong argument too. */
 export class MeetingNotesApiError extends CalendarApiError {
   override readonly name = 'MeetingNotesApiError'
 }
@@ -43,7 +43,7 @@ export class MeetingNotesApiService {
     this.#backend = backend
   }
 
-  /** Every event that was asked for has its key in the answer, also without notes. */
+  /** Returns an entry for every requested event, also for those without notes. */
   async notesByCalendarEvents(events: readonly MeetingNotesEventRef[]): Promise<CalendarMeetingNotes> {
     const action = 'notesByCalendarEvents'
     if (events.length === 0) return {}

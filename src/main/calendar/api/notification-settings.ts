@@ -1,4 +1,4 @@
-// Whether the calendar notifies, and how long before an event.
+// Reads and changes whether the calendar notifies, and how long before an event.
 
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -42,7 +42,7 @@ const settingsForWire = ({ defaultReminderMinutes, enabled }: Change) => {
 const isReminder = (value: unknown): value is CalendarNotificationSettings['defaultReminderMinutes'] =>
   value === null || REMINDER_MINUTE_OPTIONS.some(minutes => minutes === value)
 
-/** An older server lacks the section. That is not "no reminder", so the caller hears of it. */
+/** Throws when an older server does not send the settings, because that does not mean "no reminder". */
 const readSettings = (envelope: unknown): CalendarNotificationSettings => {
   const section = recordOf(recordOf(envelope).settings)[SECTION]
   if (!isRecord(section)) throw new CalendarApiError(`getNotificationSettings: ${SECTION} missing`)

@@ -1,5 +1,5 @@
-// After a lost connection a change goes out again. When the first one has worked, the event is no longer what the second
-// one knows, and the server refuses it as if somebody else had changed or deleted the event.
+// Recognises a change that has already worked. After a lost connection a change is sent again; if the first request has
+// worked, the server refuses the second as if somebody else had changed or deleted the event.
 
 import { isDeepStrictEqual } from 'node:util'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
@@ -25,7 +25,7 @@ type SentChange = Readonly<{
 
 type EventAddress = Pick<UpdateEventParams, 'eventId' | 'platform' | 'accountEmail' | 'calendarId'>
 
-/** They say which event is meant, or how to read the others. */
+/** Fields that change nothing: they say which event is meant, or how to read the other fields. */
 const NO_CHANGES: readonly string[] = [
   'etag',
   'account_email',
@@ -33,7 +33,7 @@ const NO_CHANGES: readonly string[] = [
   'online_meeting_provider',
 ]
 
-/** What the server itself keeps of an event can be older, and of some that it lists it keeps nothing. */
+/** Reads an event from its provider. The server's own copy can be older, and for some events there is none. */
 export const readAtProvider = (
   transport: CalendarTransport,
   { eventId, platform, accountEmail, calendarId }: EventAddress,
@@ -45,22 +45,23 @@ export const readAtProvider = (
     calendar_id: calendarId || undefined,
   })
 
-/** The result of a change that has worked before; null when it has not, or when that cannot be told. */
+/** Returns the result of a change that has worked before. Null when it has not, or when that cannot be found out. */
 export const readEarlierChange = async (
   transport: CalendarTransport,
   { client, params, body }: SentChange,
 ): Promise<CalendarMutationResult | null> => {
   const code = codeOf(recordOf(client.data)) ?? ''
-  if (client.isRepeated && /(^|_)not_found$/.test(code) && givesOtherIds(params))
+  if (client.isRepeated && /(^|_)not_found$/.test(code) && changesEventIds(params))
     return { eventId: params.eventId, htmlLink: '' }
   if (!/(^|_)conflict$/.test(code)) return null
   if (client.isRepeated) return readChange(transport, params, body)
-  // After a longer time without a network it is the user who has sent it again. Of several dates the event shows only one.
+  // After a longer time without a network, the user has sent the change again. For several dates, one event cannot show
+  // whether it has worked.
   const isOneDate = (params.editScope ?? 'single') === 'single'
   return isOneDate ? readChange(transport, params, body).catch(() => null) : null
 }
 
-/** The result of a change that got no answer; null when the event does not show it. */
+/** Returns the result of a change that got no answer. Null when the event does not show it. */
 export const readChange = async (
   transport: CalendarTransport,
   params: UpdateEventParams,
@@ -68,13 +69,16 @@ export const readChange = async (
 ): Promise<CalendarMutationResult | null> => {
   const { eventId } = params
   const read = await readAtProvider(transport, params)
-  if (isNotFound(read) && givesOtherIds(params)) return { eventId, htmlLink: '' }
+  if (isNotFound(read) && changesEventIds(params)) return { eventId, htmlLink: '' }
   const event = read.ok ? parseCalendarEvent(payloadOf(readAnswer(read, 'getEvent'))) : null
   return event && showsChange(event, body) ? { eventId, htmlLink: '', event } : null
 }
 
-/** The dates of a series are known by when it repeats, and the later ones become a series of their own. */
-const givesOtherIds = ({ editScope, startTime, recurrence }: UpdateEventParams): boolean =>
+/**
+ * Whether the events get new ids: those of a series depend on its rule, and the later dates become a series of their
+ * own.
+ */
+const changesEventIds = ({ editScope, startTime, recurrence }: UpdateEventParams): boolean =>
   editScope === 'following' || (editScope === 'all' && (Boolean(startTime) || recurrence !== undefined))
 
 const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRecord): boolean => {
@@ -97,7 +101,7 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
       case 'color_id':
         return value === (event.providerEventColorId ?? '')
       case 'recurrence':
-        // Null also for a rule that has no form here.
+        // Null stands also for a rule that the application cannot represent.
         return event.recurrenceRule !== null && sameRule(event.recurrenceRule, value as RecurrenceRule | null)
       case 'add_online_meeting':
         return value === (event.meetingInfo?.isOnlineMeeting === true)
@@ -109,7 +113,7 @@ const showsChange = (event: CalendarEvent, { timezone = 'UTC', ...body }: WireRe
   })
 }
 
-/** A change names the last of the whole days, and the event the day on which it is over. */
+/** Returns the next day. A change names the last whole day, while the event ends on the day after it. */
 const dayAfter = (day: string): string => String(Temporal.PlainDate.from(day.slice(0, 10)).add({ days: 1 }))
 
 const showsGuests = (

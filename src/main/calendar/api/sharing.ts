@@ -1,4 +1,4 @@
-// Who may see the user's main calendars.
+// Lists and changes who may see the user's main calendars.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { filledText, wireList, wireText, wordOf } from '#shared/read-fields.ts'
@@ -14,11 +14,11 @@ import type {
   SharingRole,
 } from '#shared/types/calendar-accounts.ts'
 import { CalendarApiError } from './errors.ts'
-import { _envelopeData, type CalendarApi, noteCall, readAnswer, readDeletion } from './transport.ts'
+import { _envelopeData, type CalendarApi, logCall, readAnswer, readDeletion } from './transport.ts'
 
 const PATH = '/api/ai-calendar/sharing/permissions'
 
-/** In lower case, as each provider calls them. */
+/** The providers' names for each role, in lower case. */
 const PROVIDER_ROLES: ReadonlyMap<string, SharingRole> = new Map([
   ['none', 'none'],
   ['freebusyread', 'freeBusyRead'],
@@ -36,7 +36,7 @@ export const sharing = ({ transport }: CalendarApi) => ({
     const action = 'listSharingPermissions'
     const client = await transport.get(action, PATH, { account_email: accountEmail || undefined })
     const list = parseSharingPermissionsResponse(_envelopeData(readAnswer(client, action)))
-    noteCall('info', 'sharing_permissions', {
+    logCall('info', 'sharing_permissions', {
       account: shortHash(list.accountEmail) ?? 'none',
       entries: list.permissions.length,
       editable: list.editable,
@@ -44,14 +44,14 @@ export const sharing = ({ transport }: CalendarApi) => ({
     return list
   },
 
-  /** The provider itself keeps it, so it holds in other clients too. */
+  /** The provider itself stores the permission, so it holds in other clients too. */
   async shareCalendar({ email, role, accountEmail }: ShareCalendarParams): Promise<SharingMutationResult> {
     const action = 'shareCalendar'
     const client = await transport.post(action, PATH, {
       body: { email, role, ...accountField(accountEmail) },
     })
     const envelope = readAnswer(client, action)
-    noteCall('info', action, { role })
+    logCall('info', action, { role })
     return _readSharingMutation(envelope, action)
   },
 
@@ -61,7 +61,7 @@ export const sharing = ({ transport }: CalendarApi) => ({
     const body = { role, ...accountField(accountEmail) }
     const client = await transport.put(action, permissionPath(permissionId), { body })
     const envelope = readAnswer(client, action)
-    noteCall('info', action, { role })
+    logCall('info', action, { role })
     return _readSharingMutation(envelope, action)
   },
 
@@ -72,7 +72,7 @@ export const sharing = ({ transport }: CalendarApi) => ({
     const action = 'revokeSharingPermission'
     const query = { account_email: accountEmail || undefined }
     readDeletion(await transport.delete(action, permissionPath(permissionId), query), action)
-    noteCall('info', `${action} ok`)
+    logCall('info', `${action} ok`)
   },
 })
 
@@ -95,7 +95,8 @@ const parseSharingPermissionsResponse = (root: unknown): SharingPermissionList =
   return {
     accountEmail: wireText(list.account_email),
     permissions: wireList(list.permissions).flatMap(entry => parseSharingPermission(entry) ?? []),
-    // A list that turns out to be editable can still be opened; the other way round, changes would be lost.
+    // Counts as read-only unless the server says otherwise. A mistake there can be corrected, while the opposite one
+    // would lose changes.
     editable: list.editable === true,
     platform: parsePlatform(list.platform),
   }
@@ -118,7 +119,7 @@ const parseSharingPermission = (entry: unknown): SharingPermission | null => {
     isOrgDefault: entry.is_org_default === true,
     isRemovable: entry.is_removable !== false,
     isInsideOrganization: entry.is_inside_organization === true,
-    // What has no meaning here is left out. It must not turn into "none", which would be offered to the user.
+    // Unknown roles are left out. Read as "none", they would be offered to the user.
     allowedRoles: wireList(entry.allowed_roles).flatMap(role => PROVIDER_ROLES.get(roleText(role)) ?? []),
   }
 }

@@ -18,14 +18,17 @@ import type {
   SubscriptionCalendar,
 } from '#shared/types/calendar-accounts.ts'
 import { CalendarApiError } from './errors.ts'
-import { type CalendarApi, noteCall, payloadOf, readAnswer, readDeletion } from './transport.ts'
+import { type CalendarApi, logCall, payloadOf, readAnswer, readDeletion } from './transport.ts'
 
 const SOURCES = '/api/ai-calendar/sources'
 
-/** A refusal can name the address that the server has tried, and that of a private feed is its password. */
+/**
+ * Refusals are not logged: they can quote the address that the server has tried, and the address of a private feed is
+ * as secret as a password.
+ */
 const CONFIDENTIAL = { logsRefusal: false }
 
-/** The server reads the feed or logs in to the account before it answers. */
+/** For requests during which the server reads the feed or logs in to the account. */
 const WITH_CONTACT = { ...CONFIDENTIAL, timeout: 60_000 }
 
 const DEFAULT_POLL_INTERVAL_S = 3600
@@ -36,8 +39,8 @@ const sourcePath = (sourceId: string, rest = ''): string =>
   `${SOURCES}/${encodeURIComponent(sourceId)}${rest}`
 
 /**
- * Feeds and CalDAV accounts, which the server reads for the user. A password or the address of a private feed is in one
- * request each and nowhere else.
+ * Manages feeds and CalDAV accounts, which the server reads for the user. A password or the address of a private feed
+ * is sent in one request and stored nowhere.
  */
 export const calendarSources = ({ transport }: CalendarApi) => ({
   async listCalendarSources(): Promise<readonly CalendarSubscription[]> {
@@ -45,7 +48,7 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
     const { sources } = payloadOf(readAnswer(await transport.get(action, SOURCES), action))
     const subscriptions = wireList(sources).flatMap(source => parseSubscription(source) ?? [])
     const failing = subscriptions.filter(({ status }) => status !== 'active').length
-    noteCall('info', action, { count: subscriptions.length, failing })
+    logCall('info', action, { count: subscriptions.length, failing })
     return subscriptions
   },
 
@@ -55,14 +58,14 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
     return wireList(providers).flatMap(provider => parseProvider(provider) ?? [])
   },
 
-  /** The address may name a host by mistake, so no password goes along. */
+  /** Finds out what an address leads to. No password is sent, because the address may name a wrong host. */
   async discoverCalendarSource(input: string): Promise<CalendarSourceDiscovery> {
     const action = 'discoverCalendarSource'
     const client = await transport.post(action, `${SOURCES}/discover`, { body: { input } }, CONFIDENTIAL)
     const discovery = parseDiscovery(payloadOf(readAnswer(client, action)))
     if (!discovery) throw new CalendarApiError(`${action} returned no usable endpoint`, 0)
     const { kind, needsCredentials, derivedFrom } = discovery
-    noteCall('info', action, { kind, needs_credentials: needsCredentials, derived_from: derivedFrom ?? '-' })
+    logCall('info', action, { kind, needs_credentials: needsCredentials, derived_from: derivedFrom ?? '-' })
     return discovery
   },
 
@@ -72,7 +75,7 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
     const subscription = requireSubscription(readAnswer(client, action), action)
     const { kind, calendars } = subscription
     const writable = calendars.filter(({ canEdit }) => canEdit).length
-    noteCall('info', action, { kind, calendars: calendars.length, writable })
+    logCall('info', action, { kind, calendars: calendars.length, writable })
     return subscription
   },
 
@@ -106,7 +109,7 @@ export const calendarSources = ({ transport }: CalendarApi) => ({
   async deleteCalendarSource(sourceId: string): Promise<void> {
     const action = 'deleteCalendarSource'
     readDeletion(await transport.delete(action, sourcePath(sourceId)), action)
-    noteCall('info', `${action} removed`)
+    logCall('info', `${action} removed`)
   },
 })
 
@@ -128,7 +131,7 @@ const requireSubscription = (envelope: WireRecord, action: string): CalendarSubs
   return subscription
 }
 
-/** A right that the server does not name is none: no write to a feed can succeed. */
+/** A right that the server does not name is missing: no write to a feed can succeed. */
 const parseRights = (raw: WireRecord) => ({
   canEdit: raw.can_edit === true,
   canCreate: raw.can_create === true,

@@ -1,5 +1,5 @@
-// Sends the requests for calendars in the name of whoever is signed in. An answer is a record with the payload, or one
-// whose "status" tells that the request failed.
+// Sends the requests for calendars in the name of the signed-in user. An answer is a record with the payload, or one
+// whose "status" says that the request has failed.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { CallOptions, ClientOptions, QueryParameters } from '#main/foundation/http/client-options.ts'
@@ -14,12 +14,12 @@ import type { ImapCalendars } from './imap-calendars.ts'
 
 type RequestOptions = Pick<ClientOptions, 'timeout' | 'headers' | 'responseType' | 'logsRefusal'> &
   CallOptions
-/** `timeoutMs` is for an answer that takes longer than most. */
+/** `timeoutMs` is for requests that take longer than most. */
 export type ReadOptions = Readonly<{ signal?: AbortSignal; timeoutMs?: number }>
 type Body = Readonly<{ query?: QueryParameters; body?: Payload }>
 type Verb = (client: VURaziClient, call: CallOptions) => Promise<void>
 
-/** A client whose one request has ended. */
+/** A client whose single request has ended. */
 export type FinishedRequest = Pick<VURaziClient, 'status' | 'ok' | 'data'>
 
 const LOGGED_MESSAGE_LENGTH = 120
@@ -28,8 +28,8 @@ const log = getLogger('main')
 
 type LogValue = string | number | boolean | null | undefined
 
-/** One line of the calendar's client, such as "[CalendarApi] listCalendars count:3". */
-export const noteCall = (
+/** Logs one line, such as "[CalendarApi] listCalendars count:3". */
+export const logCall = (
   level: 'info' | 'warn',
   words: string,
   values: Readonly<Record<string, LogValue>> = {},
@@ -38,19 +38,21 @@ export const noteCall = (
   log[level](`[CalendarApi] ${words}${pairs.join('')}`)
 }
 
-/** Runs one request and names its failure. An answer is no failure, whatever its HTTP status. */
+/**
+ * Sends one request, and turns a failure into a `CalendarApiError`. An answer is no failure, whatever its HTTP status.
+ */
 const _send = async (request: () => Promise<void>, action: string): Promise<void> => {
   try {
     await request()
   } catch (error) {
     if (error instanceof Error && error.name === 'AbortError') {
-      noteCall('info', `${action} aborted`)
+      logCall('info', `${action} aborted`)
       throw error
     }
     const message = messageOf(error)
     if (error instanceof VURaziError) {
       const { code, status } = error
-      noteCall('warn', `${action} http_failed`, {
+      logCall('warn', `${action} http_failed`, {
         code,
         status: status ?? -1,
         message: message.slice(0, LOGGED_MESSAGE_LENGTH),
@@ -62,10 +64,10 @@ const _send = async (request: () => Promise<void>, action: string): Promise<void
   }
 }
 
-/** For those who look at the HTTP status themselves; all others take `readAnswer`. */
+/** Reads an envelope, for callers that check the HTTP status themselves. All others use `readAnswer`. */
 export const _unwrap = (body: unknown, action: string): WireRecord => {
   if (!isRecord(body)) {
-    noteCall('warn', `${action} unexpected_response_shape`, { type: kindOf(body) })
+    logCall('warn', `${action} unexpected_response_shape`, { type: kindOf(body) })
     throw new CalendarApiError(`${action}: server returned non-object`)
   }
   const { status } = body
@@ -84,7 +86,10 @@ const refusal = (envelope: WireRecord, action: string, status: number): Calendar
 export const codeOf = ({ error_code: errorCode, error }: WireRecord): string | undefined =>
   [errorCode, error].find(code => typeof code === 'string')
 
-/** The envelope of a success. A failure without an envelope, such as a validation error, is none the less one. */
+/**
+ * Returns the envelope of a successful request. Throws also for a failure without an envelope, such as a validation
+ * error.
+ */
 export const readAnswer = ({ ok, status, data }: FinishedRequest, action: string): WireRecord => {
   const envelope = _unwrap(data, action)
   if (!ok) throw refusal(envelope, action, status)
@@ -96,7 +101,10 @@ type FinishedDeletion = FinishedRequest & Pick<VURaziClient, 'isRepeated'>
 export const isNotFound = ({ data }: FinishedRequest): boolean =>
   /(^|_)not_found$/.test(codeOf(recordOf(data)) ?? '')
 
-/** After a lost connection the DELETE goes out again, and finds nothing when the first one has worked. */
+/**
+ * Whether the event was already deleted by the first of two requests: after a lost connection the HTTP client sends a
+ * DELETE again.
+ */
 export const isDeletedBefore = (client: FinishedDeletion): boolean => client.isRepeated && isNotFound(client)
 
 export const readDeletion = (client: FinishedDeletion, action: string): WireRecord =>
@@ -104,7 +112,7 @@ export const readDeletion = (client: FinishedDeletion, action: string): WireReco
 
 export const _envelopeData = ({ data }: WireRecord): WireRecord => recordOf(data)
 
-/** For the answers whose payload may also lie beside the status. */
+/** Returns the payload, which some answers have beside the status instead of under `data`. */
 export const payloadOf = (envelope: WireRecord): WireRecord =>
   isRecord(envelope.data) ? envelope.data : envelope
 
@@ -115,8 +123,8 @@ export const eventPath = (eventId: string, rest = ''): string =>
   `/api/ai-calendar/events/${encodeURIComponent(eventId)}${rest}`
 
 /**
- * Asks for no retries: a second POST would be a second event. After a lost connection the HTTP client repeats a GET,
- * PUT or DELETE once by itself.
+ * Creates the transport. It never asks for retries, because a second POST would create a second event. After a lost
+ * connection the HTTP client itself repeats a GET, PUT or DELETE once.
  */
 export const createCalendarTransport = ({ auth, environment }: BackendAccess) => {
   const _newClient = (options: Omit<RequestOptions, 'signal'>): VURaziClient =>
@@ -140,9 +148,9 @@ export const createCalendarTransport = ({ auth, environment }: BackendAccess) =>
   }
 
   return {
-    /** Tells later whether somebody else has signed in meanwhile. */
+    /** Lets a caller find out later whether somebody else has signed in meanwhile. */
     sessionId: () => auth.getSessionId(),
-    /** Where the pages lie that others see. */
+    /** The address of the pages that other people can open. */
     webOrigin: () => environment.getURL(''),
     get: (action: string, path: string, query?: QueryParameters, options: RequestOptions = {}) =>
       run(action, options, (client, call) => client.get(_absolute(path, query), undefined, call)),
@@ -163,5 +171,5 @@ export const createCalendarTransport = ({ auth, environment }: BackendAccess) =>
 
 export type CalendarTransport = ReturnType<typeof createCalendarTransport>
 
-/** What every file of the client works with. */
+/** What all files of the calendar's client share. */
 export type CalendarApi = Readonly<{ transport: CalendarTransport; imapCalendars?: ImapCalendars }>

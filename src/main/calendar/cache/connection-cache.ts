@@ -1,5 +1,5 @@
-// Remembers for each user whether a calendar is connected: that decides what the calendar shows first, also without a
-// network.
+// Remembers for each user whether a calendar is connected, so that the calendar knows what to show first, also without
+// a network.
 
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -27,7 +27,7 @@ export class CalendarConnectionCacheStore {
     this.#userDataFolder = userDataFolder
   }
 
-  /** Null when nothing is stored for this user. However old a status is, it holds until the server tells another. */
+  /** Null when nothing is stored for this user. A status never expires: it holds until the server sends another one. */
   load(userId: string): StoredStatus | null {
     this.#moveLegacyFile()
     const path = this.#pathOf(userId)
@@ -61,7 +61,7 @@ export class CalendarConnectionCacheStore {
     }
   }
 
-  /** Earlier versions had one file for all users. It goes to its own, who may have a newer one by now. */
+  /** Earlier versions had one file for all users. It becomes the file of its user, unless there is a newer one. */
   #moveLegacyFile(): void {
     if (this.#isLegacyFileMoved) return
     const legacyPath = join(this.#userDataFolder, FILE_NAME)
@@ -90,13 +90,13 @@ export class CalendarConnectionCacheStore {
     return join(userCacheDir(this.#userDataFolder, userId), FILE_NAME)
   }
 
-  /** The folder's name can be the user's address. */
+  /** The path with the user's folder as a hash, because its name can be the user's address. */
   #loggedPath(userId: string): string {
     return join(userCacheDir(this.#userDataFolder, shortHash(userId) ?? ''), FILE_NAME)
   }
 }
 
-/** Null for a file of another form. Throws when it cannot be read or is no JSON. */
+/** Null when the file has another form. Throws when it cannot be read or is not JSON. */
 const readCacheFile = (path: string): CacheFile | null => {
   const content: unknown = JSON.parse(readFileSync(path, 'utf8'))
   return isCacheFile(content) ? content : null

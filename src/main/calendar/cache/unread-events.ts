@@ -1,4 +1,4 @@
-// An answer counts only for the calendars that the server could read. The cached events of the others stay: in the
+// Completes an answer of the server with cached events of the calendars that it could not read. They stay in the
 // answer, because the window shows nothing else, and so in the cache.
 
 import { dedupeEventCopies, isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
@@ -15,11 +15,11 @@ type ReadCachedEvents = () => Promise<readonly CalendarEvent[]>
 
 type CompletedAnswer = Readonly<{
   answer: CalendarEventList
-  /** It cannot be told what the answer lacks, so nothing may be deleted for it. */
+  /** True when it is not known what the answer lacks, so that nothing may be deleted because of it. */
   isUpsertOnly: boolean
 }>
 
-/** The calendar was read, though not just now. */
+/** Reasons that mean that the calendar was read, though not just now. */
 const _SERVED_READ_REASONS: ReadonlySet<string> = new Set(['cached_projection'])
 
 export const _preserveUnreadEvents = async (
@@ -64,7 +64,10 @@ export const _preserveUnreadEvents = async (
   return { answer: { ...answer, events }, isUpsertOnly }
 }
 
-/** An alias stands for a calendar whose events may carry its real id. So it counts for the whole account. */
+/**
+ * Whether the issue names one calendar. An alias does not count: events may carry the calendar's real id, so the issue
+ * applies to the whole account.
+ */
 const namesCalendar = ({ calendarId }: CalendarReadIssue): boolean =>
   Boolean(calendarId) && !isPrimaryCalendarAlias(calendarId ?? '')
 
@@ -80,7 +83,10 @@ const isAskedFor = (
   )
 }
 
-/** The window could not name its calendars either, and hides on its own what the user does not want to see. */
+/**
+ * Whether the event belongs to an IMAP account whose calendars could not be listed. The window could not name them
+ * either, and hides by itself what the user does not want to see.
+ */
 const isOfUnlistedMailbox = (
   { id, accountId }: CalendarEvent,
   { calendarScopes = [] }: CalendarEventListParams,

@@ -1,4 +1,5 @@
-// Who takes part in a booking link: the hosts that the user invites, and the links of others that the user is invited to.
+// Manages who takes part in a booking link: the hosts that the user invites, and the links of others that the user is
+// invited to.
 
 import { filledText, finiteNumber, type WireRecord } from '#shared/read-fields.ts'
 import type {
@@ -13,7 +14,7 @@ import type {
   SchedulingHostRemoval,
   SchedulingHostRole,
 } from '#shared/types/scheduling.ts'
-import { type CalendarApi, noteCall } from '../api/transport.ts'
+import { type CalendarApi, logCall } from '../api/transport.ts'
 import {
   schedulingCohostFromApi,
   schedulingCohostingFromApi,
@@ -31,7 +32,7 @@ export const schedulingCohosts = (api: CalendarApi) => {
   const _requestScheduling = createSchedulingRequest(api)
 
   return {
-    /** The older way to a further host, who has to accept before the link can be booked again. */
+    /** The older way to add a host, who has to accept before the link can be booked again. */
     async inviteSchedulingHost(
       eventTypeId: string,
       { email, role }: Readonly<{ email: string; role: SchedulingHostRole }>,
@@ -88,7 +89,7 @@ export const schedulingCohosts = (api: CalendarApi) => {
       return requireRecord(schedulingCohostFromApi(data), 'co-host')
     },
 
-    /** Sends nothing: the owner hands the link over. */
+    /** Returns a link that the owner passes on. No mail is sent. */
     async getSchedulingCohostInviteLink(
       eventTypeId: string,
       hostKey: string,
@@ -98,7 +99,7 @@ export const schedulingCohosts = (api: CalendarApi) => {
       return { url: requireRecord(filledText(url), 'invite link') }
     },
 
-    /** A POST, so that the address stands in no log of requests. */
+    /** Sent as a POST, so that the address is in no log of requests. */
     async lookupSchedulingCohost(address: string): Promise<SchedulingCohostLookup> {
       const data = await _requestScheduling('POST', '/hosts/lookup', 'lookupSchedulingCohost', { address })
       return requireRecord(schedulingCohostLookupFromApi(data), 'host lookup')
@@ -107,7 +108,7 @@ export const schedulingCohosts = (api: CalendarApi) => {
     async listSchedulingCohosting(): Promise<readonly SchedulingCohostingItem[]> {
       const data = await _requestScheduling('GET', '/cohosting', 'listSchedulingCohosting')
       const { items, dropped } = requireRecord(schedulingCohostingFromApi(data), 'co-hosting list')
-      if (dropped > 0) noteCall('warn', 'Co-hosting items dropped', { count: dropped, kept: items.length })
+      if (dropped > 0) logCall('warn', 'Co-hosting items dropped', { count: dropped, kept: items.length })
       return items
     },
 
@@ -124,7 +125,7 @@ export const schedulingCohosts = (api: CalendarApi) => {
       return requireRecord(isStored ? { scheduleId } : undefined, 'schedule result')
     },
 
-    /** `invitedAt` tells the membership that ends from a newer one. */
+    /** `invitedAt` distinguishes the membership that ends from a newer one. */
     async leaveSchedulingCohost({
       ownerDorovId,
       eventTypeId,

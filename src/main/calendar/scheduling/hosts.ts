@@ -1,5 +1,5 @@
-// Who takes part in a booking link, and who has agreed to lend their calendar to it. None of that may be guessed: where
-// one part of an answer cannot be read, the whole answer cannot.
+// Reads who takes part in a booking link, and who has agreed to share their calendar for it. None of that may be
+// guessed: if one part of an answer cannot be read, the whole answer is refused.
 
 import { foldAddress } from '#shared/mail/addresses.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -20,7 +20,7 @@ const COHOST_STATUSES = ['invited', 'expired', 'undeliverable', 'joined'] as con
 const RELATIONSHIPS = ['owner', 'same_org', 'external'] as const
 const LOOKUP_RESULTS = ['self', 'other', 'same_org', 'sharing'] as const
 
-/** A row with any of these says what its host has agreed to. */
+/** Fields that say what a host has agreed to. Only newer servers send them. */
 const COHOST_FIELDS = [
   'host_key',
   'invited_email',
@@ -38,7 +38,7 @@ const isAbsent = (value: unknown): value is null | undefined => value === null |
 const isDateTime = (value: unknown): value is string => isText(value) && !Number.isNaN(Date.parse(value))
 const isProjected = (row: WireRecord): boolean => COHOST_FIELDS.some(field => field in row)
 
-/** Only the owner, who comes first, can be without a calendar. */
+/** Reads a host of an older server. Only the owner, who comes first, may have no calendar. */
 const legacyHostFromApi = (row: WireRecord, isFirst: boolean): SchedulingHost | undefined => {
   const { calendar_id, display_name, invited_at, responded_at } = row
   const dorov_id = filledText(row.dorov_id)
@@ -87,7 +87,7 @@ const hostFromApi = (value: unknown, isFirst: boolean, withCohost: boolean): Sch
   return host && cohost && { ...host, cohost }
 }
 
-/** Of an answer that has this one row alone. */
+/** Reads the only host of an answer. */
 export const schedulingCohostFromApi = (value: unknown): SchedulingCohostingItem['myRow'] | undefined => {
   const host = hostFromApi(value, true, true)
   return host?.cohost && { ...host, cohost: host.cohost }
@@ -115,7 +115,7 @@ const readAll = <Item>(
 
 const areAllDifferent = (values: readonly string[]): boolean => new Set(values).size === values.length
 
-/** Somebody without an account has their address for an id: that is no second person. */
+/** All ids of one person. For somebody without an account the address is also the id, and counts once. */
 const identitiesOf = ({ dorov_id, cohost }: SchedulingHost): readonly string[] => {
   const identities = new Set([dorov_id])
   if (cohost) identities.add(`key:${cohost.host_key}`)
@@ -134,7 +134,7 @@ const problemFromApi = (value: unknown): SchedulingProblem | undefined => {
   return omitUndefined({ code, hostKey })
 }
 
-/** Here a row stands for itself: one that cannot be read is left out and counted. */
+/** Reads a list whose rows are independent: one that cannot be read is left out and counted. */
 export const schedulingCohostingFromApi = (
   value: unknown,
 ): Readonly<{ items: readonly SchedulingCohostingItem[]; dropped: number }> | undefined => {
@@ -173,7 +173,7 @@ const cohostingItemFromApi = (value: unknown): SchedulingCohostingItem | undefin
     relationship,
     sharesAvailability,
     bookingUrl,
-    // Older servers say nothing of either.
+    // Older servers send neither of these fields.
     ownerCohostV2: owner_cohost_v2 !== false,
     ownerLinkActive: owner_link_active !== false,
     myCalendarUnreadable: isFlag(my_calendar_unreadable) ? my_calendar_unreadable : null,

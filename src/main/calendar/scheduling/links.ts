@@ -1,4 +1,4 @@
-// The user's own booking links: what they offer, at which hours, and what was booked.
+// Manages the user's own booking links, their hours and their bookings.
 
 import { omitUndefined } from '#shared/read-fields.ts'
 import type {
@@ -14,7 +14,7 @@ import type {
   SchedulingWindow,
 } from '#shared/types/scheduling.ts'
 import { CalendarApiError } from '../api/errors.ts'
-import { type CalendarApi, noteCall } from '../api/transport.ts'
+import { type CalendarApi, logCall } from '../api/transport.ts'
 import {
   schedulingBookingsFromApi,
   schedulingEventTypeFromApi,
@@ -95,7 +95,7 @@ export const schedulingLinks = (api: CalendarApi) => {
     async getSchedulingLinkInfo(): Promise<SchedulingLinkInfo> {
       const data = await _requestScheduling('GET', '/link-info', 'getSchedulingLinkInfo')
       const info = schedulingLinkInfoFromApi(data, api.transport.webOrigin())
-      noteCall('info', 'scheduling_link_info', {
+      logCall('info', 'scheduling_link_info', {
         handle: info.urlIdentifier || 'none',
         links: info.links.length,
         base_url: info.baseUrl,
@@ -109,18 +109,18 @@ export const schedulingLinks = (api: CalendarApi) => {
       return schedulingBookingsFromApi(data)
     },
 
-    /** The server keeps the reason to itself: the guest gets the cancellation that the calendar sends. */
+    /** The server does not pass the reason on: the guest gets the cancellation that the calendar sends. */
     async cancelSchedulingBooking(id: string, reason = ''): Promise<SchedulingCancellation> {
       const words = reason.trim()
       const path = `/bookings${pathOf(id)}${words && `?reason=${encodeURIComponent(words)}`}`
       const data = await _requestScheduling('DELETE', path, 'cancelSchedulingBooking')
       const calendarSyncFailed = data.calendar_sync_failed === true
       if (calendarSyncFailed)
-        noteCall('warn', 'cancelSchedulingBooking calendar_sync_failed', { booking_id: id })
+        logCall('warn', 'cancelSchedulingBooking calendar_sync_failed', { booking_id: id })
       return { calendarSyncFailed }
     },
 
-    /** Those of the account that has the calendar. */
+    /** Returns the providers of the account that the calendar belongs to. */
     async listSchedulingVideoProviders(
       calendarId?: string,
     ): Promise<readonly SchedulingVideoProviderOption[]> {
@@ -143,7 +143,7 @@ const bookingQuery = ({ eventTypeId, status, startAfter, limit }: SchedulingBook
 const windowsForApi = (windows: readonly SchedulingWindow[]) =>
   windows.map(({ startTime, endTime }) => ({ start_time: startTime, end_time: endTime }))
 
-/** What is left out stays as it is. `busyAccountIds` null goes back to all accounts. */
+/** Fields that are left out stay unchanged. `busyAccountIds` null means all accounts again. */
 const _scheduleBody = (input: SchedulingScheduleInput): Record<string, unknown> => {
   const { name, timezone, isDefault, weeklyHours, dateOverrides, busyAccountIds } = input
   const weekly_hours =

@@ -1,5 +1,5 @@
-// Booking links, the hours in which they offer times, and what was booked. A row that cannot be read is left out here;
-// who takes part is read in `hosts.ts`, which is stricter.
+// Reads and writes booking links, the hours in which they offer times, and bookings. A row that cannot be read is left
+// out. `hosts.ts` reads who takes part, and is stricter.
 
 import { withZone } from '#main/foundation/absolute-time.ts'
 import { SCHEDULING_VIDEO_PROVIDER_IDS } from '#shared/calendar/constants.ts'
@@ -47,7 +47,7 @@ const MEETING_URL_FIELDS = [
 
 const dayOf = (value: unknown): string | null => textOrNull(value)?.slice(0, DAY_LENGTH) ?? null
 
-/** An unknown word is refused, and so is null. Only an older server says nothing. */
+/** Whether a field contains an unknown word or null. Only older servers leave it out. */
 const isUnreadable = (words: readonly string[], value: unknown): boolean =>
   value !== undefined && !words.some(word => word === value)
 
@@ -80,7 +80,7 @@ export const schedulingEventTypeFromApi = (value: unknown): SchedulingEventType 
     bufferBeforeMinutes: finiteNumber(value.buffer_before_minutes) ?? 0,
     bufferAfterMinutes: finiteNumber(value.buffer_after_minutes) ?? 0,
     maxBookingsPerDay: maxBookingsPerDay > 0 ? maxBookingsPerDay : null,
-    // As it came: the link is saved with this word, and there are two for the same.
+    // Kept unchanged: the link is saved with this word, and there are two words for the same.
     schedulingWindowType: filledText(value.scheduling_window_type) ?? 'rolling_days',
     schedulingWindowStart: dayOf(value.scheduling_window_start),
     schedulingWindowEnd: dayOf(value.scheduling_window_end),
@@ -99,11 +99,14 @@ export const schedulingEventTypeFromApi = (value: unknown): SchedulingEventType 
   } as const)
 }
 
-/** A link whose hosts cannot be read is left out, as nobody could change it safely. */
+/** Leaves out a link whose hosts cannot be read, because nobody could change it safely. */
 export const schedulingEventTypesFromApi = (value: unknown): readonly SchedulingEventType[] =>
   wireList(recordOf(value).event_types).flatMap(row => schedulingEventTypeFromApi(row) ?? [])
 
-/** The nested place alone decides: an address beside it is left from before the link went to video. */
+/**
+ * If there is a nested location, only that counts: an address beside it is left over from before the link changed to
+ * video.
+ */
 const locationFromApi = ({ location, location_type, location_value }: WireRecord) => {
   const { type, value } = isRecord(location) ? location : { type: location_type, value: location_value }
   return { locationType: wordOf(LOCATION_TYPES, type) ?? null, locationValue: textOrNull(value) }
@@ -136,7 +139,7 @@ const schedulingDateOverridesFromApi = (value: unknown): readonly SchedulingDate
     return { date: day, available: available !== false, windows: windowsFromApi(windows) }
   })
 
-/** Both keys for video go out whichever is given: some servers know only the older one. */
+/** Writes both keys for video, whichever is given, because some servers know only the older one. */
 const videoForApi = ({ videoProvider, addVideoConference }: SchedulingEventTypeInput) => {
   if (videoProvider !== undefined)
     return { video_provider: videoProvider, add_video_conference: videoProvider !== 'none' }
@@ -144,7 +147,7 @@ const videoForApi = ({ videoProvider, addVideoConference }: SchedulingEventTypeI
   return { video_provider: addVideoConference ? 'auto' : 'none', add_video_conference: addVideoConference }
 }
 
-/** What the input leaves out stays as it is on the server; null clears it. */
+/** Fields that the input leaves out stay unchanged on the server; null clears them. */
 export const schedulingEventTypeInputToApi = (input: SchedulingEventTypeInput): Record<string, unknown> => {
   const { locationType, locationValue, customQuestions } = input
   const hasLocation = locationType !== undefined || locationValue !== undefined
@@ -223,7 +226,7 @@ export const schedulingBookingsFromApi = (value: unknown): readonly SchedulingBo
       locationType: wordOf(LOCATION_TYPES, row.location_type) ?? null,
       locationValue: textOrNull(row.location_value),
       cancellationReason: textOrNull(row.cancellation_reason),
-      // The meeting takes place whoever else may be there.
+      // A booking is shown even if its hosts cannot be read.
       hosts: schedulingHostsFromApi(row.hosts),
     })
   })
@@ -235,7 +238,10 @@ const answersFromApi = (value: unknown): Readonly<Record<string, string>> =>
       .map(([id, answer]) => [id, String(answer)]),
   )
 
-/** Paths become addresses here: in a window they would lead to the application's own pages. */
+/**
+ * Reads the addresses of the booking links. Paths become full addresses: in a window they would lead to the
+ * application's own pages.
+ */
 export const schedulingLinkInfoFromApi = (value: unknown, baseUrl: string): SchedulingLinkInfo => {
   const { url_identifier: handle, dorov_id: userId, links } = recordOf(value)
   const urlIdentifier = textOrNull(handle) ?? wireText(userId)
@@ -264,7 +270,7 @@ export const schedulingLinkInfoFromApi = (value: unknown, baseUrl: string): Sche
   }
 }
 
-/** Empty when the server cannot tell: then every provider stays open to choose. */
+/** Empty when the server cannot tell. Then every provider can be chosen. */
 export const schedulingVideoProvidersFromApi = (value: unknown): readonly SchedulingVideoProviderOption[] => {
   const options = new Map<string, SchedulingVideoProviderOption>()
   for (const row of recordsIn(recordOf(value).providers)) {

@@ -1,4 +1,5 @@
-// Every request about booking links. The screens act on the code of a failure, so each gets one that they know.
+// Sends every request about booking links. The screens react to the code of a failure, so every failure gets a code
+// that they know.
 
 import { type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
 import { CalendarApiError } from '../api/errors.ts'
@@ -7,7 +8,7 @@ import { _envelopeData, _unwrap, type CalendarApi, codeOf, isDeletedBefore } fro
 const PATH = '/api/ai-calendar/scheduling'
 const CAPABILITIES = { 'X-Scheduling-Capabilities': 'cohost-v2' }
 
-/** What the server says as it is. Any other word of it means nothing to the screens. */
+/** Codes of the server that are passed on unchanged. The screens know no others. */
 const SERVER_CODES = [
   'scheduling_api_unavailable',
   'scheduling_conflict',
@@ -25,13 +26,13 @@ const SERVER_CODES = [
   'scheduling_cohost_v2_disabled',
 ] as const
 
-/** Servers that send no code for these say it in words. */
+/** The codes for failures that some servers describe only in words. */
 const CODES_BY_MESSAGE: Readonly<Record<string, string>> = {
   'Invitation could not be sent to this address': 'scheduling_invite_ineligible',
   'Invitation is no longer pending; ask the owner to invite you again': 'scheduling_invite_not_pending',
 }
 
-/** About who takes part. Their failures never show the server's own words. */
+/** The actions about hosts. Their failures never show the server's own words. */
 const HOST_ACTIONS = [
   'getSchedulingEventType',
   'inviteSchedulingHost',
@@ -70,7 +71,7 @@ const isAboutHosts = (action: SchedulingAction): boolean =>
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE'
 type Body = Readonly<Record<string, unknown>>
 
-/** Gives the data of a success. */
+/** Creates the function that sends a request and returns its data. */
 export const createSchedulingRequest = ({ transport }: CalendarApi) => {
   const options = { headers: CAPABILITIES }
   const send = (method: Method, path: string, action: string, body?: Body) => {
@@ -96,7 +97,7 @@ export const createSchedulingRequest = ({ transport }: CalendarApi) => {
     try {
       const client = await send(method, PATH + path, action, body)
       httpStatus = client.status
-      // Whoever removes a host looks at the link again instead.
+      // For hosts, the caller reads the link again instead.
       if (method === 'DELETE' && !isAboutHosts(action) && isDeletedBefore(client)) return {}
       const envelope = _unwrap(client.data, action)
       if (client.ok) return _envelopeData(envelope)
@@ -133,13 +134,13 @@ const recode = (error: unknown, action: SchedulingAction, httpStatus: number): u
   return new CalendarApiError('Scheduling request failed', status, code ?? 'scheduling_request_failed', error)
 }
 
-/** For an answer that came, but not as the record that it should be. */
+/** Throws when an answer does not contain the expected record. */
 export const requireRecord = <Value>(value: Value | undefined, what: string): Value => {
   if (value === undefined)
     throw new CalendarApiError(`Scheduling returned an invalid ${what}`, -1, 'scheduling_invalid_response')
   return value
 }
 
-/** A path below the booking links. Every part is one segment, whatever it holds. */
+/** Builds a path below that of the booking links. Every part becomes one segment, whatever it contains. */
 export const pathOf = (...segments: readonly string[]): string =>
   segments.map(segment => `/${encodeURIComponent(segment)}`).join('')

@@ -1,5 +1,5 @@
-// The calendars that are fetched in the background: also those that the window does not show, so that switching one on
-// shows its events at once.
+// Selects the calendars that are fetched in the background. Hidden ones are among them, so that their events are there
+// as soon as the user shows them.
 
 import { isRecent } from '#main/foundation/clock.ts'
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
@@ -17,7 +17,7 @@ type Roster = Readonly<{ calendars: BackgroundCalendars; takenAt: number }>
 
 type Collaborators = Readonly<{
   listCalendars: () => Promise<readonly CalendarEntry[]>
-  /** All calendars of accounts whose providers have just listed them. */
+  /** Called with all calendars of the accounts whose providers have just listed them. */
   onListed: (calendars: readonly CalendarScope[]) => Promise<void>
   now: () => number
   log: Log
@@ -37,7 +37,10 @@ export class BackgroundRoster {
     this.#generation++
   }
 
-  /** A list that could not be read counts as all calendars, and is remembered like any other. */
+  /**
+   * Returns the selected calendars. If the list cannot be read, that is all of them, and the result is remembered like
+   * any other.
+   */
   async read(): Promise<BackgroundCalendars> {
     const { listCalendars, onListed, log, now } = this.#collaborators
     const takenAt = now()
@@ -57,7 +60,9 @@ export class BackgroundRoster {
   }
 }
 
-/** Not of a provider that could not be asked, nor where events may carry another id than the list. */
+/**
+ * Selects accounts whose calendars were just listed by the provider, and whose events carry the same ids as the list.
+ */
 const selectListedNow = (entries: readonly CalendarEntry[]): readonly CalendarScope[] =>
   [...Map.groupBy(entries, ({ accountId }) => accountId).values()]
     .filter(ofAccount =>
@@ -67,7 +72,7 @@ const selectListedNow = (entries: readonly CalendarEntry[]): readonly CalendarSc
     )
     .flatMap(ofAccount => ofAccount.map(({ accountId, id }) => ({ accountId, calendarId: id })))
 
-/** With an alias among them the list cannot be trusted: events may carry the calendar's other id. */
+/** Selects all calendars when the list contains an alias, because events may carry the calendar's other id. */
 const chooseCalendars = (entries: readonly CalendarEntry[]): BackgroundCalendars => {
   if (entries.length === 0 || entries.some(({ id }) => isPrimaryCalendarAlias(id))) return {}
   const byAccount = Map.groupBy(entries, ({ accountId }) => accountId)

@@ -1,5 +1,5 @@
-// Lets one event list at a time be fetched. The week that the user has just opened goes first, and ends whatever else
-// is on the wire.
+// Fetches one event list at a time. The week that the user has just opened goes first, and ends the fetch that is
+// running.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { CalendarEventList } from '#shared/types/calendar-event.ts'
@@ -19,16 +19,16 @@ type Task = PromiseWithResolvers<CalendarEventList> &
   }>
 
 export type EnqueueOptions = Readonly<{
-  /** Two tasks with the same one ask the server the same question. */
+  /** Tasks with the same key ask the server for the same list. */
   key?: string
-  /** Takes the answer of a task with the same key, if one runs or waits, and aborts nothing. */
+  /** Uses the answer of a running or waiting task with the same key, and aborts nothing. */
   join?: boolean
 }>
 
 export class CalendarFetchQueue {
   readonly #log: Log
   #active: Task | undefined
-  /** Only the newest of the foreground is worth waiting for. */
+  /** The foreground task that waits. A newer one replaces it. */
   #next: Task | undefined
   readonly #background: Task[] = []
 
@@ -58,7 +58,7 @@ export class CalendarFetchQueue {
     return task.promise
   }
 
-  /** Nobody waits for the answers any more. The place on the wire is free at once for whoever signs in next. */
+  /** Rejects all tasks, because nobody waits for them any more. The next user's first fetch can start at once. */
   endAll(reason: Error): void {
     for (const task of [this.#active, this.#next, ...this.#background.splice(0)]) task?.reject(reason)
     this.#next = undefined
@@ -67,7 +67,7 @@ export class CalendarFetchQueue {
 
   #findRunning(key: string, label: string): Task | undefined {
     const active = this.#active
-    // An aborted fetch keeps its place until it has ended, but has no answer to share.
+    // An aborted fetch is active until it has ended, but has no answer to share.
     if (active?.key === key && !active.abortion.signal.aborted) {
       this.#log.info('joined_active', { priority: active.priority, label })
       return active

@@ -1,5 +1,5 @@
-// The half year on either side of this week, in windows that join without gaps. The further away, the more seldom they
-// are fetched.
+// Divides the half year before and after this week into adjacent windows. The further away, the less often they are
+// fetched.
 
 import { addDays, PRUNE_MARGIN_MONTHS, seg, startOfWeek, weekAlignedMonths } from '../schedule-rules.ts'
 
@@ -18,7 +18,7 @@ export type Segment = ReturnType<typeof seg>
 
 const alignedAround = (now: Date) => {
   const start = startOfWeek(now)
-  // Aligned again: where a clock change has skipped this week's midnight, seven days later is no midnight either.
+  // Aligned again: if a clock change has skipped this week's midnight, seven days later is not midnight either.
   const end = startOfWeek(addDays(start, 7))
   return {
     start,
@@ -28,7 +28,7 @@ const alignedAround = (now: Date) => {
   }
 }
 
-/** The earlier window of a band comes first. */
+/** Lists the earlier window of each band first. */
 export const computeBandSegments = (now: Date): Readonly<Record<BandName, readonly Segment[]>> => {
   const { start, end, before, after } = alignedAround(now)
   return {
@@ -39,7 +39,7 @@ export const computeBandSegments = (now: Date): Readonly<Record<BandName, readon
   }
 }
 
-/** What stays on the device. */
+/** The time whose events stay on the device. */
 export const computeKeptSegment = (now: Date): Segment => {
   const { before, after } = alignedAround(now)
   return seg(before(PRUNE_MARGIN_MONTHS), after(PRUNE_MARGIN_MONTHS))

@@ -1,4 +1,4 @@
-// Keeps the device's copy of the calendar filled while somebody is signed in, one window at a time.
+// Keeps the device's copy of the calendar up to date while somebody is signed in, one window at a time.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -28,13 +28,13 @@ type WorkItem = FetchItem | (Segment & Readonly<{ kind: 'prune' }>)
 
 const LONGEST_BACKOFF_DOUBLINGS = 6
 
-/** From one start to the next stop. What still runs afterwards belongs to nobody any more. */
+/** The state from one start to the next stop. Work that still runs afterwards is ignored. */
 const createRun = () => ({
   bands: BANDS.map((band): Band => ({ ...band, nextDueMs: 0, failCount: 0 })),
-  /** By what they do, the oldest first: what waits already is not queued again. */
+  /** The waiting work by what it does, the oldest first, so that nothing is queued twice. */
   work: new Map<string, WorkItem>(),
   isConnected: false,
-  /** Null for never. */
+  /** Null when there was no check yet. */
   lastProbeAt: null as number | null,
   lastPruneAt: null as number | null,
   lastCycleAt: 0,
@@ -66,7 +66,7 @@ export class CalendarSyncScheduler {
     this.#runCycles(run)
   }
 
-  /** A fetch that has begun ends on its own. */
+  /** Does not abort a fetch that has begun. */
   stop(): void {
     if (!this.#run) return
     this.#run = undefined
@@ -74,7 +74,10 @@ export class CalendarSyncScheduler {
     this.#log.info('stop')
   }
 
-  /** Looks at once whether a calendar is connected now. The device may know nothing yet of its next months. */
+  /**
+   * Checks at once whether a calendar is connected, and fetches everything: the device may have no events of the next
+   * months yet.
+   */
   notifyConnectionChanged(): void {
     if (!this.#run) return
     makeAllDue(this.#run)
@@ -90,7 +93,7 @@ export class CalendarSyncScheduler {
     if (run.isInCycle) return
     run.isInCycle = true
     const now = this.#clock.now()
-    // The system's clock was set back, and every time that was noted lies ahead.
+    // The system's clock was set back, so all noted times lie in the future.
     if (now < run.lastCycleAt) makeAllDue(run)
     run.lastCycleAt = now
     const canGoOn = await this.#probe(run, now)
@@ -100,11 +103,11 @@ export class CalendarSyncScheduler {
     void this.#drain(run)
   }
 
-  /** False after a failure, which the next tick makes up for. */
+  /** Returns false after a failure. The next tick tries again. */
   async #probe(run: Run, now: number): Promise<boolean> {
     const intervalMs = run.isConnected ? CONN_PROBE_INTERVAL_MS : DISCONNECTED_PROBE_INTERVAL_MS
     if (run.lastProbeAt !== null && now - run.lastProbeAt < intervalMs) return true
-    // Set before the wait: a connection that changes meanwhile asks for another probe.
+    // Set before the wait, so that a change of the connection meanwhile causes another check.
     run.lastProbeAt = now
     try {
       run.isConnected = await this.#service.isCalendarConnected()

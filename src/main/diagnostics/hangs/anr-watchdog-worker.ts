@@ -1,4 +1,4 @@
-// The thread that goes on while the main one hangs.
+// The thread that watches the main thread, and goes on while that one hangs.
 
 import { parentPort } from 'node:worker_threads'
 import { msSinceMainCheckIn, readThreadStacks } from '#platform/thread-stacks.ts'

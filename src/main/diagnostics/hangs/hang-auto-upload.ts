@@ -1,5 +1,5 @@
-// For people who work on this product a hang uploads its evidence by itself: seldom, one at a time, and only when the
-// main loop has been quiet for a while, so that the work does not pile onto the trouble that it reports.
+// Uploads the evidence of a hang by itself, for people who work on this product: rarely, one at a time, and only when
+// the main loop has been quiet for a while, so that the upload does not add to the trouble that it reports.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -9,7 +9,7 @@ export type HangContext = 'main' | 'renderer'
 export type RequestAnrAutoUpload = (context: HangContext) => void
 
 export type AutoUploadNeeds = Readonly<{
-  /** Of the main loop. */
+  /** How long ago the main loop last stalled. */
   msSinceLastStall: () => number
   uploadLogs: (
     onProgress: undefined,
@@ -78,7 +78,7 @@ export const createAnrAutoUpload = ({
   let isDogfood: (() => Promise<boolean>) | undefined
   let inFlight: AutoUploadAttempt | undefined
 
-  /** The hang of the main process rides on an upload that waits for a page's hang. */
+  /** Lets a hang of the main process use the upload that already waits for a hang of a page. */
   const joinWaiting = (context: HangContext): boolean => {
     if (context !== 'main' || inFlight?.context !== 'renderer' || inFlight.phase !== 'quiet_wait')
       return false
@@ -99,14 +99,14 @@ export const createAnrAutoUpload = ({
       const { outcome, waitedMs } = await waitForQuietWindow({ msSinceLastStall, sleep })
       attempt.phase = 'uploading'
       log.info('quiet_wait', { ctx: attempt.context, outcome, waitedMs })
-      // Somebody else may have signed in while this waited.
+      // Somebody else may have signed in during the wait.
       if (!(await isDogfood())) {
         gate.refund()
         return log.info('skipped', { ctx: attempt.context, reason: 'not_dogfood' })
       }
       log.info('start', { ctx: attempt.context })
       const { status } = await uploadLogs(undefined, { trigger: 'anr_auto' })
-      // A failure keeps its slot: without a network every hang would build a bundle anew.
+      // A failed upload still counts against the limit: without a network every hang would build a new bundle.
       if (status === 'already_in_progress') gate.refund()
       log.info('done', { ctx: attempt.context, status })
     } finally {
@@ -118,7 +118,7 @@ export const createAnrAutoUpload = ({
     configureAnrAutoUpload(lookup: Readonly<{ isDogfood: () => Promise<boolean> }>): void {
       isDogfood = lookup.isDogfood
     },
-    /** Returns at once, and no failure reaches the caller. */
+    /** Returns at once, and never fails for the caller. */
     requestAnrAutoUpload(context: HangContext): void {
       if (joinWaiting(context)) return
       attemptUpload(context).catch((error: unknown) => log.warn('failed', { ctx: context, reason: error }))

@@ -1,5 +1,5 @@
-// What counts as a hang, of the main process and of a window, and who is to blame: our own code, or a machine that let
-// nothing run. The watchdog's thread loads this file too, so it stays free of services.
+// Decides what counts as a hang of the main process or of a window, and who is to blame: our own code, or a machine
+// that let nothing run. The watchdog's thread loads this file too, so it must not import services.
 
 import type { StackFrame } from '#platform/thread-stacks.ts'
 
@@ -10,9 +10,9 @@ export type MainAnrVerdict = 'drop_grace' | 'not_scheduled' | 'report'
 export type FocusTier = 'hidden' | 'visible_unfocused' | 'focused'
 export type LongFrameNoise = 'startup_grace' | 'env_blocking' | 'env_multi_ctx' | 'none'
 
-/** So long a silence of the main thread is a hang. Shorter frames of a page are not looked at. */
+/** How long the main thread must be silent to count as hanging. Shorter frames of a page are ignored. */
 export const ANR_THRESHOLD_MS = 2_000
-/** How far a stall of the main process may lie from a page's long frame to have the same cause. */
+/** How far apart a stall of the main process and a long frame of a page may be and still have the same cause. */
 export const MULTI_CTX_OVERLAP_SLACK_MS = 2_000
 const PING_TIMEOUT_MS = 5_000
 const NOT_SCHEDULED_CPU_DUTY_MAX_PCT = 5
@@ -22,8 +22,8 @@ const ENV_BLOCKING_MAX_MS = 1_000
 const FRAMES_IN_LOG_LINE = 12
 
 /**
- * The watchers' own timers, and the functions that these call. A stack that was taken at an idle moment shows one of
- * them, and it blames nobody. None of them reads or writes a file: that can hang.
+ * The watchers' own timers, and the functions that they call. A stack that was taken at an idle moment shows one of
+ * them, and blames nobody. None of them may read or write a file, because that can hang.
  */
 export const OBSERVER_FRAME_FUNCTIONS: ReadonlySet<string> = new Set([
   'perfRendererPingTick',
@@ -49,7 +49,7 @@ export const OBSERVER_FRAME_FUNCTIONS: ReadonlySet<string> = new Set([
   '_prune',
 ])
 
-/** How late the watchdog's own ticks came; -1 when none is known. */
+/** Summarises how late the watchdog's own ticks came. -1 when there are none. */
 export const summarizeDriftWindow = (samples: readonly number[]): DriftSummary => {
   const ascending = samples.toSorted((a, b) => a - b)
   return {
@@ -58,7 +58,7 @@ export const summarizeDriftWindow = (samples: readonly number[]): DriftSummary =
   }
 }
 
-/** Only the part of a silence that the watchdog has itself witnessed counts. */
+/** Counts only the part of a silence that the watchdog has itself observed. */
 export const judgeWorkerBlock = ({
   nowMs,
   sinceSeenMs,
@@ -80,7 +80,7 @@ export const judgePingTick = (
     everPonged: boolean
     suspendedOrGrace: boolean
     screenLockedOrHidden: boolean
-    /** The time may hold sleep that nobody has noticed yet. */
+    /** The measured time may contain sleep that nobody has noticed yet. */
     readStale: boolean
     hangActive: boolean
   }>,
@@ -110,7 +110,7 @@ type Visibility = Readonly<{ screenLocked: boolean; winShown: boolean; pageVisib
 export const isUserVisible = ({ screenLocked, winShown, pageVisible }: Visibility): boolean =>
   !screenLocked && winShown && pageVisible
 
-/** A page that calls itself hidden is believed only if its window was not shown since. */
+/** Believes a page that calls itself hidden only if its window was not shown since. */
 export const resolvePageVisible = ({
   reported,
   reportedAtMs,
@@ -126,7 +126,7 @@ export const classifyFocusTier = ({
   return winFocused === false ? 'visible_unfocused' : 'focused'
 }
 
-/** Whether a long frame of a page tells more of the machine than of the page. What is negative was not measured. */
+/** Tells whether a long frame says more about the machine than about the page. Negative values were not measured. */
 export const classifyLongFrameNoise = ({
   durationMs,
   blockingMs,
@@ -144,10 +144,10 @@ export const classifyLongFrameNoise = ({
   return mainStallOverlaps ? 'env_multi_ctx' : 'none'
 }
 
-/** From a file of ours or of a library, not from the runtime itself. */
+/** Whether the code is ours or a library's, and not the runtime's own. */
 export const isAppFrame = ({ filename }: StackFrame): boolean => !!filename && !filename.startsWith('node:')
 
-/** Without the class before it and the alias behind it, as in `PerfWatch.read [as readNow]`. */
+/** The function's name without its class and its alias: `read` for `PerfWatch.read [as readNow]`. */
 export const frameFunctionName = (frame: StackFrame): string =>
   String(frame.function ?? '')
     .replace(/\s*\[as [^\]]*\]\s*$/, '')
@@ -158,13 +158,13 @@ export const frameFunctionName = (frame: StackFrame): string =>
 export const hasProductFrame = (frames: readonly StackFrame[]): boolean =>
   frames.some(frame => isAppFrame(frame) && !OBSERVER_FRAME_FUNCTIONS.has(frameFunctionName(frame)))
 
-/** The innermost frames on one line. */
+/** Writes the innermost frames on one line. */
 export const formatAnrStack = (frames: readonly StackFrame[], count = FRAMES_IN_LOG_LINE): string =>
   frames
     .slice(0, count)
     .map(frame => `${toFrameWord(frame)}@${frame.filename?.split('/').at(-1) ?? '?'}:${frame.lineno}`)
     .join('|') || 'unavailable'
 
-/** A function's name as one word, for lines and lists that blanks and bars divide. */
+/** Writes a function's name as one word, for lines and lists that are separated by spaces and bars. */
 export const toFrameWord = ({ function: name }: StackFrame): string =>
   name.replace(/[\s|]+/g, '_') || 'anonymous'

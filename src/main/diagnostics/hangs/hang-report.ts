@@ -1,4 +1,4 @@
-// One file for each hang. The newest ones travel in a diagnostic bundle.
+// Writes one file for each hang. A diagnostic bundle contains the newest ones.
 
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { freemem, totalmem } from 'node:os'
@@ -14,22 +14,22 @@ export type AnrReportInput = Readonly<{
   ctx: 'main' | 'renderer'
   /** -1 while a window still hangs. */
   durationMs: number
-  /** The hang had not ended when this was written. */
+  /** True when the hang had not ended yet. */
   ongoing?: boolean
-  /** Of the main thread. */
+  /** The stack of the main thread. */
   frames?: readonly StackFrame[]
-  /** Of each thread, by its name. */
+  /** The stacks of all threads, by their names. */
   threads?: ThreadStacks
-  /** Of a window's page. */
+  /** The stack of a window's page. */
   stackText?: string
-  /** How long a page was silent, on the wall and as its user experienced it. */
+  /** How long a page was silent: in real time, and as its user experienced it. */
   waitedMs?: number
   waitedActiveMs?: number
   power?: Facts
   pressure?: Facts
 }>
 
-/** Answers the file's name. */
+/** Returns the name of the new file. */
 export const writeAnrReport = async (input: AnrReportInput): Promise<string> => {
   const folder = getDiagnosticsDir()
   await mkdir(folder, { recursive: true })
@@ -82,12 +82,12 @@ const describeThreads = (threads: ThreadStacks) =>
     }),
   )
 
-/** Their names sort in the order of time. */
+/** Keeps the newest reports. Their names sort by time. */
 const removeOldReports = async (folder: string): Promise<void> => {
   const reports = (await readdir(folder))
     .filter(name => name.startsWith(ANR_REPORT_PREFIX) && name.endsWith('.json'))
     .toSorted()
-  // One that stays is tried again after the next hang.
+  // A file that cannot be deleted now is tried again after the next hang.
   await Promise.allSettled(reports.slice(0, -ANR_REPORT_KEEP).map(name => rm(join(folder, name))))
 }
 

@@ -1,5 +1,5 @@
-// The main process's side of its hang watchdog. It checks in all the time; a thread of its own notices when it no longer
-// does, and tells afterwards how long that was and where.
+// Notices hangs of the main process. The process checks in all the time; a thread of its own notices when it stops, and
+// reports afterwards how long that was and where.
 
 import { Worker } from 'node:worker_threads'
 import {
@@ -34,7 +34,7 @@ const log = taggedLog('[AnrWatchdog]')
 
 export class AnrWatchdog {
   readonly #needs: AnrWatchdogNeeds
-  // Each kind comes in bursts, and none may use up the budget of another.
+  // Each kind comes in bursts, and must not use up the budget of another.
   readonly #symptomLimiter = hourlyBudget()
   readonly #notScheduledLimiter = hourlyBudget()
   readonly #gatedLimiter = hourlyBudget()
@@ -70,7 +70,7 @@ export class AnrWatchdog {
     this.#worker = undefined
   }
 
-  /** Runs right after the hang: until then nothing could. */
+  /** Runs right after the hang: nothing could run during it. */
   _onReport(report: AnrReport): void {
     if (report.kind !== 'anr' || typeof report.durationMs !== 'number') return
     const { perfWatch, track, mainFocusTier } = this.#needs
@@ -162,7 +162,7 @@ const describeLoad = ({ workerDriftP95Ms }: AnrReport, assessment: PressureAsses
   worker_drift_p95_ms: workerDriftP95Ms,
 })
 
-/** 1 when parts of the heap were pushed out of memory, -1 when that cannot be read. */
+/** Returns 1 when parts of the heap were moved out of memory, and -1 when that cannot be read. */
 const readRssBelowHeap = (): number => {
   try {
     const { rss, heapUsed } = process.memoryUsage()

@@ -12,7 +12,7 @@ import type { PageHangEvidence, VisibilitySnapshot } from './page-hang-evidence.
 const MAX_ATTRIBUTION_CHARS = 500
 const MAX_SCRIPTS_TEXT_CHARS = 4000
 
-/** A window that nobody asked about counts as seen. */
+/** What is assumed of a window whose visibility is unknown: that the user sees it. */
 const FAIL_OPEN_VISIBILITY: VisibilitySnapshot = {
   screenLocked: false,
   winShown: true,
@@ -20,7 +20,7 @@ const FAIL_OPEN_VISIBILITY: VisibilitySnapshot = {
   winFocused: true,
 }
 
-/** Judges the frames that pages themselves report as too long. What the machine caused is only counted. */
+/** Judges the long frames that pages report themselves. Those that the machine caused are only counted. */
 export const createLongFrameHandler = (evidence: PageHangEvidence) => {
   const { perfWatch, log, requestUpload } = evidence
   const gatedSymptomLimiter = hourlyBudget()

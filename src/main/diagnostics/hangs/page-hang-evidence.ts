@@ -1,4 +1,5 @@
-// What a hang of a page leaves behind, however it was noticed: an event, and a report with the state of the machine.
+// Records a hang of a page, however it was noticed: with a usage event, and with a report that includes the state of
+// the machine.
 
 import { assessPressure, pressureClassification } from '#main/foundation/pressure-monitor.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -11,7 +12,7 @@ import { type AnrReportInput, writeAnrReport } from './hang-report.ts'
 /** How much of a window its user can see. */
 export type VisibilitySnapshot = Readonly<{
   screenLocked: boolean
-  /** It is on the screen and not minimised. */
+  /** True when the window is on the screen and not minimised. */
   winShown: boolean
   pageVisible: boolean
   winFocused: boolean
@@ -26,7 +27,7 @@ export type PageHangNeeds = Readonly<{
   requestAnrAutoUpload: RequestAnrAutoUpload
 }>
 
-/** Taken when the hang is noticed: they may change while its stack is read. */
+/** Collected when the hang is noticed, because they may change while the page's stack is read. */
 export type HangFacts = Required<Pick<AnrReportInput, 'power' | 'pressure'>>
 
 const log = taggedLog('[RendererHang]')
@@ -69,7 +70,7 @@ export class PageHangEvidence {
     }
   }
 
-  /** Everything that is worth a report shares one budget. */
+  /** Sends a usage event. All kinds share one budget unless a limiter is given. */
   trackSymptom(properties: Readonly<Record<string, unknown>>, limiter = this.#symptomLimiter): void {
     const now = Date.now()
     if (!limiter.tryAcquire(now)) return

@@ -1,5 +1,5 @@
-// Notices from the outside when the UI of a window answers no more. The page's bridge script answers every ping; time
-// in which this process itself stood still does not count as silence.
+// Notices when the UI of a window no longer answers. The page's bridge script answers every ping; time in which this
+// process itself stood still does not count as silence.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -9,7 +9,7 @@ import type { PageHangEvidence, VisibilitySnapshot } from './page-hang-evidence.
 
 export type RendererHangWatch = Readonly<{
   hearPong(from: PlatformWindow): void
-  /** Its page is gone or begins anew. */
+  /** Called when the page is gone or loads again. */
   forgetPage(): void
 }>
 
@@ -19,11 +19,11 @@ export type RendererWatchNeeds = Readonly<{
 }>
 
 const PING_INTERVAL_MS = 1_000
-/** A window tells it only when its page has hung for ten seconds. */
+/** A window can read its stack only after its page has hung for ten seconds. */
 const STACK_CAPTURE_TIMEOUT_MS = 10_000
 const MAX_STACK_HEAD_CHARS = 200
 
-/** Ends with the window. */
+/** Watches a window until it closes. */
 export const installRendererAnrWatch = (
   window: PlatformWindow,
   { evidence, readVisibility }: RendererWatchNeeds,
@@ -85,7 +85,7 @@ export const installRendererAnrWatch = (
     evidence.requestUpload()
   }
 
-  /** The runtime asks the page in its own way, and more patiently. */
+  /** Reports a page that the runtime itself calls unresponsive. The runtime uses another test, and waits longer. */
   const reportUnresponsive = async (): Promise<void> => {
     const state = 'anr_detect ctx:renderer state:unresponsive'
     if (hangStartMs !== undefined) return log.warn(`${state} dup:true`)
@@ -149,7 +149,7 @@ export const installRendererAnrWatch = (
   }
 }
 
-/** A page that answers nothing even now must not hold up its report. */
+/** Reads the stack of a page. A page that does not answer even this must not hold up its report. */
 const _captureStack = async (window: PlatformWindow): Promise<string | undefined> => {
   const stack = window.readCallStack().catch(() => undefined)
   return (

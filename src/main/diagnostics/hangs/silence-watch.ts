@@ -1,11 +1,11 @@
 import type { StackFrame, ThreadStacks } from '#platform/thread-stacks.ts'
 import { ANR_THRESHOLD_MS, judgeWorkerBlock, summarizeDriftWindow } from './hang-judges.ts'
 
-/** What the watchdog's thread tells the main process once a hang is over. */
+/** What the watchdog's thread reports to the main process once a hang is over. */
 export type AnrReport = Readonly<{
   kind: 'anr'
   durationMs: number
-  /** Of the main thread while it hung. This and `threads` are empty when it could not be stopped. */
+  /** The stack of the main thread while it hung. This and `threads` are empty when it could not be stopped. */
   frames: readonly StackFrame[]
   threads: ThreadStacks
   workerDriftP95Ms: number
@@ -13,7 +13,7 @@ export type AnrReport = Readonly<{
 }>
 
 export type SilenceWatchNeeds = Readonly<{
-  /** Nothing while the main thread has not checked in yet. */
+  /** Undefined while the main thread has not checked in yet. */
   msSinceMainCheckIn: () => number | undefined
   readThreadStacks: () => Promise<ThreadStacks>
   report: (report: AnrReport) => void
@@ -24,7 +24,10 @@ type Hang = Readonly<{ startMs: number; threads: Promise<ThreadStacks> }>
 export const CHECK_INTERVAL_MS = 1_000
 const DRIFT_WINDOW_SIZE = 60
 
-/** Looks at intervals how long the main thread has been silent. Time that this thread itself slept through counts not. */
+/**
+ * Checks regularly how long the main thread has been silent. Time in which this thread itself did not run does not
+ * count.
+ */
 export class SilenceWatch {
   readonly #needs: SilenceWatchNeeds
   #lastCheckMs: number
@@ -38,7 +41,7 @@ export class SilenceWatch {
     this.#observedHealthySinceMs = nowMs
   }
 
-  /** Waits for nothing: a tick that comes late would pass for a sleep. */
+  /** Never waits: a tick that comes late would look like a sleep. */
   tick(nowMs: number): void {
     const driftMs = nowMs - this.#lastCheckMs - CHECK_INTERVAL_MS
     this.#lastCheckMs = nowMs
@@ -59,7 +62,7 @@ export class SilenceWatch {
     if (detect) this.#hang = { startMs, threads: this.#needs.readThreadStacks().catch(() => ({})) }
   }
 
-  /** The machine has slept, or the whole process stood still. */
+  /** Forgets everything measured so far, after the machine has slept or the whole process stood still. */
   #startAnew(nowMs: number): void {
     this.#hang = undefined
     this.#observedHealthySinceMs = nowMs
@@ -70,7 +73,7 @@ export class SilenceWatch {
     this.#hang = undefined
     const { p95Ms: workerDriftP95Ms, maxMs: workerDriftMaxMs } = summarizeDriftWindow(this.#drifts)
     const durationMs = nowMs - startMs
-    // The main thread is awake, so its stack is there or about to come.
+    // The main thread runs again, so its stack has been read or soon will be.
     void reading.then(threads => {
       const frames = threads.main ?? []
       this.#needs.report({ kind: 'anr', durationMs, frames, threads, workerDriftP95Ms, workerDriftMaxMs })

@@ -1,5 +1,6 @@
-// An archive goes straight into the blob store, under an address that the backend has signed for it. That address is a
-// secret, and the next bundle holds the log: neither it nor an answer that may quote it is logged as it came.
+// Uploads an archive straight into the blob store, to an address that the backend has signed for it. That address is a
+// secret, and the next bundle contains the log: neither the address nor an answer that may quote it is logged
+// unchanged.
 
 import { readFile } from 'node:fs/promises'
 import { type EnvProvider, envProvider } from '#main/foundation/env-provider.ts'
@@ -26,7 +27,7 @@ type BlobUploadOptions = Readonly<{
 type Upload = Required<Pick<BlobUploadOptions, 'uploadId' | 'environment'>> &
   Readonly<{ signal: AbortSignal | undefined }>
 
-/** Never fails: a refusal is a result. */
+/** Never throws: a refusal is a result. */
 export const uploadToBlob = async (
   zipPath: string,
   tokenProvider: TokenProvider,
@@ -44,10 +45,10 @@ export const uploadToBlob = async (
   return { ok: true, blobPath }
 }
 
-/** Without a query, which could hold a signature. */
+/** Leaves out the query, which could contain a signature. */
 export const outlineBlobPath = (blobPath: string): string => blobPath.replace(/[?#].*/s, '').slice(0, 60)
 
-/** One word, for usage reports. */
+/** The reason of a failure as one word, for usage events. */
 const reasonOf = (error: unknown): string => (error instanceof VURaziError ? error.code : errorNameOf(error))
 
 const _getPresignedUrl = async (

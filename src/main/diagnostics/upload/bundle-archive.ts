@@ -1,4 +1,4 @@
-// Writes the archive of a diagnostic bundle once, piece by piece.
+// Writes the archive of a diagnostic bundle once, file by file.
 
 import { once } from 'node:events'
 import { createWriteStream, rmSync } from 'node:fs'
@@ -17,7 +17,7 @@ export type ArchivePass = Readonly<{
   zipPath: string
   options: BundleOptions
   environment: EnvProvider
-  /** Logs and reports, in the order of the archive. */
+  /** Logs and reports, in the order in which the archive contains them. */
   files: readonly BundleEntry[]
   databaseFiles: readonly BundleEntry[]
   sizeCap: SizeCapRecord
@@ -29,21 +29,21 @@ type Failure = Readonly<{ tag: string; error: unknown }>
 
 const COMPRESSION = { compressionLevel: 6 }
 
-/** Those that lie on the disk. */
+/** The archives that lie on the disk at the moment. */
 const archives = new Set<string>()
 
-// Somebody quits during an upload.
+// Deletes what is left when somebody quits during an upload.
 process.on('exit', () => {
   for (const path of archives) rmSync(path, { force: true })
 })
 
 export const abortError = (words: string): DOMException => new DOMException(words, 'AbortError')
 
-/** After a failure there is no archive. */
+/** Writes the archive. After a failure no file is left. */
 export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => {
   const { zipPath, options, rawBytes, sizeCap, startedMs } = pass
   const say = sayInBundle(options.uploadId)
-  // Not at the start of the application: most people never need it.
+  // Loaded on demand: most people never need it.
   const { ZipFile } = await import('yazl')
   const stopping = new AbortController()
   // Only the first reason counts.
@@ -54,7 +54,7 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
 
   const zip = new ZipFile()
   zip.on('error', error => stop('Archiver error', error))
-  // The folder is everybody's: the archive is made anew, and for its user alone.
+  // Other users can write to the temporary folder, so the archive must be a new file that only its user can read.
   const archive = createWriteStream(zipPath, { flags: 'wx', mode: 0o600 })
   archive.once('open', () => archives.add(zipPath))
   archive.once('error', error => stop('WriteStream error', error))
@@ -84,7 +84,7 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
   }
 }
 
-/** One that cannot be deleted lies in the temporary folder, which the system empties. */
+/** Deletes an archive. One that cannot be deleted lies in the temporary folder, which the system empties. */
 export const cleanupTempFile = async (path: string): Promise<void> => {
   await rm(path, { force: true }).catch(() => {})
   archives.delete(path)
@@ -101,9 +101,9 @@ const fillArchive = async (zip: ZipFile, pass: ArchivePass, signal: AbortSignal)
   }
 
   for (const entry of files) {
-    // Old logs and reports are deleted at any time.
+    // Old logs and reports can be deleted at any time.
     const file: FileHandle | undefined = await open(entry.absolutePath).catch(() => undefined)
-    // A log grows while it is read.
+    // Reads no further than the listed size, because a log grows while it is read.
     if (file) await enclose(entry, file.createReadStream({ end: entry.bytes - 1 }))
   }
   const addText = (name: string, text: string): void => zip.addBuffer(Buffer.from(text), name, COMPRESSION)

@@ -1,4 +1,4 @@
-// What a diagnostic bundle tells about the application and its machine: once to read, once to evaluate.
+// Describes the application and its machine for a diagnostic bundle: once as a text for people, and once as JSON.
 
 import { cpus, freemem, release, totalmem } from 'node:os'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'

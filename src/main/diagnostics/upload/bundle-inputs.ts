@@ -1,4 +1,4 @@
-// The files that a diagnostic bundle encloses.
+// Finds the files that go into a diagnostic bundle.
 
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -23,7 +23,7 @@ export const isLogFile = (name: string): boolean => /\.(log|txt)$/.test(name) ||
 export const isInstallerLog = (name: string): boolean => /\.(log|plist)$/.test(name)
 export const isHangReport = (name: string): boolean => /\.(json|cpuprofile)$/.test(name)
 
-/** What cannot be read is left out: the rest may still tell what went wrong. */
+/** Leaves out files that cannot be read: the rest may still show what went wrong. */
 export const _collectLogFiles = async (
   folder: string,
   archivePrefix: string,
@@ -42,7 +42,7 @@ export const _collectLogFiles = async (
 export const databaseFileOf = (cacheRootDir: string, userId: string): string =>
   join(cacheRootDir, userFolderName(userId), DATABASE_FILE)
 
-/** The database of the active user with its journal, or nothing. Never a file of anybody else. */
+/** Returns the database of the active user with its journal, or nothing. Never a file of anybody else. */
 export const collectCacheDbFiles = async (
   cacheRootDir: string,
   log: Log,
@@ -71,7 +71,7 @@ export const collectCacheDbFiles = async (
   for (const name of folders)
     if (name !== folderName) {
       const outline = await outlineFolder(join(cacheRootDir, name)).catch(() => undefined)
-      // The name is a user's id, which can be their address.
+      // Logged as a hash: a folder is named after a user's id, which can be their address.
       if (outline) say('warn', 'orphan dir skipped', { dir: shortHash(name) ?? '-', ...outline })
     }
   if (!folders.includes(folderName)) return give('active dir missing', { user_id })

@@ -1,9 +1,9 @@
-// What the parts of a diagnostic bundle hand each other.
+// The records that the parts of a diagnostic bundle share.
 
 import type { FeedbackMailContext, RendererContext } from '#shared/types/feedback.ts'
 
 export type BundleOptions = Readonly<{
-  /** Stands in every log line of one upload, and in the bundle. */
+  /** Identifies one upload in every log line and in the bundle. */
   uploadId: string
   onProgress?: (progress: BundleProgress) => void
   signal?: AbortSignal
@@ -11,10 +11,10 @@ export type BundleOptions = Readonly<{
   screenshot?: Uint8Array
   rendererContext?: RendererContext
   mailContext?: FeedbackMailContext
-  /** The folder with one folder for each user. Given only when the user's database shall go with the logs. */
+  /** The folder that contains one folder for each user. Given only when the user's database goes with the logs. */
   cacheRootDir?: string
   activeUserId?: string | null
-  /** Where the reports on hangs lie. */
+  /** The folder of the reports on hangs. */
   diagnosticsDir?: string
   maxZipBytes?: number
 }>
@@ -27,11 +27,11 @@ export type BundleProgress =
 export type BundleEntry = Readonly<{
   absolutePath: string
   archiveName: string
-  /** When it was listed. What is written later stays out. */
+  /** The size when the file was listed. What is written later is left out. */
   bytes: number
 }>
 
-/** What had to stay out, so that a reader of the archive knows whether its logs are complete. */
+/** What had to be left out, so that a reader of the archive knows whether its logs are complete. */
 export type SizeCapRecord = Readonly<{
   limitBytes: number
   droppedLogFiles: number
@@ -47,7 +47,7 @@ export type SizeCapRecord = Readonly<{
 export type DiagnosticBundle = Readonly<{
   zipPath: string
   size: number
-  /** Of the enclosed files before they were compressed. */
+  /** The size of the enclosed files before compression. */
   rawBytes: number
   sizeCap: SizeCapRecord
 }>

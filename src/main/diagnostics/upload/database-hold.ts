@@ -1,5 +1,5 @@
-// Mail goes on being written while its database is enclosed. A reader that is in the middle of a transaction keeps the
-// file as it is: nothing that was written later moves from the journal into it.
+// Keeps a database file unchanged while it is copied, although mail is still being written: as long as a reader is in
+// the middle of a transaction, nothing that is written later moves from the journal into the file.
 
 import { spawn } from 'node:child_process'
 import { DatabaseSync } from 'node:sqlite'
@@ -8,8 +8,8 @@ import { Readable } from 'node:stream'
 export type DatabaseHold = Disposable &
   Readonly<{
     /**
-     * False when the file is complete by itself. The next change then writes the journal anew from its beginning, and
-     * a copy taken at that moment would put old pages over newer ones.
+     * False when the file is complete without its journal. The next change then overwrites the journal from its
+     * beginning, and a copy taken at that moment would put old pages over newer ones.
      */
     needsJournal: boolean
   }>
@@ -37,7 +37,7 @@ const [path, bytes] = process.argv.slice(1)
 require('node:fs').createReadStream(path, { end: Number(bytes) - 1 }).pipe(process.stdout)`
 
 /**
- * Reads in a process of its own: closing the file here would end all locks that this process has on it, also those
+ * Reads the file in another process. Closing it in this one would end all locks that this process has on it, also those
  * of the open database, and another program could then damage it.
  */
 export const readDatabaseFile = (path: string, bytes: number, signal: AbortSignal): Readable =>

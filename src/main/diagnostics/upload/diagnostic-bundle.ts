@@ -1,5 +1,6 @@
-// One archive with what helps to understand a problem on a user's machine: logs, reports on hangs, facts about the
-// system and, for people who work on this product, their mail database. Too large an archive is written again with less.
+// Creates one archive with what helps to understand a problem on a user's machine: logs, reports on hangs, facts about
+// the system and, for people who work on this product, their mail database. An archive that is too large is written
+// again with less.
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -23,22 +24,22 @@ import { type DatabaseHold, holdDatabase } from './database-hold.ts'
 
 type Inputs = Readonly<{
   logs: readonly DatedEntry[]
-  /** Of the installer of updates. */
+  /** Logs of the program that installs updates. */
   installerLogs: readonly BundleEntry[]
   hangReports: readonly BundleEntry[]
   databaseFiles: readonly BundleEntry[]
 }>
 
-/** For an upload that nobody watches. */
+/** The limit for an upload that happens by itself. */
 export const MAX_BUNDLE_ZIP_BYTES = 9 * 2 ** 20
 export const MAX_FEEDBACK_BUNDLE_ZIP_BYTES = 100 * 2 ** 20
 const MAX_SIZE_CAP_PASSES = 5
-/** Files compress differently, so a little more is dropped than the sizes ask for. */
+/** Files compress differently, so a little more is dropped than their sizes suggest. */
 const SIZE_CAP_DROP_MARGIN = 1.2
 
 const log = getLogger('main')
 
-/** The caller deletes the archive. After a failure there is none. */
+/** Creates the archive, which the caller deletes. After a failure there is none. */
 export const createDiagnosticBundle = async (
   options: BundleOptions,
   environment: EnvProvider = envProvider,
@@ -51,7 +52,7 @@ export const createDiagnosticBundle = async (
   if (signal?.aborted) throw abortError('aborted before start')
   const name = `Vedovud-diag-${new Date().toISOString().replace(/[:.]/g, '-')}.zip`
 
-  // Before the files are listed: what is written from now on is none of this copy.
+  // Held before the files are listed, so that nothing written from now on changes the copy.
   using hold =
     cacheRootDir && activeUserId ? tryToHold(databaseFileOf(cacheRootDir, activeUserId), say) : undefined
   const inputs = await collectInputs(options, environment, hold)
@@ -100,7 +101,7 @@ const collectInputs = async (
   return { logs, installerLogs, hangReports, databaseFiles: hold ? databaseFiles.filter(isWanted) : [] }
 }
 
-/** The database goes first, then the oldest logs. */
+/** Writes the archive again until it is small enough. The database is left out first, then the oldest logs. */
 const writeWithinCap = async (
   { logs: allLogs, installerLogs, hangReports, databaseFiles: wholeDatabase }: Inputs,
   common: Pick<ArchivePass, 'options' | 'environment' | 'startedMs' | 'zipPath'>,
@@ -158,7 +159,7 @@ const writeWithinCap = async (
   }
 }
 
-/** At least one. */
+/** Drops at least one log. */
 const dropOldest = (logs: readonly DatedEntry[], excessBytes: number) => {
   const byAge = logs.toSorted((one, other) => one.mtimeMs - other.mtimeMs)
   let count = 1

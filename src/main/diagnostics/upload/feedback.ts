@@ -1,5 +1,5 @@
-// What a user tells the makers: a text with pictures and, on request, a diagnostic bundle. The makers read it in two
-// places, and the result speaks of the first.
+// Sends the makers what a user writes: a text with pictures and, on request, a diagnostic bundle. It goes to two
+// servers, and the result is that of the first.
 
 import { randomUUID } from 'node:crypto'
 import { type EnvProvider, envProvider } from '#main/foundation/env-provider.ts'
@@ -18,7 +18,7 @@ import { cleanupTempFile } from './bundle-archive.ts'
 import type { BundleOptions, DiagnosticBundle } from './bundle-records.ts'
 import { createDiagnosticBundle, MAX_FEEDBACK_BUNDLE_ZIP_BYTES } from './diagnostic-bundle.ts'
 
-/** With the user's database, for people who work on this product. */
+/** The database goes along for people who work on this product. */
 export type FeedbackParams = FeedbackSubmission & Pick<BundleOptions, 'cacheRootDir' | 'activeUserId'>
 
 type Needs = Readonly<{ config: Readonly<{ clientId: string }>; environment?: EnvProvider }>
@@ -41,7 +41,7 @@ const log = getLogger('main')
 const say = (level: 'info' | 'warn' | 'error', event: string, words: LogFacts) =>
   log[level](`[Feedback] ${event}`, words)
 
-/** Never fails: every failure is a result. Without the logs that were asked for, the text goes out all the same. */
+/** Never throws: every failure is a result. If the logs cannot be sent, the text is sent without them. */
 export const submitFeedback = async (
   params: FeedbackParams,
   tokenProvider: TokenProvider,
@@ -93,7 +93,7 @@ const sendLogs = async (submission: Submission): Promise<SentLogs> => {
   try {
     bundle = await createBundle(submission)
   } catch (error) {
-    // A full disk has a code, and its name says only "Error".
+    // The error of a full disk has a code, while its name is only "Error".
     const reason = textOf(recordOf(error).code) || errorNameOf(error)
     say('warn', 'Bundle creation failed', { upload_id: uploadId, reason, error: messageOf(error) })
     return fail('bundle', reason)
@@ -135,7 +135,7 @@ const createBundle = ({ params, uploadId, environment }: Submission): Promise<Di
   )
 }
 
-/** The session goes as a plain header: a refusal here ends it nowhere else. */
+/** Sends the session as a plain header, so that a refusal here does not sign the user out. */
 const openClient = (sessionId: string): VURaziClient =>
   new VURaziClient({ headers: { Cookie: `session_id=${sessionId}` }, timeout: TIMEOUT_MS })
 
@@ -170,7 +170,7 @@ const _submitToWebAPI = async (
     say('warn', 'Submit feedback HTTP error', { status, body: redactText(client.dataAsText, 200) })
     return { success: false, error: `HTTP ${status}` }
   }
-  // The page of a network's login can come with status 200, and has taken nothing.
+  // The login page of a network can come with status 200, although nothing was delivered.
   const envelope = extractJsonBody(client) ?? {}
   if (finiteNumber(envelope.status) !== 0)
     return { success: false, error: filledText(envelope.message) ?? 'Submission failed' }
@@ -178,7 +178,7 @@ const _submitToWebAPI = async (
   return { success: true, ...(feedbackId && { feedbackId }) }
 }
 
-/** Nobody waits for it, and it changes no result. */
+/** Sends a copy in the background. Its failure changes no result. */
 const _submitToVoiceRealtime = (
   { params, tokenProvider, config, environment }: Submission,
   blobPath: string | undefined,

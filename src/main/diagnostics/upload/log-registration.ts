@@ -1,4 +1,4 @@
-// Tells the makers of an archive in the blob store. Without this they would not know of it.
+// Tells the makers about an archive in the blob store. Without this they would not know of it.
 
 import { randomUUID } from 'node:crypto'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
@@ -42,7 +42,7 @@ export const _submitMetadata = async (
     app_id: environment.appId,
     client_id: clientId,
     created_at: Math.floor(Date.now() / 1000),
-    // By these words the makers tell the one from the other.
+    // The makers distinguish the two kinds of upload by these words.
     description: trigger === 'anr_auto' ? 'Vedovud auto diagnostic upload (anr)' : 'Vedovud log upload',
   }
   try {
@@ -54,7 +54,7 @@ export const _submitMetadata = async (
   const body = redactText(client.dataAsText, 300)
   if (!client.ok) return refuse(`metadata_status_${status}`, 'Submit metadata failed', { status, body })
   const envelope = extractJsonBody(client) ?? {}
-  // The page of a network's login can come with status 200, and has registered nothing.
+  // The login page of a network can come with status 200, although nothing was registered.
   const apiStatus = finiteNumber(envelope.status) ?? -1
   if (apiStatus !== 0)
     return refuse(`metadata_api_status_${apiStatus}`, 'Submit metadata api error', {

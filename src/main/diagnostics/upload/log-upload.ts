@@ -1,4 +1,4 @@
-// Brings a diagnostic bundle to the makers: after a hang by itself, or when somebody asks for it. One at a time.
+// Uploads a diagnostic bundle to the makers, after a hang or when somebody asks for it. Only one upload runs at a time.
 
 import { randomUUID } from 'node:crypto'
 import { type EnvProvider, envProvider } from '#main/foundation/env-provider.ts'
@@ -41,7 +41,7 @@ type Needs = Readonly<{
 
 type Progress = (type: LogUploadProgress['type'], more?: Omit<LogUploadProgress, 'type' | 'uploadId'>) => void
 
-/** The one upload that runs. */
+/** The upload that is running. */
 type Upload = Readonly<{
   id: string
   startedMs: number
@@ -52,7 +52,7 @@ type Upload = Readonly<{
   tokenProvider: TokenProvider | undefined
 }> & { isTimedOut: boolean; turnedAwayCount: number }
 
-/** Undefined after a success. */
+/** The reason of a failure as one word. Undefined after a success. */
 type FailureWord = string | undefined
 
 const TOTAL_TIMEOUT_MS = 20 * 60_000
@@ -78,13 +78,14 @@ export class LogUploadService {
     this.#tokenProvider = provider
   }
 
-  /** Never fails: every failure is a result, and the last progress record tells it too. */
+  /** Never throws: every failure is a result, and the last progress record tells it too. */
   async uploadLogs(
     onProgress?: (progress: LogUploadProgress) => void,
     options: LogUploadOptions = {},
   ): Promise<LogUploadResult> {
     if (this.#running) return turnAway(this.#running)
-    // It can take minutes. What it holds never goes out for the next user.
+    // The upload can take minutes. It keeps the session of its user, so that the data is never sent as that of the next
+    // one.
     const tokenProvider = this.#tokenProvider && keepSession(this.#tokenProvider)
     const upload = createUpload(options, onProgress, tokenProvider)
     const { id, say, stopping } = upload

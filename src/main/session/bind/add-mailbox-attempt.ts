@@ -1,5 +1,5 @@
-// The wait for the browser while a Gmail or Outlook mailbox is added or reconnected: one attempt at a time, with a
-// deadline. Ids only rise, so a slow launch or an old browser tab never disturbs a later attempt.
+// Waits for the browser while a Gmail or Outlook account is added or reconnected: one attempt at a time, with a
+// deadline. The ids of attempts only increase, so a slow start or an old browser tab never disturbs a later attempt.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 
@@ -9,7 +9,7 @@ type Attempt = Readonly<{ id: number; provider: BindProvider; reconnectAccountId
 
 type TrackerOptions = Readonly<{
   onPendingChanged(provider: BindProvider | null): void
-  /** `lastAttemptId` tells which attempt it was. */
+  /** `lastAttemptId` is the attempt that has timed out. */
   onTimeout(provider: BindProvider, reconnectAccountId?: string): void
   timeoutMs?: number
   clock?: Clock
@@ -17,7 +17,7 @@ type TrackerOptions = Readonly<{
 
 type AttemptMatch = Readonly<{ attemptId?: number | undefined; provider?: BindProvider | undefined }>
 
-/** Longer than the five minutes for which a claim lives. */
+/** Longer than the five minutes for which a claim is valid. */
 export const ADD_ACCOUNT_TIMEOUT_MS = 6 * 60_000
 
 const LONGEST_ADDRESS = 254
@@ -33,7 +33,8 @@ export class AddAccountAttemptTracker {
     const { clock = systemClock } = options
     this.#options = options
     this.#deadline = new SingleTimer(clock)
-    // A browser tab outlives the application: its id must not be that of an attempt after the next start.
+    // A browser tab can be open longer than the application runs, so its id must not be used again after the next
+    // start.
     this.#mintedId = Math.floor(clock.now() / 1000)
   }
 
@@ -45,12 +46,12 @@ export class AddAccountAttemptTracker {
     return this.#pending?.id ?? null
   }
 
-  /** Also of an attempt that has ended. */
+  /** The id of the newest attempt, also after its end. */
   get lastAttemptId(): number | null {
     return this.#armedId || null
   }
 
-  /** Before the launch, which carries the id to the browser. */
+  /** Creates the id before the browser opens, because the address contains it. */
   mintId(): number {
     return ++this.#mintedId
   }
@@ -63,14 +64,14 @@ export class AddAccountAttemptTracker {
     this.#options.onPendingChanged(provider)
   }
 
-  /** Gives the attempt its whole time again. False unless it is the pending one. */
+  /** Starts the deadline of the attempt again. Returns false unless the attempt is pending. */
   extend(attemptId: number): boolean {
     if (this.#pending?.id !== attemptId) return false
     this.#armDeadline(this.#pending)
     return true
   }
 
-  /** Ends the pending attempt and answers its provider, unless `match` names another. */
+  /** Ends the pending attempt and returns its provider. Does nothing if `match` names another attempt. */
   settle({ attemptId, provider }: AttemptMatch = {}): BindProvider | null {
     const pending = this.#pending
     if (!pending) return null
@@ -81,7 +82,7 @@ export class AddAccountAttemptTracker {
     return pending.provider
   }
 
-  /** Ends the attempt and tells nobody. */
+  /** Ends the attempt without calling a listener. */
   dispose(): void {
     this.#deadline.cancel()
     this.#pending = undefined
@@ -95,12 +96,12 @@ export class AddAccountAttemptTracker {
   }
 }
 
-/** The address that the consent page preselects, when it is one. */
+/** Returns the address that the consent page preselects, if it is a valid one. */
 export const normalizeLoginHint = (hint: unknown): string | undefined => {
   const address = typeof hint === 'string' ? hint.trim() : ''
   return address.length <= LONGEST_ADDRESS && /^[^\s@]+@[^\s@]+$/.test(address) ? address : undefined
 }
 
-/** The attempt that a link names, when it names one. */
+/** Reads the id of the attempt from a link, if it contains one. */
 export const parseAttemptId = (text: string | undefined): number | undefined =>
   /^[1-9]\d*$/.test(text ?? '') ? Number(text) : undefined

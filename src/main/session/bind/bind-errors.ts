@@ -1,12 +1,13 @@
-// What the requests of a bind answer and throw. It lies here, below their client, because the poll reads it too.
+// The answers and errors of the requests that connect an account. They have a file of their own because the client and
+// the poller use them.
 
 export type BindStatus = Readonly<{
   stage: 'pending' | 'authorized' | 'declined' | 'expired'
-  /** The claim, which binds the mailbox once. */
+  /** The claim, with which the account can be connected once. */
   bindCode?: string | undefined
   provider?: string | undefined
   error?: string | undefined
-  /** How often the server wants to be asked. */
+  /** The interval in which the server wants to be asked. */
   intervalMs?: number | undefined
 }>
 
@@ -24,11 +25,11 @@ export class OauthBindRefusedError extends Error {
   override readonly name = 'OauthBindRefusedError'
   readonly httpStatus: number
   readonly errorCode: string
-  /** The national cloud that hosts the mailbox. */
+  /** The national cloud that hosts the account. */
   readonly sovereignCloud: string | undefined
-  /** Where mail for the address is really delivered. */
+  /** The provider that really receives mail for the address. */
   readonly mailProvider: string | undefined
-  /** Those of the user's organisation, joined by commas. */
+  /** The domains of the user's organisation, separated by commas. */
   readonly allowedDomains: string | undefined
 
   constructor({ action, httpStatus, errorCode, message, ...details }: Refusal) {

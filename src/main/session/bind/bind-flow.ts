@@ -1,5 +1,5 @@
-// The verifier of the bind that waits for its claim. A claim comes home by link, often twice, and by poll: two short
-// ledgers recognise the later arrivals. They hold fingerprints, never a claim.
+// Keeps the verifier of the pending bind, which connects an account. Its claim can arrive several times, by link and by
+// poll: two short lists recognise the later arrivals. They contain fingerprints, never a claim.
 
 import { createHash } from 'node:crypto'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
@@ -10,16 +10,16 @@ export { createPkce as mintBindPkce } from '../sign-in/pkce.ts'
 export type PendingBindFlow = Readonly<{
   provider: BindProvider
   reconnectAccountId?: string | undefined
-  /** Never leaves this process but in the redeem. */
+  /** Leaves this process only when the claim is redeemed. */
   verifier: string
   attemptId: number
   startedAt: number
-  /** Empty where the server cannot be polled. */
+  /** Empty if the server cannot be polled. */
   flowRef: string
   expiresAt: number
 }>
 
-/** Without a fingerprint where the poll brought a decline. */
+/** Without a fingerprint when the poll has returned a decline. */
 type PollSettlement = Readonly<{ codeHash: string | undefined }>
 
 type Dated<Entry> = Entry & Readonly<{ at: number }>
@@ -44,7 +44,7 @@ export class OauthBindFlowTracker {
     return this.#pending
   }
 
-  /** False when a later launch has won: no browser may be opened for this one. */
+  /** Returns false when a later attempt has already begun: no browser may be opened for this one. */
   arm(flow: PendingBindFlow): boolean {
     if (flow.attemptId < this.#highestAttemptId) return false
     this.#highestAttemptId = flow.attemptId
@@ -52,14 +52,14 @@ export class OauthBindFlowTracker {
     return true
   }
 
-  /** A verifier serves once, whatever comes of it. */
+  /** Returns the pending flow and forgets it, because a verifier can be used once, successful or not. */
   take(): PendingBindFlow | null {
     const flow = this.#pending
     this.#pending = null
     return flow
   }
 
-  /** With an id only that attempt's flow; without one any flow, and the ledgers. */
+  /** With an id, forgets only that attempt. Without one, forgets any attempt and both lists. */
   clear(attemptId?: number): void {
     if (attemptId === undefined) {
       this.#pollSettlements = []

@@ -1,5 +1,5 @@
-// Asks the server where a bind stands, so that it also completes when the browser's link back is lost. It only reads:
-// whoever gets the claim redeems it.
+// Asks the server for the state of a bind, so that it also completes when the browser's link is lost. Only reads: the
+// caller redeems the claim.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import type { LogFacts } from '#shared/types/log.ts'
@@ -11,7 +11,7 @@ type PollerOptions = Readonly<{
   fetchStatus(flowRef: string): Promise<BindStatus>
   onAuthorized(attemptId: number, bindCode: string, provider: string | undefined): void
   onDeclined(attemptId: number, error: string | undefined, provider: string | undefined): void
-  /** Only when the server ends the poll, not when the claim runs out. */
+  /** Called only when the server ends the poll, not when the claim expires. */
   onStopped?(attemptId: number, reason: StopReason): void
   log?: (line: string, facts: LogFacts) => void
   clock?: Clock
@@ -22,7 +22,7 @@ type Run = {
   readonly attemptId: number
   readonly expiresAt: number
   intervalMs: number
-  /** The least gap between two reads. It rises for good when the server is overburdened. */
+  /** The shortest time between two reads. It stays longer once the server was overloaded. */
   floorMs: number
   isReading: boolean
   lastReadAt: number
@@ -31,7 +31,7 @@ type Run = {
 export const BIND_POLL_INTERVAL_MS = 5_000
 const BIND_POLL_MIN_INTERVAL_MS = 2_000
 const BIND_POLL_MAX_INTERVAL_MS = 30_000
-/** A claim that is read later could not be redeemed any more. */
+/** A claim that is read later than this could not be redeemed in time. */
 const BIND_POLL_FINAL_READ_LEAD_MS = 5_000
 const BIND_POLL_MIN_TAIL_GAP_MS = 1_000
 const BIND_POLL_TRANSIENT_HTTP_STATUSES: ReadonlySet<number> = new Set([408, 425, 429])
@@ -52,7 +52,7 @@ export class OauthBindStatusPoller {
     return this.#run?.attemptId ?? null
   }
 
-  /** Replaces any run. False when no read fits before the claim expires. */
+  /** Replaces any running poll. Returns false when there is no time for a read before the claim expires. */
   start(flowRef: string, attemptId: number, expiresAt: number): boolean {
     const run: Run = {
       flowRef,
@@ -68,13 +68,13 @@ export class OauthBindStatusPoller {
     return this.#run === run
   }
 
-  /** Reads at once: the user has come back from the browser. */
+  /** Reads at once, because the user has come back from the browser. */
   poke(): void {
     const run = this.#run
     if (run && this.#clock.now() - run.lastReadAt >= run.floorMs) void this.#tick(run)
   }
 
-  /** With an id only the run of that attempt. */
+  /** With an id, stops only the poll of that attempt. */
   stop(attemptId?: number): void {
     if (attemptId !== undefined && this.#run?.attemptId !== attemptId) return
     this.#timer.cancel()
@@ -92,7 +92,7 @@ export class OauthBindStatusPoller {
   }
 
   async #tick(run: Run): Promise<void> {
-    // The read that is under way schedules the next one.
+    // The read that is running schedules the next one.
     if (run.isReading) return
     if (this.#clock.now() >= run.expiresAt) return this.stop()
     run.isReading = true
@@ -104,7 +104,7 @@ export class OauthBindStatusPoller {
     else this.#follow(run, reading)
   }
 
-  /** A failure that may pass reads as "pending". */
+  /** Returns "pending" after a temporary failure. */
   async #read(run: Run): Promise<BindStatus | StopReason> {
     try {
       return await this.#options.fetchStatus(run.flowRef)

@@ -1,5 +1,5 @@
-// Links of the application's own schemes: what the browser hands back after a sign-in, clicks on notifications, pages of
-// the backend that lead here.
+// Handles links of the application's own schemes: the return from a sign-in in the browser, clicks on notifications,
+// and pages of the backend that lead here.
 
 import type { EnvProvider, Launch } from '#main/foundation/env-provider.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -44,7 +44,7 @@ export class DeepLinkService {
   setAuthService(auth: Pick<AuthService, 'handleCallback'>): void {
     this.#auth = auth
   }
-  /** Brings the application to the front. */
+  /** `activate` brings the application to the front. */
   setActivateCallback(activate: () => void): void {
     this.#activate = activate
   }
@@ -52,14 +52,14 @@ export class DeepLinkService {
     this.#navigate = navigate
   }
   /**
-   * Keeps the link that started the application until the UI can follow it, and then passes it to `handleURL`.
-   * Sign-in links never wait: nobody who is signed out reaches that moment.
+   * Keeps the link that has started the application until the UI can follow it, and then passes it to `handleURL`.
+   * Sign-in links never wait: while nobody is signed in, that moment does not come.
    */
   setStartLinkHolder(hold: (link: string) => void): void {
     this.#holdStartLink = hold
   }
 
-  /** Makes the system bring the links here, also those that came before. */
+  /** Registers the application for its links, and handles those that came before. */
   async register(): Promise<void> {
     const { environment, links, launch } = this.#collaborators
     links.onLink((link, { startedTheApplication }) => {
@@ -86,7 +86,7 @@ export class DeepLinkService {
       log.info('[DeepLink] Registered schemes', { primary: deepLinkScheme, secondary: emailDeepLinkScheme })
   }
 
-  /** Whatever is wrong with a link ends in the log. */
+  /** Never throws: a link that cannot be followed is only logged. */
   handleURL(link: string): void {
     try {
       this.#activate?.()
@@ -106,13 +106,13 @@ export class DeepLinkService {
     const route = cutText(routeKeyOf(url), LOGGED_WORD_LENGTH)
     log.info('[DeepLink] Received', { scheme, route, safeUrl: loggableLink(url) })
     const isEmailLink = scheme === `${this.#collaborators.environment.emailDeepLinkScheme}:`
-    // What an e-mail link names is the address of a mailbox.
+    // The route of an e-mail link contains the account's address.
     trackEvent('app_deep_link_received', { scheme, route: isEmailLink ? 'emailDetail' : route })
     const refusal = this.#follow(url)
     if (refusal) log.warn(`[DeepLink] ${cutText(refusal, LOGGED_LINK_LENGTH)}`)
   }
 
-  /** Answers why the link leads nowhere. */
+  /** Follows the link. Returns the reason if it leads nowhere. */
   #follow(url: URL): string | undefined {
     const { deepLinkScheme, emailDeepLinkScheme } = this.#collaborators.environment
     const { protocol: scheme, host, searchParams: query } = url
@@ -167,7 +167,7 @@ const readEmailRoute = (url: URL): DeepLinkRoute | string => {
   }
 }
 
-/** Such a link is for the sign-in, which needs no window. */
+/** Whether the link belongs to a sign-in, which needs no window. */
 const isSignInCallbackLink = (link: string): boolean => {
   const url = URL.parse(link)
   return url !== null && url.protocol === 'vedovud:' && isSignInCallback(url)

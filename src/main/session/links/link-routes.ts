@@ -1,5 +1,5 @@
-// Where the links of the application's main scheme lead. The backend, the browser and the system's notifications write
-// them, but any web page can open one too.
+// Reads where a link of the application's main scheme leads. The backend, the browser and the system's notifications
+// create such links, but any web page can open one too.
 
 import { normalizeAllowedDomains } from '../sign-in/allowed-domains.ts'
 
@@ -41,10 +41,10 @@ type OauthCompletion = Readonly<Record<'ok' | 'cancelled', 'true' | 'false'>> &
 
 const EVENT_TYPE_ID = /^[\w-]{1,128}$/
 
-/** Host and path. The look-behind keeps a long row of slashes from holding up the application. */
+/** Returns the host and the path. Without the look-behind, a long row of slashes would block the application. */
 export const routeKeyOf = ({ host, pathname }: URL): string => (host + pathname).replace(/(?<!\/)\/+$/, '')
 
-/** The route, or for the log why there is none. */
+/** Returns the route or, for the log, why there is none. */
 export const readRoute = (url: URL): DeepLinkRoute | string => {
   const { host, searchParams: query } = url
   const routeKey = routeKeyOf(url)
@@ -117,7 +117,7 @@ const readOauthCompletion = (query: URLSearchParams): OauthCompletion => {
   }
 }
 
-/** Each value under its name here. One that is missing or empty is left out. */
+/** Returns the values under the names that are used here. Missing and empty ones are left out. */
 const readParams = <Name extends string>(
   query: URLSearchParams,
   keys: Readonly<Record<Name, string>>,

@@ -11,7 +11,7 @@ const log = getLogger('main')
 export const readAgentLanguage = async (backend: BackendAccess): Promise<AgentLanguageState> =>
   parseAnswer('get', await askBackend(backend, PATH))
 
-/** Answers what is in effect then, which can be another language. */
+/** Returns the language that is in use afterwards, which can be another one. */
 export const storeAgentLanguage = async (
   backend: BackendAccess,
   language: string,

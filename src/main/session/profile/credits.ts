@@ -1,4 +1,5 @@
-// What the user can spend on the assistant: credits of the account and, in an organisation, those that it has assigned.
+// Reads what the user can spend on the assistant: credits of the account and, in an organisation, those that it has
+// assigned.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord, textOf } from '#shared/outside-values.ts'
@@ -84,7 +85,7 @@ const summarize = (
   }
 }
 
-/** The backend has called its values differently over time. */
+/** Reads a quota. The backend has named its fields differently over time. */
 const readQuota = (quota: unknown): Quota | undefined => {
   if (!isRecord(quota)) return undefined
   const limit = Number(quota.limit ?? quota.quota ?? quota.effective_quota ?? 0)

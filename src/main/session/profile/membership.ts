@@ -5,7 +5,7 @@ import type { AuthCollaborators, Session } from '../auth-context.ts'
 /** What the backend says about a user beyond the sign-in. */
 export type Membership = Readonly<{
   profile: Omit<UserCenterInfo, keyof Session>
-  /** These two decide where the user's credits come from. */
+  /** This field and the next decide where the user's credits come from. */
   orgCreditQuotaAvailable: boolean
   isTeamOrEnterpriseOrg: boolean
 }>
@@ -44,7 +44,7 @@ export const readMembership = (user: OutsideRecord, launch: AuthCollaborators['l
   }
 }
 
-/** Only a plain true switches something on. */
+/** Only the value true switches a feature on. */
 const readGates = (user: OutsideRecord, { variables, facts }: AuthCollaborators['launch']) => {
   const gates = Object.fromEntries(
     Object.entries(GATES).map(([gate, key]) => [gate, user[key] === true]),
@@ -68,7 +68,7 @@ const orgTierOf = (user: OutsideRecord): MembershipTier | undefined => {
   return isInvoiced && textOf(user.org_partner_type).toLowerCase() !== 'api' ? 'Enterprise' : 'Team'
 }
 
-/** Comes as a date or as seconds. */
+/** The end of the paid period, which is sent as a date or in seconds. */
 const endTimeOf = ({ personal_membership_ext: extension }: OutsideRecord): number | undefined => {
   const end = isRecord(extension) ? extension.current_period_end : undefined
   const isDate = typeof end === 'string' && /^\d{4}-\d\d-\d\d/.test(end)

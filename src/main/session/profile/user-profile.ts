@@ -1,5 +1,5 @@
-// What the backend says about the signed-in user: paid plans, features, credits, language of the assistant. Of this only
-// plans and features are kept, in memory, so that whoever must not wait for the network can ask for them.
+// Reads what the backend says about the signed-in user: paid plans, features, credits, and the language of the
+// assistant. Only plans and features are kept, in memory, for callers that must not wait for the network.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -16,11 +16,11 @@ import { type Membership, readMembership } from './membership.ts'
 type UserInfoCollaborators = Pick<AuthCollaborators, 'environment' | 'launch'> &
   Readonly<{
     auth: Pick<AuthService, 'getSession' | 'getSessionId'>
-    /** Nothing was known about this user before. */
+    /** Called when the first answer about this user has arrived. */
     onFirstAnswer?: () => void
   }>
 
-/** Of one session: another user never sees it. */
+/** Belongs to one session, so that another user never sees it. */
 type Snapshot = Readonly<{ session: Session; membership: Membership; fetchedAt: number }>
 
 const CACHE_DURATION_MS = 5 * 60_000
@@ -36,14 +36,14 @@ export class UserInfoService {
     this.#collaborators = collaborators
   }
 
-  /** After every sign-in. Waits for nothing. */
+  /** Called after every sign-in. Returns at once. */
   initialize(): void {
     log.info('[UserInfo] Initializing')
     clearInterval(this.#timer)
     void this.#fetch()
     this.#timer = setInterval(() => void this.#fetch(), CACHE_DURATION_MS).unref()
   }
-  /** After every sign-out. */
+  /** Called after every sign-out. */
   destroy(): void {
     clearInterval(this.#timer)
     this.#snapshot = undefined
@@ -63,23 +63,23 @@ export class UserInfoService {
     return this.getUserCenterInfo()
   }
 
-  /** Asked while the user presses Send, so it never waits. */
+  /** Called while the user presses Send, so it never waits. */
   isSendByDraftRevisionEnabled(): boolean {
     return this.#profile?.sendByDraftRevisionEnabled ?? false
   }
-  /** Asked again when a confirmed change goes out: it may have been switched off since. Never waits. */
+  /** Checked again when a confirmed change is sent, because it may have been switched off since. Never waits. */
   isCalendarForwardInPlaceEnabled(): boolean {
     return this.#profile?.calendarForwardInPlaceEnabled ?? false
   }
-  /** "unknown" while the backend has not answered for this user. Never waits. */
+  /** Returns "unknown" until the backend has answered for this user. Never waits. */
   getSendCheckGate(): 'enabled' | 'disabled' | 'unknown' {
     if (!this.#collaborators.auth.getSession()) return 'disabled'
     if (!this.#profile) return 'unknown'
     return this.#profile.isDogfood ? 'enabled' : 'disabled'
   }
   /**
-   * Fails while nothing is known, because a no would put every snoozed conversation back into the inbox. Every archived
-   * conversation asks, so it waits for an answer that is on its way but never asks for one.
+   * Throws while the answer is unknown, because "no" would put every snoozed conversation back into the inbox. Called
+   * for every archived conversation, so it waits for a running request but never starts one.
    */
   async isSnoozeEligible(): Promise<boolean> {
     if (!this.#profile) await this.#lastFetch
@@ -110,7 +110,7 @@ export class UserInfoService {
     return this.#current?.membership.profile
   }
 
-  /** A failure leaves what was known. */
+  /** After a failure the old answer stays. */
   #fetch(): Promise<void> {
     const fetch = this.#fetchSnapshot().catch((error: unknown) => {
       log.error('[UserInfo] fetchBenefits error', outlineOfFailure(error))

@@ -1,4 +1,5 @@
-// The screens show credits and quotas as they come. An answer whose numbers do not add up is refused whole.
+// Checks the answers about invitations. The screens show credits and quotas unchanged, so an answer whose numbers do
+// not add up is refused as a whole.
 
 import { isRecord, textOf } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord } from '#shared/read-fields.ts'
@@ -50,7 +51,7 @@ export const isSendAnswer = (body: unknown): body is ReferralSendAnswer => {
 export const isHistoryCursor = (cursor: unknown): boolean =>
   isCount(textOf(cursor).length, 1, MAX_HISTORY_CURSOR_LENGTH)
 
-/** A whole number within the bounds. */
+/** Whether the value is a whole number within the bounds. */
 export const isCount = (value: unknown, least: number, most = Number.MAX_SAFE_INTEGER): value is number =>
   typeof value === 'number' && Number.isSafeInteger(value) && value >= least && value <= most
 

@@ -10,7 +10,7 @@ type Failure = Readonly<{
 
 export class ReferralApiError extends Error {
   override readonly name = 'ReferralApiError'
-  /** That of HTTP; 400 for a request that was refused before it left. */
+  /** The HTTP status, or 400 for a request that was refused before it was sent. */
   readonly status: number
   readonly code: string
   readonly retryable: boolean

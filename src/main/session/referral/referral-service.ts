@@ -1,5 +1,5 @@
-// The user invites correspondents and earns credits. The server picks the candidates, writes and sends the mail and
-// keeps the books; nothing is kept here.
+// Lets the user invite correspondents and earn credits. The server chooses the candidates, writes and sends the mail
+// and counts the credits; nothing is stored here.
 
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -44,14 +44,17 @@ export class ReferralService {
     return readAnswer(await askBackend(this.#backend, path), 'history', isHistoryPage)
   }
 
-  /** After a final refusal of a later batch it answers what went through. Any other failure asks for a repeat. */
+  /**
+   * Sends the invitations in batches. If a later batch is finally refused, the result covers the earlier ones. After
+   * any other failure the caller should send the same request again.
+   */
   async send(request: ReferralSendRequest): Promise<ReferralSendAnswer> {
     const plan = planSend(request)
     const requireSameSession = holdSession(this.#backend.auth)
     const answers: ReferralSendAnswer[] = []
     try {
       for (const batch of plan.batches) {
-        // Nobody is invited in the name of whoever has signed in meanwhile.
+        // Nobody may be invited in the name of another user who has signed in meanwhile.
         requireSameSession()
         const answer = await this.#sendBatch(batch)
         answers.push(answer)
@@ -92,7 +95,7 @@ const readRefusal = (action: Action, status: number, body: unknown): ReferralApi
     message: filledText(error.message) ?? `Referral ${action} failed.`,
     status,
     code,
-    // A gateway that gives up does not know what the server has done: the invitations may be on their way.
+    // When a gateway gives up, the invitations may still have been sent.
     retryable: wireBoolean(error.retryable) ?? status >= 500,
     action: filledText(error.action),
     retryAfterMs: finiteNumber(error.retry_after_ms),

@@ -1,4 +1,4 @@
-// A selection leaves in batches, and their answers go back to the screen as one.
+// Divides a selection into batches, and combines their answers into one for the screen.
 
 import { textOf } from '#shared/outside-values.ts'
 import { recordOf, wireList } from '#shared/read-fields.ts'
@@ -11,7 +11,7 @@ import {
 import { isCount, MAX_GENERATION_ID_LENGTH } from './answer-checks.ts'
 import { invalidRequest, invalidResponse } from './referral-error.ts'
 
-/** As it is posted. */
+/** The body of the request. */
 export type SendBatch = Readonly<{
   client_batch_id: string
   generation_id: string
@@ -25,7 +25,7 @@ const MAX_CLIENT_BATCH_ID_LENGTH = 128
 
 const trimmed = (value: unknown): string => textOf(value).trim()
 
-/** The same request always gives the same batches under the same ids, so a repeat invites nobody twice. */
+/** Returns the same batches with the same ids for the same request, so that a repetition invites nobody twice. */
 export const planSend = (request: unknown): SendPlan => {
   const asked = recordOf(request)
   const clientBatchId = trimmed(asked.client_batch_id)

@@ -1,4 +1,4 @@
-// Sends the user to a page of the backend in the system browser and waits for the link that comes back from there.
+// Opens a page of the backend in the system browser, and waits for the link that comes back from there.
 
 import { redactUrlForLog } from '#main/foundation/http/redact-url.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -22,13 +22,13 @@ const NO_BROWSER: SignInRefusal = {
 }
 const log = getLogger('main')
 
-/** Company endpoints know company sign-in only, the default one everything else. */
+/** Company endpoints allow only company sign-in, and the default endpoint allows everything else. */
 export const isProviderEnabled = ({ environment }: AuthContext, provider: SignInProvider): boolean => {
   const { sso, other } = getLoginMethodAvailability(environment.loginEndpointId)
   return provider === 'sso' ? sso : other
 }
 
-/** With one provider, whose page the backend names first. */
+/** Signs in with one provider. The backend is asked for its page first. */
 export const startLogin = async (
   context: AuthContext,
   provider: SignInProvider = 'azure',
@@ -43,7 +43,7 @@ export const startLogin = async (
   return openPage(context, attempt, provider, page)
 }
 
-/** The user picks the provider on a page of the backend. */
+/** Signs in on a page of the backend where the user chooses the provider. */
 export const startLoginViaSelect = async (context: AuthContext): Promise<LoginResult> => {
   const provider = 'web_select'
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
@@ -52,7 +52,7 @@ export const startLoginViaSelect = async (context: AuthContext): Promise<LoginRe
   return openPage(context, attempt, provider, `${context.environment.getLoginSelectURL()}?${query}`)
 }
 
-/** With the account that a company gives its people. */
+/** Signs in with the account that a company gives its people. */
 export const startLoginWithSso = async (context: AuthContext, address: string): Promise<LoginResult> => {
   const provider = 'sso'
   if (!isProviderEnabled(context, provider)) return refuseProvider(context, provider)
@@ -82,7 +82,10 @@ const beginLogin = (context: AuthContext, provider: SignInProvider): SignInAttem
   return beginAttempt(context, provider)
 }
 
-/** On disk too: the application may have to be started again by the time the browser is done. */
+/**
+ * Also stores the verifier on disk, because the application may have been restarted before the user is done in the
+ * browser.
+ */
 const keepVerifier = ({ slots }: AuthContext, attempt: SignInAttempt): string => {
   const { verifier, challenge } = createPkce()
   attempt.verifier = verifier
@@ -129,7 +132,9 @@ const refuse = (
   return { success: false, ...(error && { error }) }
 }
 
-/** A cancel or a newer start came while the backend was asked. What it shows now stays. */
+/**
+ * Called when the user has cancelled or started again while the backend was asked. The current status stays as it is.
+ */
 const reportCancelledStart = (provider: SignInProvider): LoginResult => {
   log.info('[Auth] Login cancelled before the browser opened', { provider })
   return { success: false, cancelled: true }

@@ -1,4 +1,4 @@
-// Asks the backend whether the company behind an address signs in with its own accounts, and on this login endpoint.
+// Asks the backend whether a company uses its own sign-in, and whether on this login endpoint.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -60,7 +60,7 @@ export const ssoRejection = (
     return { statusKey: 'auth.ssoHostNotAuthorized', error: 'sso_host_not_authorized' }
   if (answer.requires_org_selection)
     return { statusKey: 'auth.ssoOrgSelectionRequired', error: 'sso_org_selection_required' }
-  // A company of another region signs in over there.
+  // A company of another region signs in there.
   if (!answer.sso_required || answer.region_login_url)
     return { statusKey: 'auth.ssoNotConfigured', error: 'sso_not_configured' }
   return undefined

@@ -3,7 +3,10 @@ import { t } from '#main/foundation/translations.ts'
 import type { AuthContext } from '../auth-context.ts'
 import { outlineOfFailure } from './log-outlines.ts'
 
-/** Whether to sign in with an account whose link is not proven to answer a sign-in that was started here. */
+/**
+ * Asks the user whether to sign in with an account when nothing proves that the link belongs to a sign-in that was
+ * started here.
+ */
 export const wantsForeignSignIn = async (context: AuthContext, account: string): Promise<boolean> => {
   context.isAskingAboutForeignSignIn = true
   try {

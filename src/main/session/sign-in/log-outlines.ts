@@ -1,5 +1,5 @@
-// What the log may tell when a request did not bring what was asked for. Addresses carry codes and tokens in their query,
-// and error pages like to repeat it.
+// Describes failed requests for the log. Addresses contain codes and tokens in their query, and error pages often
+// repeat them.
 
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'

@@ -1,4 +1,4 @@
-// The backend's first answer of a sign-in with one provider: where the user signs in, and a session for the way there.
+// Asks the backend where the user signs in with a provider, and opens a temporary session for that.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -18,7 +18,7 @@ export const findProviderPage = async (
   attempt: SignInAttempt,
   provider: SignInProvider,
 ): Promise<string | SignInRefusal> => {
-  // Followed, the redirect would lose the session that its answer sets.
+  // If the redirect were followed, the session that its answer sets would be lost.
   const client = new VURaziClient({ headers: { Accept: 'application/json' }, redirect: 'manual' })
   try {
     await client.get(environment.getLoginURL(provider), undefined, { signal: attempt.opening.signal })

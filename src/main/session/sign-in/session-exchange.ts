@@ -1,4 +1,4 @@
-// Turns what the browser brought back into a session. Codes and tokens work once; none of them reaches the log.
+// Exchanges what the browser has returned for a session. Codes and tokens can be used once, and are never logged.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { safeUrlPath } from '#main/foundation/http/redact-url.ts'
@@ -10,10 +10,10 @@ import { newSessionIdOf, sessionCookie } from '../session-cookie.ts'
 import { outlineOfAnswer, outlineOfFailure } from './log-outlines.ts'
 import { loadVerifier } from './login-attempt-record.ts'
 
-/** Without a session: what the user reads, and why for the reports. */
+/** Without a session, contains the message for the user and the reason for the usage events. */
 export type Exchange = Readonly<{ sessionId?: string; statusKey?: string | undefined; reason?: string }>
 
-/** By the kind of error that comes with a 403. */
+/** The messages for a 403, by the kind of its error. */
 const REFUSALS: Readonly<Record<string, string>> = {
   user_suspended: 'auth.loginAccountSuspended',
   user_deleted: 'auth.loginAccountDeleted',

@@ -1,4 +1,4 @@
-// One sign-in from its start to its end: success, failure, cancel, time-out, sign-out or the next start.
+// Manages one sign-in from its start to its end: success, failure, cancel, time-out, sign-out or the next start.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -22,7 +22,10 @@ const createAttempt = (startedAt: number, provider?: SignInProvider): SignInAtte
   settle: undefined,
 })
 
-/** Before anybody has signed in here. An answer from the browser can still belong to the process before this one. */
+/**
+ * Stands for the time before the first sign-in of this process. A link from the browser can still belong to the
+ * previous one.
+ */
 export const noAttemptYet = (): SignInAttempt => createAttempt(0)
 
 export const beginAttempt = (context: AuthContext, provider: SignInProvider): SignInAttempt => {
@@ -32,11 +35,11 @@ export const beginAttempt = (context: AuthContext, provider: SignInProvider): Si
   return context.attempt
 }
 
-/** To be asked after every wait, before anything is written or shown. */
+/** Whether the attempt has ended. To be checked after every wait, before anything is written or shown. */
 export const isOver = ({ attempt: present }: AuthContext, attempt: SignInAttempt): boolean =>
   present !== attempt || attempt.isEnded
 
-/** A failed exchange leaves an attempt open, and nothing else would ever close it. */
+/** Whether the attempt can still succeed. An attempt stays open after a failed exchange, so it also ends by its age. */
 export const isUnderWay = ({ startedAt, isEnded }: SignInAttempt): boolean =>
   !isEnded && Date.now() - startedAt < ATTEMPT_LIFE_MS
 
@@ -70,7 +73,7 @@ export const waitForBrowser = async (
   return attempt.isCancelled ? { success: false, cancelled: true } : { success }
 }
 
-/** For a sign-out, which has a word of its own for the user. */
+/** Ends the attempt without a message, because a sign-out shows its own. */
 export const dropAttempt = (attempt: SignInAttempt): void => {
   attempt.isEnded = true
   attempt.isCancelled = true
@@ -87,7 +90,7 @@ export const cancelAttempt = (context: AuthContext, provider: string): void => {
   dropAttempt(context.attempt)
 }
 
-/** Answers whether there was one to cancel. */
+/** Returns whether there was a sign-in to cancel. */
 export const cancelLogin = (context: AuthContext): boolean => {
   const { settle, provider } = context.attempt
   if (!settle && !provider) return false

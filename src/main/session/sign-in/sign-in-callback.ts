@@ -1,5 +1,6 @@
-// The link with which the browser hands a sign-in back. Any page can open such a link, so one that nobody here has asked
-// for never replaces a session, and one that is not proven to answer this sign-in counts only when the user says so.
+// Handles the link with which the browser returns a sign-in. Any page can open such a link. So a link that nobody here
+// has asked for never replaces a session, and one that is not proven to belong to this sign-in counts only if the user
+// agrees.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -20,22 +21,22 @@ import { loadVerifier } from './login-attempt-record.ts'
 import { type Exchange, exchangeCode, exchangeToken } from './session-exchange.ts'
 import { cancelAttempt, forgetSecrets, isOver, isUnderWay } from './sign-in-attempt.ts'
 
-/** One link on its way to a session, and what it found when it came. */
+/** A link that is being exchanged for a session, and the state when it arrived. */
 type Arrival = Readonly<{
   provider: string
   attempt: SignInAttempt
   slots: AuthSlots
   endpointId: string
-  /** The sign-in began in a process before this one. */
+  /** True when the sign-in was started by an earlier process. */
   isColdStart: boolean
 }>
 
 const log = getLogger('main')
 
-/** Answers whether somebody is signed in by it. */
+/** Returns whether the link has signed somebody in. */
 export const handleCallback = (context: AuthContext, callback: AuthCallbackParams): Promise<boolean> => {
   const { arrivals } = context.attempt
-  // Browsers can hand a link over twice. What it brings works once, so the second would call the sign-in a failure.
+  // Browsers can open a link twice. Its code works only once, so the second link would report a failure.
   return arrivals.getOrInsertComputed(JSON.stringify(callback), key =>
     takeCallback(context, callback).finally(() => arrivals.delete(key)),
   )
@@ -80,7 +81,10 @@ const takeCallback = async (context: AuthContext, callback: AuthCallbackParams):
   return true
 }
 
-/** A session id proves nothing and a code only its `state`. The backend checks a token against the verifier. */
+/**
+ * Whether the link is proven to belong to this attempt. A session id proves nothing, a code only its `state`. The
+ * backend checks a token against the verifier.
+ */
 const isAnswerOfAttempt = (
   attempt: SignInAttempt,
   { session_id: sessionId, code, state }: AuthCallbackParams,
@@ -93,7 +97,7 @@ const isAnswerOfAttempt = (
   return awaitedCode.state === undefined || awaitedCode.state === state
 }
 
-/** Refuses before anything is sent or shown. */
+/** Checks the link before anything is sent or shown. */
 const isAcceptable = (
   context: AuthContext,
   callback: AuthCallbackParams,
@@ -106,7 +110,7 @@ const isAcceptable = (
     return false
   }
   if (attempt.isEnded) return ignore('no active login (ended/cancelled)')
-  // A link that starts the application can come before its stored session was read.
+  // A link that starts the application can arrive before the stored session was read.
   if (!isUnderWay(attempt) && (session ?? loadStoredSession(slots.session)))
     return ignore('signed in, and no login under way')
   if (!isProven && context.isAskingAboutForeignSignIn) return ignore('another one waits for an answer')
@@ -157,7 +161,10 @@ const openSession = async (
   return exchangeToken(context, token)
 }
 
-/** The files change with the login endpoint, and a session belongs to the one that opened it. */
+/**
+ * Whether the link is too late. The files change with the login endpoint, and a session belongs to the endpoint that
+ * opened it.
+ */
 const isOvertaken = (context: AuthContext, { attempt, slots }: Arrival): boolean => {
   if (!isOver(context, attempt) && context.slots === slots) return false
   log.info('[Auth] Login superseded mid-exchange — discarding callback')
@@ -177,7 +184,7 @@ const fail = (
   return false
 }
 
-/** A no counts until the user starts a sign-in here, so that a page cannot go on asking. */
+/** Asks the user. After a "no" nothing is asked until they start a sign-in here, so that a page cannot keep asking. */
 const confirmForeignSignIn = async (
   context: AuthContext,
   arrival: Arrival,
@@ -208,10 +215,10 @@ const signIn = (context: AuthContext, arrival: Arrival, session: Session): void 
   attempt.settle?.(true)
 }
 
-/** Nobody knows how long it took when another process began it. */
+/** Returns 0 when another process has started the sign-in, because the duration is unknown. */
 const elapsedMs = ({ attempt, isColdStart }: Arrival): number =>
   isColdStart ? 0 : Date.now() - attempt.startedAt
 
-/** The link can hold anything, and the provider goes into the log. */
+/** Links can contain anything, and the provider is logged. */
 const toLoggableWord = (text: string | undefined): string | undefined =>
   text && /^[\w-]{1,32}$/.test(text) ? text : undefined

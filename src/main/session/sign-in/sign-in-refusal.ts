@@ -1,10 +1,10 @@
 import type { LoginStatusEvent } from '#shared/types/session.ts'
 
-/** Why a sign-in ends without a page in the browser. */
+/** Why a sign-in has ended before a page was opened in the browser. */
 export type SignInRefusal = Readonly<{
   status: LoginStatusEvent
-  /** For the caller of the sign-in. */
+  /** The result for the caller of the sign-in. */
   error?: string
-  /** For the usage reports. */
+  /** The properties of the usage event. */
   report?: Readonly<Record<string, string>>
 }>

@@ -1,4 +1,4 @@
-// What the sign-in screen may ask for, and which way of signing in serves it.
+// Reads the requests of the sign-in screen, and chooses the way of signing in.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -17,7 +17,7 @@ import { outlineOfFailure } from './log-outlines.ts'
 const ENTRY_MODE_TIMEOUT_MS = 5000
 const log = getLogger('main')
 
-/** Nothing for a request that the screen cannot have meant. */
+/** Undefined for a request that the screen cannot have meant. */
 export const parseLoginRequest = (request: unknown): LoginRequest | undefined => {
   if (request === undefined || request === null) return {}
   const wanted = typeof request === 'string' ? { provider: request } : request
@@ -35,13 +35,13 @@ export const startRequestedLogin = (
   { provider, email }: LoginRequest,
 ): Promise<LoginResult> => {
   if (provider === 'sso') return startLoginWithSso(context, email ?? '')
-  // The screen has asked for the entry mode when it opened, so the stored answer is as good as a new one.
+  // The screen has read the entry mode when it opened, so the stored value is up to date.
   const isUpToThePage = !provider && !email && isSelectStored(context)
   if (provider === 'web_select' || isUpToThePage) return startLoginViaSelect(context)
   return startLogin(context, provider ?? 'azure')
 }
 
-/** Whether the screen offers the backend's page to pick from, or one door for each provider. */
+/** Returns whether the screen offers one button for the backend's page, or one for each provider. */
 export const resolveLoginEntryMode = async (context: AuthContext): Promise<'select' | 'legacy'> => {
   const { environment, config } = context
   const client = new VURaziClient({ timeout: ENTRY_MODE_TIMEOUT_MS })
@@ -50,7 +50,7 @@ export const resolveLoginEntryMode = async (context: AuthContext): Promise<'sele
   } catch (error) {
     log.warn('[LoginEntry] The backend could not be asked', outlineOfFailure(error))
   }
-  // A hotel's network answers with its own page until its guest has signed in there.
+  // The network of a hotel answers with its own page until the guest has signed in there.
   const answer = client.ok && extractJsonBody(client)
   if (answer) {
     const isSelect = isRecord(answer.data) && answer.data.gk_vedovud_login_select === true

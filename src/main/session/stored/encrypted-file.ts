@@ -9,7 +9,10 @@ type Cipher = Pick<Keychain, 'isAvailable' | 'encrypt' | 'decrypt'>
 
 const log = getLogger('main')
 
-/** One small secret text in one file. Nothing here throws: whoever cannot store a secret goes on with it in memory. */
+/**
+ * Stores one small secret text in an encrypted file. Nothing here throws: if a secret cannot be stored, the caller
+ * keeps it in memory.
+ */
 export class KeychainStorage {
   readonly #path: string
   readonly #cipher: Cipher
@@ -19,7 +22,7 @@ export class KeychainStorage {
     this.#cipher = cipher
   }
 
-  /** Answers whether the file holds the text now. */
+  /** Returns whether the text was stored. */
   save(text: string): boolean {
     if (!this.#cipher.isAvailable()) {
       log.warn('[KeychainStorage] No encryption available, the value stays in memory only')
@@ -39,7 +42,7 @@ export class KeychainStorage {
     }
   }
 
-  /** A file that cannot be read stays: another start may have the right key. */
+  /** A file that cannot be read is kept, because the right key may be there at another start. */
   load(): string | undefined {
     if (!this.exists() || !this.#cipher.isAvailable()) return undefined
     try {

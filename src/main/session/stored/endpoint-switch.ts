@@ -1,4 +1,5 @@
-// A session belongs to the host that opened it, so every login endpoint has files of its own.
+// Opens the session files of a login endpoint. Every endpoint has its own, because a session belongs to the host that
+// opened it.
 
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -21,7 +22,7 @@ export const openSlots = ({ environment, keychain }: AuthCollaborators): AuthSlo
   return { session: open('session'), attempt: open('login-attempt') }
 }
 
-/** Only while signed out. Whoever was signed in over there when the application ended is signed in again. */
+/** Switches the endpoint while nobody is signed in. A session that is stored for the new endpoint is restored. */
 export const switchEndpoint = (context: AuthContext, endpointId: string): LoginEndpointSwitch => {
   const { environment } = context
   if (endpointId === environment.loginEndpointId) return { success: true }

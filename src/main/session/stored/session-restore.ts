@@ -1,4 +1,4 @@
-// The session at the start of the application: the one that a developer names, else the stored one.
+// Restores the session at the start of the application: the one that a developer names, or the stored one.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -11,7 +11,7 @@ import { loadStoredSession, saveSession } from './stored-session.ts'
 const OVERRIDES = ['VEDOVUD_SESSION_ID_OVERRIDE', 'VEDOVUD_SESSION_ID', 'VIRIRORO_SESSION_ID']
 const log = getLogger('main')
 
-/** Answers whether somebody is signed in now. A stored session is taken without asking anybody. */
+/** Returns whether somebody is signed in now. A stored session is used without asking the backend. */
 export const restoreSession = async (context: AuthContext): Promise<boolean> => {
   const override = sessionOverride(context)
   if (override) return adoptOverride(context, override)
@@ -27,9 +27,12 @@ export const restoreSession = async (context: AuthContext): Promise<boolean> => 
   return true
 }
 
-/** For a keychain that has answered only after the start: the login screen may show to somebody who is signed in. */
+/**
+ * Restores the session if the keychain has answered only after the start. The login screen may be shown to somebody who
+ * is signed in.
+ */
 export const restoreLateSession = (context: AuthContext): void => {
-  // Somebody may have signed in meanwhile, which could not be stored.
+  // Somebody may have signed in meanwhile, and that session could not be stored then.
   saveSession(context)
   if (context.session || isUnderWay(context.attempt)) return
   const stored = loadStoredSession(context.slots.session)
@@ -62,7 +65,7 @@ const adoptOverride = async (context: AuthContext, sessionId: string): Promise<b
   trackEvent('auth_session_override_loaded', { success: false })
   const stored = loadStoredSession(context.slots.session)
   if (stored?.sessionId !== sessionId) return false
-  // The backend may just be out of reach.
+  // The backend may just be unreachable.
   context.session = stored
   if (await validateSession(context)) {
     welcomeBack(context, stored)

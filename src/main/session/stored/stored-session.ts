@@ -10,12 +10,15 @@ export const saveSession = ({ session, slots }: AuthContext): void => {
   if (session) slots.session.save(JSON.stringify(session))
 }
 
-/** Where it cannot be stored, the next start must not bring back whoever was signed in before. */
+/**
+ * If the session cannot be stored, the old file is deleted, so that the next start does not bring back the previous
+ * user.
+ */
 export const replaceStoredSession = ({ slots }: AuthContext, session: Session): void => {
   if (!slots.session.save(JSON.stringify(session))) slots.session.delete()
 }
 
-/** A file that holds something else is of no use to anybody, and goes. */
+/** Deletes a file that contains anything but a session. */
 export const loadStoredSession = (file: KeychainStorage): Session | undefined => {
   const text = file.load()
   if (text === undefined) return undefined

@@ -27,11 +27,11 @@ export const createTrackedResizeObserver = (
   view: object = globalThis,
 ): ResizeObserver =>
   new (view as typeof globalThis).ResizeObserver((entries, observer) => {
-    noteCall(name, entries[0]?.contentRect)
+    logCall(name, entries[0]?.contentRect)
     callback(entries, observer)
   })
 
-const noteCall = (name: string, size: DOMRectReadOnly | undefined): void => {
+const logCall = (name: string, size: DOMRectReadOnly | undefined): void => {
   const now = performance.now()
   const last = activityByName.get(name)
   const isInBurst = last !== undefined && now - last.lastAtMs <= BURST_GAP_MS
