@@ -61,7 +61,7 @@ export const openComposing = async () => {
         replaceExpected(files)
         replaceExpected(await arrival)
       },
-      takeUploadedFiles() {},
+      addUploadedFiles() {},
       copyFilesFromDraft(emailId) {
         const attachments = own.content.attachments?.map(file => copyFromDraft(file, emailId))
         own.content = { ...own.content, ...(attachments && { attachments }) }

@@ -1,6 +1,6 @@
 // Calculates who may access a shared conversation. Each change produces the two complete lists that the server stores.
 
-import { plainAddress, withPlainSeparators } from '#renderer/compose/typed-addresses.ts'
+import { cleanAddress, toPlainSeparators } from '#renderer/compose/typed-addresses.ts'
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { looksLikeEmail } from '#shared/mail/addresses.ts'
 import type { ProjectSharing } from '#shared/types/agent-home.ts'
@@ -54,10 +54,10 @@ export const permissionsAfterRoleChange = (
 /** Reads addresses that are separated by spaces, commas or semicolons. Removes duplicates and copied punctuation. */
 export const parseEmails = (text: string): readonly string[] =>
   firstOfEach(
-    withPlainSeparators(text)
+    toPlainSeparators(text)
       .split(/[\s,;<>]+/)
       // A word that ends with a dot may be incomplete, like "ann@x.com." before "au", so it stays as it is.
-      .map(word => (word.endsWith('.') ? word : plainAddress(word)))
+      .map(word => (word.endsWith('.') ? word : cleanAddress(word)))
       .filter(Boolean),
     toKey,
   )
@@ -73,7 +73,7 @@ export const isAmong = (emails: readonly string[]): ((email: string) => boolean)
  * may be a name.
  */
 export const inviteContactCompletion = (text: string): Readonly<{ prefix: string; query: string }> => {
-  const plainText = withPlainSeparators(text)
+  const plainText = toPlainSeparators(text)
   const lastSeparator = Math.max(...[',', ';', '\n'].map(separator => plainText.lastIndexOf(separator)))
   let rest = text.slice(lastSeparator + 1).trimStart()
   for (;;) {

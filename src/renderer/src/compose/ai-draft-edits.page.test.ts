@@ -15,7 +15,7 @@ const DRAFT = {
   firstRecipientName: 'Ben',
 }
 
-test('the assistant gets only the words of both texts, and a failure reaches only the log', async () => {
+test('the assistant gets only the words of both texts, and a failure is only logged', async () => {
   const recordAiDraftEdit = vi
     .fn()
     .mockResolvedValueOnce({ success: true })

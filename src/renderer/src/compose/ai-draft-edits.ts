@@ -5,7 +5,7 @@ import type { getLogger } from '#renderer/core/logger.ts'
 import { composerModeToWire } from '#shared/mail/write-mode.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { AiDraftEdit } from '#shared/types/email-brain.ts'
-import { leaveOutEmbeddedPictures } from './ai-write/embedded-pictures.ts'
+import { removeEmbeddedPictures } from './ai-write/embedded-pictures.ts'
 import { stripSignaturesForEvidence } from './signatures/signature-placement.ts'
 
 /** The draft as the composer knows it: with its own word for the mode, and the signatures still in both texts. */
@@ -35,4 +35,4 @@ export const recordAiDraftEditFireAndForget = (draft: EditedDraft, log: Log, sou
   }
 }
 
-const evidenceOf = (html: string): string => stripSignaturesForEvidence(leaveOutEmbeddedPictures(html))
+const evidenceOf = (html: string): string => stripSignaturesForEvidence(removeEmbeddedPictures(html))

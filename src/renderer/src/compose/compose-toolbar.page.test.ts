@@ -81,7 +81,7 @@ test('a template is found by its text and inserted, by keyboard alone', async ()
   expect(events).toEqual([['compose_template_opened', { count: 0 }]])
 })
 
-test('who picks a file or a template, or no time to send, with the mouse goes on typing where they were', async () => {
+test('after picking a file or a template, or closing the time picker, with the mouse, the user goes on typing where they were', async () => {
   openBridge()
   showToolbar(computed(() => ({ canScheduleSend: true })))
   const text = document.body.appendChild(document.createElement('textarea'))
@@ -132,7 +132,7 @@ test('what cannot be used is not offered', async () => {
   await expect.element(button('Sending…')).toBeDisabled()
 })
 
-test('the row is short exactly while its full form does not fit', async () => {
+test('the row is compact only while its full form does not fit', async () => {
   openBridge()
   const inputs = ref<object>({ hasAi: true, canScheduleSend: true })
   showToolbar(computed(() => inputs.value))
@@ -250,7 +250,7 @@ test('at the limit a template can still be replaced, and a failed save keeps wha
   expect(events).toEqual([['compose_template_saved', { mode: 'replace', has_subject: true }]])
 })
 
-test('a second template of one name is one more template', async () => {
+test('saving a second template of the same name adds one', async () => {
   const { server } = openBridge()
   showSaveDialog()
   await button('Save as new').click()

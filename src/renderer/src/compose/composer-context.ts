@@ -167,7 +167,7 @@ export type RecipientRow = Readonly<{
    * Leaves names without an address in the row. They hold the message back until each has one. The focus stays where it
    * is.
    */
-  leaveNames(names: readonly string[]): void
+  writeNames(names: readonly string[]): void
 }>
 
 /**

@@ -80,7 +80,7 @@ const showComposer = async (given: Partial<ComposerInputs>, { signaturesArrive, 
         schedules.answer(message)
         return answerSend?.() ?? { success: false, error: { message: 'No answer' } }
       },
-      // The server has them all, whatever it has answered.
+      // The server has scheduled every message, whatever it has answered.
       listScheduled: () => ({
         success: true,
         data: schedules.calls.map(
@@ -274,7 +274,7 @@ test('a message is saved after each pause, and also while it is written without 
   expect(countSaves()).toBe(2)
 })
 
-test('who clicks below a new message writes above the signature', async () => {
+test('a click below a new message puts the caret above the signature', async () => {
   const { api } = await showComposer({})
   await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
   await editor.click({ position: { x: 200, y: 300 } })
@@ -323,7 +323,7 @@ test('a message of a subject alone can be sent', async () => {
   await api().send()
   expect(sends).toEqual([])
   await page.getByRole('textbox', { name: 'Subject' }).fill('Running late')
-  // Whoever asks the assistant for the text still waits for that.
+  // While the assistant is asked for the text, the message waits for that.
   api().openAiWrite('shortcut')
   const panel = page.getByRole('region', { name: 'Write with the assistant' })
   await expect.element(panel.getByRole('textbox')).toHaveFocus()
@@ -338,7 +338,7 @@ test('a message of a subject alone can be sent', async () => {
 test('a message waits for the person whose name is still being typed', async () => {
   const { api, sends } = await showComposer({ prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] })
   await typed.fill('Ada,')
-  // A saved draft or a review must not forget the person either.
+  // Neither a saved draft nor a review may lose that person.
   api().flushPendingForClose()
   await api().checkMessage()
   await api().send()
@@ -361,7 +361,7 @@ test('the keys that send do so from the text, and not from the panel of the assi
   await expect.element(wish).toHaveFocus()
   const press = () => userEvent.keyboard('{Control>}{Shift>}{Enter}{/Shift}{/Control}')
   await press()
-  // A send closes the panel.
+  // A send would have closed the panel.
   expect([wish.query(), sends]).toEqual([expect.any(HTMLTextAreaElement), []])
   editor.element().focus()
   await press()
@@ -370,7 +370,7 @@ test('the keys that send do so from the text, and not from the panel of the assi
 
 test.for([
   ['outlook_group_reply', OUTLOOK.email],
-  // The group can refuse the sender. Then the reply can be posted instead.
+  // The group can refuse the sender, and the reply can then be posted instead.
   ['mailbox', STUDIO.address],
 ] as const)(
   'a reply to a group (%s) still has the pictures of the quoted post, and names those that no post can hold',
@@ -488,7 +488,7 @@ test('a refused message stays as it was, and says why', async () => {
   }
   expect(api().isMaybeScheduled()).toBe(false)
 
-  // The server may still be at it, and the message would leave twice.
+  // The server may still be sending the first message, so both would leave.
   refusal = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
   await api().scheduleSend(tomorrow)
   await expect.poll(() => error.element().textContent).toContain('may be scheduled already')
@@ -501,7 +501,7 @@ test('a refused message stays as it was, and says why', async () => {
   expect(events).not.toContain('sent')
 })
 
-test('a message on its way takes in nothing that it would leave without', async () => {
+test('nothing can be added to a message while it is being sent', async () => {
   const answer = Promise.withResolvers<IpcResult<never>>()
   const { api, sends } = await showComposer(
     { prefillBody: '<p>Hello</p>', prefillTo: ['cy@mail.test'] },
@@ -520,14 +520,14 @@ test('a message on its way takes in nothing that it would leave without', async 
   const paste = new ClipboardEvent('paste', { ...passing, clipboardData: text })
   const drop = new DragEvent('drop', { ...passing, dataTransfer: file })
   for (const event of [paste, drop]) editor.element().dispatchEvent(event)
-  // Else the browser would insert the one and open the other.
+  // Otherwise the browser would insert the text and open the file.
   expect([paste, drop].map(event => event.defaultPrevented)).toEqual([true, true])
   answer.resolve({ success: false, error: { message: 'No' } })
   await sending
   expect(api().snapshot()).toEqual(draft)
 })
 
-test('a message that its host sends takes in nothing either, and can be changed when that has failed', async () => {
+test('nothing can be added while the host sends the message, and it can be changed when that has failed', async () => {
   const { api, inputs } = await showComposer({ prefillBody: '<p>Hello</p>', externalSend: true })
   await expect.poll(() => editor.element().textContent).toContain(SIGNATURE)
   await editor.click()
@@ -544,14 +544,14 @@ test('a message that its host sends takes in nothing either, and can be changed 
 })
 
 test("a newsletter's styles stay in its quote, and its addresses reach the wire", async () => {
-  // Of this page's own server, which answers for each.
+  // Addresses on this page's own server, which answers all of them.
   const site = `${location.origin}/news`
   const newsletter = `<html><head><style>body, button { color: rgb(255, 0, 0) } @font-face { font-family: News; src: url(${site}/f.woff2) } td { font-family: News; list-style: url(${site}/dot.png) }</style></head>
     <body><style>.composer { display: none !important }</style>
     <table style="background-image: url(${site}/back.png)"><tr><td background="${site}/paper.png"><img src="${site}/a.png"><li style="background: url('${site}/line.png') !important">News</li></td></tr></table>
     <picture><source srcset="${site}/small.png 1x, ${site}/large.png 9x"><img src="${site}/a.png"></picture><video poster="${site}/film.png"></video>
     <div style="position: fixed; inset: 0">Over it all</div></body></html>`
-  // The list of loaded files is full of the page's own.
+  // The browser's list of loaded files is full of the page's own ones.
   performance.clearResourceTimings()
   const listLoadedFiles = () =>
     performance.getEntriesByType('resource').flatMap(({ name }) => /\/news\/(.+)/.exec(name)?.[1] ?? [])
@@ -607,7 +607,7 @@ test('the sender is picked by keyboard, and a new message takes the signature of
   expect(events).toContain(`sender-change ${OUTLOOK.id}`)
 })
 
-test('who picks another sender with the mouse goes on writing where they were', async () => {
+test('after picking another sender with the mouse, the user goes on writing where they were', async () => {
   const { api } = await showComposer({ accounts: [GMAIL, OUTLOOK] })
   await expect.poll(() => editor.element().textContent).toContain('Sent with')
   await userEvent.type(editor, 'one ')
@@ -621,7 +621,7 @@ test('who picks another sender with the mouse goes on writing where they were', 
   expect(editor.element().textContent.replace('\u00a0', ' ')).toContain('one two')
 })
 
-test('who goes back from an alias to their own address sends from that, also before the draft is saved', async () => {
+test('a user who returns from an alias to their own address sends from that, also before the draft is saved', async () => {
   const originMail = { ...ORIGIN, to: [STUDIO.address] }
   const accounts = [{ ...GMAIL, sendAs: [OWN, STUDIO] }]
   const { api, sends } = await showComposer({ mode: 'reply', originMail, accounts })
@@ -649,7 +649,7 @@ test('a draft whose alias was taken away meanwhile leaves from the address that 
   expect(sends).toMatchObject([[{ fromAddress: GMAIL.email }]])
 })
 
-test('who writes before the mailboxes are known gets a sender and a signature with them', async () => {
+test('a message that is begun before the accounts are known gets its sender and signature with them', async () => {
   const { api, events, inputs } = await showComposer({ accounts: [] })
   await editor.click()
   await userEvent.keyboard('Hi')
@@ -661,7 +661,7 @@ test('who writes before the mailboxes are known gets a sender and a signature wi
     .toContain(OUTLOOK.email)
   expect(api().snapshot().accountId).toBe(OUTLOOK.id)
   await expect.poll(() => editor.element().textContent).toMatch(new RegExp(`Hi.*${SIGNATURE}`))
-  // The host saves what was written, into this mailbox.
+  // The host saves what was written into this account.
   await expect.poll(() => events).toContain('autosave')
   expect(events).not.toContain(`sender-change ${OUTLOOK.id}`)
 })
@@ -719,7 +719,7 @@ test('a double click removes one file, and not also the next', async () => {
 test("a draft's files keep the message that holds them, and removing the last one empties the server's list", async () => {
   const file = { id: '', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 2048, contentId: null }
   const origin = { originMessageId: 'imap:1', originAttachmentId: '2' }
-  // As a phone attaches one.
+  // The photo is marked as phones do it.
   const photo = { ...file, id: '3', filename: 'Photo.jpg', mimeType: 'image/jpeg', isInlineFromApi: true }
   const attachments = [{ ...file, ...origin, isInlineFromApi: false }, photo]
   const originMail = exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: '<p>Text</p>', attachments })

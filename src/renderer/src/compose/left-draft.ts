@@ -9,7 +9,7 @@ type Composer = Readonly<{
  * Whether a file of this draft could not be read. A message that moves to another account takes its files out of the
  * draft there, which must then stay: nothing else has the file.
  */
-export const stillHoldsFiles = async (composer: Composer): Promise<boolean> => {
+export const leavesFilesBehind = async (composer: Composer): Promise<boolean> => {
   const listFiles = () => composer.snapshot().attachments ?? []
   const carried = listFiles().filter(isBeingCarried)
   if (carried.length > 0) await composer.waitForUploads()

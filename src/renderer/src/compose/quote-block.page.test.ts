@@ -70,7 +70,7 @@ test.each([
   page.dir = dir
   page.innerHTML = buildReplyHtml({ htmlBody: `<p>${text}</p>` })
   expect(getComputedStyle(page.querySelector('p') as Element).direction).toBe(expected)
-  // Its labels are words of the UI, also below a Hebrew answer.
+  // The labels are words of the UI, also below a Hebrew answer.
   expect(getComputedStyle(page.querySelector('b') as Element).direction).toBe('ltr')
 })
 
@@ -138,7 +138,7 @@ test.for<[QuotedMessage, string, string?]>([
     '<p>One two</p>',
   ],
   [{ htmlBody: '<p>One\n  two</p>', textBody: 'One two' }, '<p>One two</p>'],
-  // Light letters that rely on the paper of their mail.
+  // Light letters need the dark background of their mail.
   [
     { htmlBody: '<html><body bgcolor="111111" text="white"><p style="color:#fff">One</p></body></html>' },
     '<div style="background-color: rgb(17, 17, 17); color: white;"><p style="color:#fff">One</p></div>',
@@ -157,7 +157,7 @@ test.for<[QuotedMessage, string, string?]>([
     },
     '<style>.vedovud-reference-message body { background: rgb(17, 17, 17); }\n.vedovud-reference-message p { color: white; }</style><div style="background-color: rgb(17, 17, 17);"><p>One</p></div>',
   ],
-  // The sheet gets lost on the way to some, and with it the one thing that keeps these lines together.
+  // Some recipients lose the style sheet, and with it the one thing that keeps these lines together.
   [
     {
       htmlBody:

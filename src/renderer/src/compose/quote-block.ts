@@ -144,7 +144,7 @@ const formatQuoteDate = (iso: string | undefined): string | null => {
 }
 
 /** Every text by which the header of a quote can name this time, from 12 hours behind UTC to 14 ahead of it. */
-export const quoteDatesAnywhere = (iso: string): readonly string[] => {
+export const listQuoteDates = (iso: string): readonly string[] => {
   const timeMs = Date.parse(iso)
   if (Number.isNaN(timeMs)) return []
   const format = getDateTimeFormat(uiLocale(), { ...DATE_STYLE, timeZone: 'UTC' })

@@ -35,7 +35,7 @@ const NEVER_ANSWERED = 'slow.test'
 const input = page.getByRole('combobox', { name: 'To', exact: true })
 const chip = (entry: string) => page.getByText(entry, { exact: true })
 
-/** A To and a Cc row, hosted as the composer hosts them. */
+/** A To row and a Cc row, connected as in the composer. */
 const showRows = async (to: readonly string[] = [], props: object = {}) => {
   await page.viewport(800, 600)
   openPageBridge({
@@ -110,7 +110,7 @@ test('typed text becomes chips at a separator, Enter, a flush and the loss of fo
   await expect.element(input).toHaveValue('mir')
   await input.fill('')
 
-  // A key that is held to clear the text takes no recipient along.
+  // A key that is held to clear the text removes no recipient.
   await input.click()
   await userEvent.keyboard('ab{Backspace>4/}')
   expect(rows.to).toHaveLength(5)
@@ -122,7 +122,7 @@ test('half an address stays text while the user looks up the rest of it in anoth
   const { rows } = await showRows()
   await userEvent.keyboard('ann@')
   await expect.element(page.getByText('No contacts match “ann@”')).toBeVisible()
-  // The field has the focus of its own window all the time.
+  // The field keeps the focus of its own window all the time.
   input.element().dispatchEvent(new FocusEvent('blur'))
   await expect.element(page.getByRole('status')).not.toBeInTheDocument()
   await userEvent.keyboard('x.test,')
@@ -174,7 +174,7 @@ test('suggestions are text, are picked by keys, leave out the chips, and keep th
   await userEvent.keyboard('{ArrowUp}')
   input.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Tab', cancelable: true }))
   expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
-  // The next letter may come at once.
+  // The focus is there at once, because the next letter may come.
   expect(document.activeElement).toBe(input.element())
 
   await userEvent.keyboard('mi+')
@@ -271,7 +271,7 @@ test('behind a semicolon the next person is searched, and a name before it waits
   expect(toField.value?.openName).toBe('Lovelace, Ada')
 })
 
-test('a whole address is nobody else whose address ends like it, or begins with it', async () => {
+test('a whole address does not match somebody whose address only ends like it, or begins with it', async () => {
   const { rows } = await showRows()
   await userEvent.keyboard(A)
   await expect.element(page.getByText(`No contacts match “${A}”`)).toBeVisible()
@@ -330,7 +330,7 @@ test('Enter picks the first row also when the list opens under a resting pointer
   await userEvent.keyboard('mi')
   const second = page.getByRole('option').nth(1)
   await expect.element(second).toBeVisible()
-  // All that the browser then tells of the pointer.
+  // The browser reports no more than this about a resting pointer.
   second.element().dispatchEvent(new MouseEvent('mouseenter'))
   await userEvent.keyboard('{Enter}')
   expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
@@ -349,7 +349,7 @@ test('Enter picks the first row of a search that goes on after another was selec
   expect(rows.to).toEqual(['Mira Okafor <mira@x.test>'])
 })
 
-test('whoever was chosen with the arrows gets the mail, also when the address book then finds others', async () => {
+test('the person who was chosen with the arrow keys stays chosen when the address book finds others', async () => {
   const { rows } = await showRows()
   const answer = Promise.withResolvers<void>()
   const people = (...names: readonly string[]) =>
@@ -446,7 +446,7 @@ test('the keyboard removes any recipient but a locked one, and goes on with the 
   const { rows } = await showRows([A, B, C], { lockedValues: [A] })
   await userEvent.keyboard('ode')
   chip(B).element().focus()
-  // Also while the key is held.
+  // This also holds while the key is held.
   await userEvent.keyboard('{Backspace>3/}')
   await expect.element(chip(C)).toHaveFocus()
   await userEvent.keyboard('{Backspace>3/}')

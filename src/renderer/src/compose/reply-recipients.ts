@@ -74,7 +74,7 @@ export const hasAddedPeople = ({ to, cc, bcc }: RecipientSet, origin: Origin): b
  * The group to which an answer is posted. Null when the user has added somebody: the answer then goes by mail, because
  * a post would not reach them.
  */
-export const groupIdOfAnswer = (
+export const resolvePostGroupId = (
   recipients: RecipientSet,
   origin: (Origin & Pick<EmailRow, 'groupId'>) | null | undefined,
 ): string | null => (origin?.groupId && !hasAddedPeople(recipients, origin) ? origin.groupId : null)

@@ -59,7 +59,7 @@ const showEditor = async (
   return host
 }
 
-/** Noise, which no format makes small. */
+/** Draws noise, which no format can make small. */
 const drawNoise = async (width: number, height: number, type: string, opacity = 255): Promise<Blob> => {
   const pixels = new ImageData(width, height)
   for (let start = 0; start < pixels.data.length; start += 65_536)
@@ -187,7 +187,7 @@ test('foreign HTML changes nothing around the editor and is not published', asyn
   const readStyles = () =>
     [document.documentElement, document.body, around].map(element => {
       const styles = getComputedStyle(element)
-      // The editor itself makes the page higher.
+      // Sizes are left out, because the editor itself makes the page higher.
       return [...styles]
         .filter(name => !/size|height|origin/.test(name))
         .map(name => styles.getPropertyValue(name))
@@ -284,7 +284,7 @@ test('after a move within the editor, what is dropped still comes without its ow
     target.dispatchEvent(
       new DragEvent(type, { bubbles: true, cancelable: true, clientX, clientY, dataTransfer }),
     )
-  // What is moved leaves the page, and hears of no "dragend".
+  // A moved text leaves the page, and gets no "dragend" event.
   const moved = page.getByText('Falk').element()
   dispatch(moved, 'dragstart')
   moved.remove()
@@ -367,7 +367,7 @@ test('formatting and links change the selected text', async () => {
   expect(getComputedStyle(link.firstElementChild ?? link).fontWeight).toBe('700')
   expect(host.html).toMatch(/rgb\(191, 34, 51\)/)
 
-  // The button closes what a click on the link has opened.
+  // The button closes the card that a click on the link has opened.
   await page.getByText('Ada').click()
   await expect.element(page.getByRole('dialog', { name: 'Edit link' })).toBeVisible()
   await page.getByRole('button', { name: 'Insert link' }).click()

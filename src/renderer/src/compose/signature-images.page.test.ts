@@ -10,7 +10,7 @@ const STORED = 'https://www.viriroro.example/api/files/s/logo'
 
 const pictureOf = (bytes: number) => `data:image/png;base64,${new Uint8Array(bytes).toBase64()}`
 
-/** `parts` are those of a mail. */
+/** `parts` are the files of a mail. */
 const openUploads = (fileWrapperUrl = STORED, parts: ReadonlyMap<string, Uint8Array> = new Map()) => {
   const uploads: FileUpload[] = []
   openPageBridge({
@@ -66,7 +66,7 @@ test.for([
   'data:image/png;base64,A-_D',
   'data:image/png;base64,A===',
   'data:image/png;base64,',
-  // Of a mail that has gone.
+  // A picture of a mail that was deleted.
   buildInlineAttachmentUrl('gmail-a', 'm1', '2'),
   'cid:logo',
 ])('a picture that nobody else could see is refused: %s', async source => {

@@ -36,7 +36,7 @@ test('the picture of a signature that was missing without a network comes once t
   }
   await returnNetwork()
   await expect.poll(() => document.querySelector('img')?.getAttribute('src')).toMatch(/^blob:/)
-  // What shows is not asked for again.
+  // Pictures that show already are not loaded again.
   await returnNetwork()
   expect(asked).toEqual(['logo.png', 'logo.png'])
 })

@@ -59,13 +59,13 @@ export const showStoredPictures = (content: Ref<string>): void => {
   watch(
     useStoredPictures(() => storedHtml),
     html => {
-      content.value = withPicturesOf(html, content.value)
+      content.value = mergeLoadedPictures(html, content.value)
     },
   )
 }
 
 /** Adds the loaded pictures to the editor's HTML, with what has been typed meanwhile. */
-const withPicturesOf = (loadedHtml: string, typedHtml: string): string => {
+const mergeLoadedPictures = (loadedHtml: string, typedHtml: string): string => {
   const loaded = new Map(
     [...parseCanonicalTemplate(loadedHtml, document).content.querySelectorAll('img')].map(image => [
       image.getAttribute(FILE_URL_ATTRIBUTE),

@@ -129,7 +129,7 @@ test.for(Object.entries(UNTOUCHED))('%s: only what the user adds makes a draft',
     { to: [...message.to, 'di@x.test'] },
     { bcc: ['di@x.test'] },
     { attachments: [upload] },
-    // A picture has no text.
+    // A picture makes a draft without any text.
     { attachments: [{ ...upload, isInline: true }] },
   ])
     expect(composerIsUnedited({ ...message, ...change }), JSON.stringify(change)).toBe(false)
@@ -202,7 +202,7 @@ test('words that begin in the signature make a draft, and another signature of t
   expect(
     composerIsUnedited({ ...message, signatures, body: body.replace('Kind', 'Sunday works. Kind') }),
   ).toBe(false)
-  // Enter splits a signature of bare lines.
+  // Enter splits a signature that has no paragraphs.
   const split = EMPTY_LINE + wrapSignature('Me') + wrapSignature('Sunday works')
   expect(composerIsUnedited({ ...message, signatures: ['Me'], body: split })).toBe(false)
 })

@@ -12,7 +12,7 @@ import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.t
 import type { EmailAttachment, EmailRow } from '#shared/types/email.ts'
 import { createSizeLimit } from './attachments/size-limit.ts'
 import { forwardedNameOf, selectQuotableFiles } from './file-identity.ts'
-import { buildQuoteContent, quoteDatesAnywhere } from './quote-block.ts'
+import { buildQuoteContent, listQuoteDates } from './quote-block.ts'
 import { buildReplyRecipients, type RecipientSet } from './reply-recipients.ts'
 import {
   findSignature,
@@ -53,7 +53,7 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
     groupEmail ? people.filter(entry => !sameEmail(entry, groupEmail)) : people
   const hasInitialFiles = () => {
     if (!attachments) return true
-    const files = withoutGivenPictures(attachments, body)
+    const files = selectUserAttachments(attachments, body)
     const inherited =
       mode === 'forward' && originMail ? readInheritedAttachments(originMail, bodyCidRefs(body)) : []
     // A file for which the message has no room was never taken along.
@@ -80,7 +80,7 @@ export const composerIsUnedited = (message: ComposedMessage): boolean => {
  * Leaves out the pictures of quote and signature, which come by themselves. One that lay in their HTML is uploaded when
  * the composer opens.
  */
-export const withoutGivenPictures = (
+export const selectUserAttachments = (
   attachments: readonly ComposeAttachmentRef[],
   body: string,
 ): readonly ComposeAttachmentRef[] => {
@@ -185,13 +185,13 @@ export const isQuoteEdited = ({
   const givenHeader = textOf(given).slice(0, -quoted.length || undefined)
   if (!isHeaderEdited(header, givenHeader)) return false
   const { date } = originMail
-  return isHeaderEdited(withoutTime(header, date), withoutTime(givenHeader, date))
+  return isHeaderEdited(removeTime(header, date), removeTime(givenHeader, date))
 }
 
 /** Leaves out the time: the computer may have travelled since the header was written. */
-const withoutTime = (header: string, iso: string): string => {
+const removeTime = (header: string, iso: string): string => {
   const label = compact(`${i18n.global.t('mail.quote.sent')}:`)
-  const row = quoteDatesAnywhere(iso)
+  const row = listQuoteDates(iso)
     .map(date => label + compact(date))
     .find(text => header.includes(text))
   return row ? header.replace(row, label) : header

@@ -1,7 +1,7 @@
 // Saves the draft of the card in the mailbox and in the agent's file, and discards it.
 
 import { nextTick } from 'vue'
-import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
+import { leavesFilesBehind } from '#renderer/compose/left-draft.ts'
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -188,7 +188,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
       if (state.senderSwitching || isClosed.value || state.discarding) return
       state.senderSwitching = true
       // Checked now, because a picture that cannot be read may be gone when an earlier save ends.
-      state.formerHoldsFiles = composer.value ? stillHoldsFiles(composer.value) : null
+      state.formerHoldsFiles = composer.value ? leavesFilesBehind(composer.value) : null
       const switchMailbox = async () => {
         // By then, the composer has inserted the signature of the new sender.
         await nextTick()

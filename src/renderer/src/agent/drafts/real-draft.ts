@@ -1,6 +1,6 @@
 // Keeps the text of the card in a draft in the user's mailbox, so that it also appears there.
 
-import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
+import { leavesFilesBehind } from '#renderer/compose/left-draft.ts'
 import { callMain } from '#renderer/core/bridge.ts'
 import {
   announceNewText,
@@ -61,7 +61,7 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
     state.formerHoldsFiles = null
     if (!state.discarding) {
       if (await formerHoldsFiles) return
-      if (composer.value && (await stillHoldsFiles(composer.value))) return
+      if (composer.value && (await leavesFilesBehind(composer.value))) return
     }
     await quiesceDeletes([messageId])
     try {

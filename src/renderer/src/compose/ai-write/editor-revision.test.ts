@@ -23,7 +23,7 @@ test('a revision changes with everything that the assistant was told of, and wit
 })
 
 test('the hash is FNV-1a, once from the offset basis and once from the prime', () => {
-  // Six zero characters: each only multiplies.
+  // The text consists of six zero characters, and each of them only multiplies.
   const empty = { bodyHtml: '', subject: '', to: [], cc: [], bcc: [] }
   const multiply = (start: bigint) => ((start * 16_777_619n ** 6n) % 2n ** 32n).toString(16).padStart(8, '0')
   expect(computeEditorRevision(empty)).toBe(`rev1:${multiply(2_166_136_261n)}${multiply(16_777_619n)}`)

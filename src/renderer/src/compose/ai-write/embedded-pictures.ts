@@ -4,4 +4,4 @@
 const EMBEDDED_FILE = /data:[\w.+-]+\/[\w.+-]+(?:;[\w.=-]+)*;base64,[\w+/=%\s-]+/gi
 
 /** The pictures keep their places and descriptions. */
-export const leaveOutEmbeddedPictures = (html: string): string => html.replace(EMBEDDED_FILE, '')
+export const removeEmbeddedPictures = (html: string): string => html.replace(EMBEDDED_FILE, '')

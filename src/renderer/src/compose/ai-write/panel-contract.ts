@@ -99,7 +99,7 @@ export type AiWritePanelMethods = Readonly<{
   showPrompt(): void
   /** Begins a dictation into the field, or ends it. */
   toggleVoiceInput(): void
-  /** Ends a turn that is still being written. Nothing of its answer stays, and the wish is in the field again. */
+  /** Ends a turn that is still being written. Nothing of its answer stays, and the prompt is in the field again. */
   dropRunningTurn(): void
   /**
    * Accepts an answer that waits, and closes the panel. Call it before a send. Answers true when an answer was still
@@ -109,7 +109,7 @@ export type AiWritePanelMethods = Readonly<{
   handleEscapeKey(): void
   exportState(): AiWritePanelState
   /** Reads the message with the panel back where the user opened it. A proposal moves the panel away. */
-  readWithAnchorAtHome<Answer>(read: () => Answer): Answer
+  readWithAnchorInPlace<Answer>(read: () => Answer): Answer
   importState(state: AiWritePanelState): void
   /** Notes that the user has undone an accepted proposal. */
   markV2Undone(interactionId: string): void

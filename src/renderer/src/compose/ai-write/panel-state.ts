@@ -149,7 +149,7 @@ export const createAiWritePanelFields = () =>
 
     v2Preview: null as AiWriteV2Preview | null,
     v2Rejections: [] as readonly MutationRejection[],
-    /** The wish whose proposal was refused, for another try. */
+    /** The prompt whose proposal was refused, for another try. */
     v2RetryPrompt: null as string | null,
     v2Completion: null as string | null,
     v2SuggestAgentHandoff: false,

@@ -23,7 +23,7 @@ const openStore = () => {
   }
 }
 
-test('a panel comes back once, under the name that its message has then', () => {
+test('a parked panel comes back once, under the latest key of its message', () => {
   const { park, rekey, invalidate, promptOf, drops } = openStore()
   const reply = aiWriteParkKeyForReply('replyAll', 'm')
   const draft = aiWriteParkKeyForDraft('m')
@@ -36,7 +36,7 @@ test('a panel comes back once, under the name that its message has then', () => 
   expect([invalidate(draft), drops]).toEqual([false, []])
 })
 
-test('the longest unused panel gives way, and none outlives its time under another name', () => {
+test('the least recently used panel is dropped first, and another key does not prolong its time', () => {
   const { park, peek, rekey, invalidate, promptOf, waitUntil, drops } = openStore()
   park('a', parked('a'))
   waitUntil(1)
@@ -62,7 +62,7 @@ test('an answer that came in the afternoon still waits the next morning', () => 
   expect(take('a')?.panel.prompt).toBe('Shorter')
 })
 
-test('for a changed body only what was said stays, and nothing of it counts as waiting', () => {
+test('for a changed body only the conversation stays, and no proposal counts as waiting', () => {
   const result = { body_html: '', subject: '', to: [], cc: [], bcc: [] }
   const proposal = { contract_version: '', request_id: '', base_revision: '', summary: '', operations: [] }
   const entry = (status: 'previewed' | 'accepted') =>

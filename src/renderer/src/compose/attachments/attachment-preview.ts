@@ -36,7 +36,7 @@ export const createAttachmentPreview = (composer: ComposerContext<typeof createA
    * Lets the preview read a file from the message that it was taken from, as long as the host has not told the id of
    * the saved draft.
    */
-  const withReadableId = (entry: ComposeAttachmentRef): ComposeAttachmentRef =>
+  const dropUnreadableId = (entry: ComposeAttachmentRef): ComposeAttachmentRef =>
     inputs.currentEmailId || !entry.originAttachmentId ? entry : { ...entry, id: null }
 
   return {
@@ -53,7 +53,7 @@ export const createAttachmentPreview = (composer: ComposerContext<typeof createA
       if (initialIndex < 0 || !accountId || state.composerUnmounted) return
 
       const originId = inputs.originMail?.id
-      const attachments = buildComposerPreviewEntries(files.map(withReadableId), originId)
+      const attachments = buildComposerPreviewEntries(files.map(dropUnreadableId), originId)
       track('compose_attachment_preview_opened', { count: String(attachments.length) })
       featureFunnel.start('attachment_preview', {
         surface: 'composer',

@@ -45,7 +45,7 @@ const noteSaved = (...entries: readonly ComposeAttachmentRef[]): readonly SavedA
     contentId,
   }))
 
-test('a photo of a phone, which no text shows, stays in the list of files', () => {
+test('a photo from a phone that no text shows stays in the list of files', () => {
   const answers = [{ ...answer('1', 'Photo.jpg', 9), isInline: true }]
   const rebuilt = rebuildAttachmentsFromReconcile([entry('photo', 'Photo.jpg', 9)], answers, () => 'new')
   expect(rebuilt).toMatchObject([{ clientId: 'photo', id: '1', isInline: false }])
@@ -89,7 +89,7 @@ const plan = entry('plan', 'plan.txt', 10)
 const notes = entry('notes', 'notes.txt', 20)
 const longPlan = entry('long plan', 'plan.txt', 30)
 
-/** Each entry of the new list reads "client id=server's id". */
+/** Each entry of the new list reads "client id=id on the server". */
 const CASES: readonly Readonly<{
   name: string
   current: readonly ComposeAttachmentRef[]
@@ -234,7 +234,7 @@ test('a stored copy of a quoted file becomes a reference to it, unless its bytes
   expect(entries.slice(0, 3).map(originGroupUrlParams)).toEqual([group, group, null])
 })
 
-test('two files of one name and unknown size both go along', () => {
+test('two files of one name and unknown size are both taken along', () => {
   const file = { filename: 'scan.pdf', mimeType: 'application/pdf', contentId: null, isInlineFromApi: false }
   const attachments = ['a', 'b'].map((id, index) => ({ ...file, id, size: index + 1 }))
   const entries = ['1', '2', '3'].map(clientId => entry(clientId, 'scan.pdf', 0))

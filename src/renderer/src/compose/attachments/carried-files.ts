@@ -35,7 +35,7 @@ export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
     return pendingId
   }
 
-  const leaveUnread = (entry: ComposeAttachmentRef, isThere: boolean): void => {
+  const handleUnreadable = (entry: ComposeAttachmentRef, isThere: boolean): void => {
     // The chips do not show a picture, so nobody could remove it there.
     if (entry.isInline && !isThere) {
       actions.neutralizeAdoptedImg(entry, 'fetch_failed')
@@ -60,7 +60,7 @@ export const createCarriedFiles = (composer: ComposerContext<Needed>) => {
     if (!answer.success) {
       // The file may be in the very account that the user has changed to.
       const isThere = state.fromAccountId !== null && (await readFrom(state.fromAccountId)).success
-      return leaveUnread(entry, isThere)
+      return handleUnreadable(entry, isThere)
     }
     const bytes = new Uint8Array(answer.data.bytes)
     const file = new File([bytes], filename, { type: mimeType })

@@ -36,7 +36,7 @@ const failed = (code?: string): DriveAnswer => ({
   error: { message: 'HTTP 500', ...(code && { code }) },
 })
 
-/** A composer with the attach button and the picker that it opens, as every host of the two joins them. */
+/** A composer with the attach button and the picker that it opens, connected as in every host. */
 const showComposer = (
   listGoogleDrive: (query: GoogleDriveQuery) => DriveAnswer | Promise<DriveAnswer>,
   connections = { gdrive: true, sharepoint: false },
@@ -91,7 +91,7 @@ const showComposer = (
 
 const attach = page.getByRole('button', { name: 'Attach' }).first()
 const dialog = page.getByRole('dialog')
-/** A file's option also reads its size. */
+/** The accessible name of a file's option includes its size. */
 const option = (name: string) => dialog.getByRole('option', { name: new RegExp(`^${name}( 2 KB)?$`) })
 const shownNames = () =>
   dialog
@@ -118,7 +118,7 @@ test('the menu offers what is connected, as it is each time', async () => {
   await expect.element(items.nth(3)).toHaveTextContent('SharePoint')
 })
 
-test('files are picked by keyboard alone, and Escape closes one layer a press', async () => {
+test('files can be picked by keyboard alone, and each Escape closes one layer', async () => {
   const { heard } = showComposer(({ folderId }) =>
     folderId === 'root'
       ? listed(
@@ -158,7 +158,7 @@ test('files are picked by keyboard alone, and Escape closes one layer a press', 
   expect(heard.at(-1)).toBe('composer closed')
 })
 
-test('a double click picks a file, and in a folder that it opens none', async () => {
+test('a double click picks a file, but none in a folder that it opens', async () => {
   showComposer(({ folderId }) =>
     folderId === 'root' ? listed(folder('Plans'), file('a')) : listed(file('b'), file('c'), file('d')),
   )

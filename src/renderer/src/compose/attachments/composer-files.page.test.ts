@@ -93,7 +93,7 @@ test.each<[what: string, data: Record<string, string>, expected: string | RegExp
   expect(editor.element().innerHTML).toBe(before)
 })
 
-test('what other programs copy keeps its look and its order, and typing goes on behind it', async () => {
+test('pasted content of other programs keeps its look and its order, and typing goes on behind it', async () => {
   const { snapshot } = await showComposer({ prefillBody: '<div>Plan:</div><div><br></div>' })
   await editor.click()
   await userEvent.keyboard('{Control>}{End}{/Control}')
@@ -216,7 +216,7 @@ test('a link leads where its text says after a part of that was pasted', async (
     paste({ 'text/plain': ending })
     expect(snapshot()?.body).toContain(`<a href="https://a.test/${ending}">https://a.test/${ending}</a>`)
   }
-  // The next word of a language without blanks.
+  // The next word of a language that has no blanks.
   paste({ 'text/plain': '，谢谢' })
   await userEvent.keyboard('!')
   expect(snapshot()?.body).toContain('<a href="https://a.test/456">')
@@ -389,7 +389,7 @@ test.each([
   await expect.poll(() => previews).toMatchObject([[{ attachments: [shown] }]])
 })
 
-test('a forward says so when it goes without the files of its message', async () => {
+test('a forward without the files of its message says so', async () => {
   const originMail = exampleEmail('origin', 0, { accountId: GMAIL.id, attachments: [], hasAttachments: true })
   const html = buildForwardHtml(originMail)
   const initialDraft = { to: [], cc: [], bcc: [], subject: 'Fwd: Plan', html, text: '', isEdited: true }
@@ -412,7 +412,7 @@ test("a file that was taken out of the agent's forward stays out when its draft 
   }
   expect(await openDraft('<p>See</p>', false)).toEqual(['plan.txt'])
   expect(await openDraft(buildForwardHtml(originMail), true)).toEqual([])
-  // The message could not be read when the user has written this.
+  // This draft was written while the message could not be read.
   expect(await openDraft('<p>See</p>', true)).toEqual(['plan.txt'])
 })
 

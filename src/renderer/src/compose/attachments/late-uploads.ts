@@ -49,7 +49,7 @@ export const createLateUploads = ({ state }: ComposerContext) => {
      * Adds files that an earlier composer of the same draft has uploaded. Expected ones are left out: the user may have
      * removed them.
      */
-    takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void {
+    addUploadedFiles(files: readonly ComposeAttachmentRef[]): void {
       state.userTouchedAttachments = true
       const unexpected = files.filter(({ clientId }) => !expectedIds.has(clientId))
       state.attachments = [...state.attachments, ...unexpected.map(toPlainFile)]

@@ -19,13 +19,13 @@ export type ColorScrubCounts = { colorsStripped: number; backgroundsStripped: nu
 
 const TEXT_COLOR_PROPERTIES = ['color', '-webkit-text-fill-color', 'caret-color', 'text-decoration-color']
 
-const SYSTEM_INK = /^(?:windowtext|canvastext)$/i
-const SYSTEM_PAPER = /^(?:window|canvas|initial)$/i
-const LIGHTEST_DEFAULT_INK = 0x44
+const SYSTEM_TEXT_COLOR = /^(?:windowtext|canvastext)$/i
+const SYSTEM_BACKGROUND = /^(?:window|canvas|initial)$/i
+const LIGHTEST_DEFAULT_TEXT_COLOR = 0x44
 const FAINTEST_PAINT_ALPHA = 0.1
 
 /** Colours of text that was copied in our own dark theme: the colour of mail, or `--color-text-primary`. */
-const DARK_THEME_INKS = [DARK_EMAIL_THEME.text, '#ededef']
+const DARK_THEME_TEXT_COLORS = [DARK_EMAIL_THEME.text, '#ededef']
 
 /** What remains of the `background` shorthand once its colour is gone. */
 const INITIAL_BACKGROUND = {
@@ -53,19 +53,19 @@ export const sanitizePastedColors = (container: Node): ColorScrubCounts => {
 }
 
 /** The colours of the dark theme as the browser writes them. */
-const DARK_THEME_INK = /\brgb\((?:237, 237, 239|195, 194, 200)\)/
+const DARK_THEME_TEXT_COLOR = /\brgb\((?:237, 237, 239|195, 194, 200)\)/
 
 /**
  * Removes the light text colour of the dark theme, which nobody could read on white paper. The browser writes it out
  * where two lines of different looks become one.
  */
-export const removeDarkThemeInk = (html: string): string => {
-  if (!DARK_THEME_INK.test(html)) return html
+export const removeDarkThemeTextColors = (html: string): string => {
+  if (!DARK_THEME_TEXT_COLOR.test(html)) return html
   const root = parseCanonicalInert(html)
   const onPaint = new Set<Element | null>()
   for (const element of listElements(root)) {
     if (onPaint.has(getParentElement(element)) || hasPaintedBackground(element)) onPaint.add(element)
-    else if (isDarkThemeInk(readStyle(element, 'color'))) {
+    else if (isDarkThemeTextColor(readStyle(element, 'color'))) {
       const isInColor = listAncestors(element, root).some(around => readStyle(around, 'color'))
       if (isInColor) getInlineStyle(element).setProperty('color', 'black')
       else removeStyle(element, 'color')
@@ -78,8 +78,8 @@ export const removeDarkThemeInk = (html: string): string => {
 /** Cleans one element. Answers whether it keeps a painted background, and with it its colours. */
 export const sanitizeElement = (element: Element, counts: ColorScrubCounts): boolean => {
   const isPainted = hasPaintedBackground(element)
-  if (!isPainted && stripPaper(element)) counts.backgroundsStripped++
-  if (!isPainted && stripInk(element)) counts.colorsStripped++
+  if (!isPainted && stripBackground(element)) counts.backgroundsStripped++
+  if (!isPainted && stripTextColor(element)) counts.colorsStripped++
   removeEmptyStyle(element)
   return isPainted
 }
@@ -92,13 +92,13 @@ const hasPaintedBackground = (element: Element): boolean => {
   if (/url\(|gradient/i.test(readStyle(element, 'background-image'))) return true
   if (getAttribute(element, 'background')?.trim()) return true
   return [readStyle(element, 'background-color'), readColorAttribute(element, 'bgcolor')].some(
-    color => parseColorWithAlpha(color) !== null && !isPlainPaper(color, element),
+    color => parseColorWithAlpha(color) !== null && !isPlainBackground(color, element),
   )
 }
 
-const stripPaper = (element: Element): boolean => {
-  const isInStyle = isPlainPaper(readStyle(element, 'background-color'), element)
-  const isInAttribute = isPlainPaper(readColorAttribute(element, 'bgcolor'), element)
+const stripBackground = (element: Element): boolean => {
+  const isInStyle = isPlainBackground(readStyle(element, 'background-color'), element)
+  const isInAttribute = isPlainBackground(readColorAttribute(element, 'bgcolor'), element)
   if (!isInStyle && !isInAttribute) return false
   if (isInStyle) removeStyle(element, 'background-color')
   if (isInAttribute) removeAttribute(element, 'bgcolor')
@@ -108,31 +108,36 @@ const stripPaper = (element: Element): boolean => {
   return true
 }
 
-const stripInk = (element: Element): boolean => {
-  const properties = TEXT_COLOR_PROPERTIES.filter(property => isDefaultInk(readStyle(element, property)))
+const stripTextColor = (element: Element): boolean => {
+  const properties = TEXT_COLOR_PROPERTIES.filter(property =>
+    isDefaultTextColor(readStyle(element, property)),
+  )
   for (const property of properties) removeStyle(element, property)
-  const isInAttribute = getLocalName(element) === 'font' && isDefaultInk(readColorAttribute(element, 'color'))
+  const isInAttribute =
+    getLocalName(element) === 'font' && isDefaultTextColor(readColorAttribute(element, 'color'))
   if (isInAttribute) removeAttribute(element, 'color')
   return isInAttribute || properties.length > 0
 }
 
-const isPlainPaper = (value: string, element: Element): boolean => {
+const isPlainBackground = (value: string, element: Element): boolean => {
   const color = parseColorWithAlpha(value)
-  if (!color) return SYSTEM_PAPER.test(value)
+  if (!color) return SYSTEM_BACKGROUND.test(value)
   if (color.a < FAINTEST_PAINT_ALPHA || isNearWhite(color)) return true
   // Under other text this grey is a design. White letters are unreadable without it, so both go together.
-  return isSameColor(value, DARK_EMAIL_THEME.surface) && isDarkThemeInk(readStyle(element, 'color'))
+  return isSameColor(value, DARK_EMAIL_THEME.surface) && isDarkThemeTextColor(readStyle(element, 'color'))
 }
 
-const isDefaultInk = (value: string): boolean => {
+const isDefaultTextColor = (value: string): boolean => {
   const color = parseColorWithAlpha(value)
-  if (!color) return SYSTEM_INK.test(value)
-  const isNearBlack = !isChromatic(color) && Math.max(color.r, color.g, color.b) <= LIGHTEST_DEFAULT_INK
+  if (!color) return SYSTEM_TEXT_COLOR.test(value)
+  const isNearBlack =
+    !isChromatic(color) && Math.max(color.r, color.g, color.b) <= LIGHTEST_DEFAULT_TEXT_COLOR
   // Faded black is a grey that somebody chose, and transparent text is meant to be hidden.
-  return color.a > 0.75 && (isNearBlack || isDarkThemeInk(value))
+  return color.a > 0.75 && (isNearBlack || isDarkThemeTextColor(value))
 }
 
-const isDarkThemeInk = (value: string): boolean => DARK_THEME_INKS.some(ink => isSameColor(value, ink))
+const isDarkThemeTextColor = (value: string): boolean =>
+  DARK_THEME_TEXT_COLORS.some(ink => isSameColor(value, ink))
 
 const isSameColor = (one: string, other: string): boolean =>
   JSON.stringify(parseColorWithAlpha(one)) === JSON.stringify(parseColorWithAlpha(other))

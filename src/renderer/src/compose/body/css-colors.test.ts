@@ -16,7 +16,7 @@ test.for([
   expect(parseColorWithAlpha(text)).toEqual({ r, g, b, a })
 })
 
-test('all else is no colour', () => {
+test('everything else is no colour', () => {
   const long = ['w'.repeat(10_000), `rgb(${'1'.repeat(10_000)}`, `hsl(1${' '.repeat(10_000)}x`]
   const texts = [
     null,

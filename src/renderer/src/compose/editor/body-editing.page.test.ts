@@ -19,7 +19,7 @@ const editor = page.getByRole('textbox', { name: 'Message', exact: true })
 const suggestion = (name: string) => page.getByRole('option').filter({ hasText: name })
 const linkCard = page.getByRole('dialog', { name: 'Edit link' })
 
-/** With the caret at the end of the body. */
+/** Opens a composer with the caret at the end of the body. */
 const openComposer = async (prefillBody: string, prefillTo: readonly string[] = []) => {
   await page.viewport(700, 700)
   const [openedAddresses, composedTo] = [recordCalls<[address: string]>(), recordCalls<[address: string]>()]
@@ -177,7 +177,7 @@ test('where the UI is read from the right, an English text is not, and a Hebrew 
   for (const keys of ['PDF ', 'מצורף', '{Control>}a{/Control}{Backspace}Hello,{Enter}see you', ' there']) {
     await userEvent.keyboard(keys)
     directions.push(getComputedStyle(body).direction)
-    // The panel of the assistant is no text of the user's.
+    // The panel of the assistant is not text of the user.
     if (directions.length === 3)
       body.insertAdjacentHTML('afterbegin', '<div data-ai-edit-anchor="true" dir="rtl">כתיבה</div>')
   }

@@ -20,7 +20,7 @@ export const createBodySelection = ({ editor }: ComposerContext) => {
   }
 
   /** Moves the focus into the text, with the last selection there, if another field has it. */
-  const enterBody = (): void => {
+  const focusBody = (): void => {
     const body = editor.value
     if (body && (document.activeElement !== body || !captureRangeIn(body)))
       restoreSelection(body, lastBodyRange())
@@ -28,5 +28,5 @@ export const createBodySelection = ({ editor }: ComposerContext) => {
 
   useEventListener(document, 'selectionchange', rememberBodyRange)
 
-  return { lastBodyRange, rememberBodyRange, enterBody }
+  return { lastBodyRange, rememberBodyRange, focusBody }
 }

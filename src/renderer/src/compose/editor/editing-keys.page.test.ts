@@ -10,7 +10,7 @@ import { createCaretPlacement } from './caret-placement.ts'
 const RULE = '<div style="border-top: 1px solid red"></div>'
 const [UNDO, REDO] = ['{Control>}z{/Control}', '{Control>}{Shift>}z{/Shift}{/Control}']
 
-/** The bar becomes the caret. */
+/** Puts the caret in the place of the bar. */
 const placeCaret = (body: HTMLElement): void => {
   const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
@@ -43,7 +43,7 @@ const openBody = async (html: string) => {
   }
 }
 
-test('ruled lines go with Backspace, and come back and go again with the usual keys', async () => {
+test('Backspace removes ruled lines, and the usual keys undo and redo that', async () => {
   const { press, readSaved } = await openBody(`<p>a</p>${RULE}${RULE}<p>|b</p>`)
   const bodies = [2, 1, 0].map(count => `<p>a</p>${RULE.repeat(count)}<p>b</p>`)
   expect([await press('{Backspace}'), await press('{Backspace}')]).toEqual([bodies[1], bodies[2]])
@@ -53,7 +53,7 @@ test('ruled lines go with Backspace, and come back and go again with the usual k
   await press(UNDO)
   expect(readSaved()).toContain(bodies[1])
 
-  // What is typed is taken back by the browser, and there is nothing left to do again.
+  // The browser undoes what was typed, and nothing is left to redo.
   expect(await press('c')).toBe(`<p>a</p>${RULE}<p>cb</p>`)
   expect([await press(UNDO), await press('{Control>}y{/Control}')]).toEqual([
     bodies[1],
@@ -94,7 +94,7 @@ test.for([
   ['<p><br></p>a<div id="vedovud-signature">S</div>', 2],
   ['<p>a</p><div><br></div><div data-vdv-sig="1">Sent with Vedovud</div>', 1],
   ['<p>a</p><div><br></div><div id="vedovud-reference-message-container">Q</div>', 1],
-  // Somebody else's signature.
+  // The signature inside the quote is somebody else's.
   ['<p>a</p><blockquote type="cite"><div id="vedovud-signature">S</div></blockquote>', 2],
   ['<p>a</p>', 1],
 ] as const)('writing goes on above the signature and the quoted message: %s', ([html, offset]) => {

@@ -16,7 +16,7 @@ import type { createBodyMentions } from './body-mentions.ts'
 import type { createCaretPlacement } from './caret-placement.ts'
 import { autolinkBeforeCaret } from './links/autolink.ts'
 import { captureRangeIn } from './links/links.ts'
-import { dropReturnedNodes } from './removed-nodes.ts'
+import { removeRestoredNodes } from './removed-nodes.ts'
 import { SeparatorHistory } from './separator-history.ts'
 import { findSeparatorAtCaret, removeSeparator, separatorDirectionForInputType } from './separators.ts'
 import type { createBodyTables } from './tables/body-tables.ts'
@@ -76,7 +76,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
   composer.bodyChanged.on(event => {
     if (!(event instanceof InputEvent)) return
     if (!(event.inputType in HISTORY_INPUTS)) separators.noteEdit()
-    else if (editor.value) dropReturnedNodes(editor.value)
+    else if (editor.value) removeRestoredNodes(editor.value)
   })
 
   return {
@@ -93,7 +93,7 @@ export const createEditingKeys = (composer: ComposerContext<Needed>) => {
         return
       }
       actions.ensureSelectionAnchoredInEditor()
-      actions.leavePanel()
+      actions.moveCaretOutOfPanel()
       if (actions.offerKeyToTables(event)) return
       if (actions.offerKeyToTextBelowPanel(event)) {
         event.preventDefault()

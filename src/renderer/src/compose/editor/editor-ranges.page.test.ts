@@ -20,7 +20,7 @@ const openEditor = (html: string): HTMLElement => {
   return editor
 }
 
-/** What the user has written there. */
+/** Reads the user's text in a range, without the panel. */
 const readText = (range: Range): string => {
   const copy = range.cloneContents()
   for (const anchor of copy.querySelectorAll('[data-ai-edit-anchor]')) anchor.remove()
@@ -57,7 +57,7 @@ test.for(BODIES.flatMap(body => [body, ANCHOR + body, `<div>${body}${ANCHOR}</di
   },
 )
 
-test('a range keeps the end of a bold run, and none reaches into the writing panel or past the text', () => {
+test("a range keeps the end of a bold run, and none reaches into the assistant's panel or beyond the text", () => {
   const editor = openEditor(`<p><b>bold</b>plain</p>${ANCHOR}`)
   const [bold, panel] = [editor.querySelector('b'), editor.querySelector('div > b')]
   const select = (node: Node | null | undefined) => {

@@ -75,7 +75,7 @@ const directionOf = (body: string) => {
 
 test('Arabic and Hebrew arrive as they were written: from the right', () => {
   const hebrew = '<p title="Hi">1.&nbsp;שלום, Ada.</p>'
-  // A large picture stands before the text.
+  // A large picture before the text must not slow this down.
   const illustrated = `<img src="data:image/png;base64,${'A'.repeat(12_000_000)}">${hebrew}`
   expect([hebrew, illustrated, 'مرحبا', '<p>Hi, שלום</p>', '<p>1</p>'].map(directionOf)).toEqual([
     'rtl',

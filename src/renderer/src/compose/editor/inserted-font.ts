@@ -12,19 +12,19 @@ export const FONT_AND_EMPHASIS = [...FONT, ...EMPHASIS]
  * text in the editor's own, and would write that into a text of another font, such as a reopened draft. It leaves out a
  * font that is named and the same.
  */
-export const nameFontAt = (
+export const writeFontAt = (
   place: Node,
   editor: HTMLElement,
   html: string,
   properties: readonly string[] = FONT,
 ): string => {
   const body = parseInertBody(html)
-  nameFontIn(body, place, editor, properties)
+  writeFontIn(body, place, editor, properties)
   return body.innerHTML
 }
 
 /** Writes the font of a place into nodes that are parsed already. A font of their own stays. */
-export const nameFontIn = (
+export const writeFontIn = (
   inserted: Element,
   place: Node,
   editor: HTMLElement,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openEditorAtCaret } from '#tests/support/page/editor-at-caret.ts'
 import { runKeepingListCaret } from './list-caret.ts'
 
-/** The bar is the caret, before and after; two hold a selection. */
+/** The bar is the caret before and after the command; two bars mark a selection. */
 const runAtCaret = (html: string, command: string): string => {
   const editor = openEditorAtCaret(html)
   runKeepingListCaret(editor, () => document.execCommand(command))

@@ -10,6 +10,6 @@ export const removeForGood = (element: Element): void => {
 }
 
 /** Call it after each step of undo or redo. */
-export const dropReturnedNodes = (editor: Element): void => {
+export const removeRestoredNodes = (editor: Element): void => {
   for (const node of [...editor.childNodes]) if (removed.has(node)) node.remove()
 }

@@ -13,7 +13,7 @@ const findFromCaret = (editor: Element, inputType: string) => {
 }
 
 test.for([
-  // The block with the caret stays, any other empty one goes whole.
+  // Of the block with the caret only the line is removed. Any other empty block is removed as a whole.
   ['Backward', `<p>a</p><p style="${RULE}"> |</p>`, '<p>a</p><p style=""> </p>'],
   ['Backward', `<p>a</p><p style="${RULE}"> |b</p>`, '<p>a</p><p style=""> b</p>'],
   ['Backward', `<p>a</p><div style="${RULE}"> <b> </b></div>\n<p><i>|b</i></p>`, '<p>a</p>\n<p><i>b</i></p>'],
@@ -126,7 +126,7 @@ test('the last twenty removals come back, each with its caret', () => {
   const noteCaret = ({ offset }: { offset: number }) => void carets.push(offset)
   while (history.undo(editor, noteCaret));
   expect(carets).toEqual(Array.from({ length: 20 }, (_, index) => index + 1))
-  // A removal pulls what stands behind it forward, and the caret with it.
+  // A removal moves what stands behind it forward, and the caret with it.
   expect(history.redo(editor, noteCaret)).toBe(true)
   expect(carets.at(-1)).toBe(19)
 })

@@ -28,7 +28,7 @@ export const createTextBelowPanel = (composer: ComposerContext<typeof createBody
 
   return {
     /** Moves the caret back into the text after a click on the panel beside its controls. */
-    leavePanel(): void {
+    moveCaretOutOfPanel(): void {
       const body = editor.value
       const range = body && captureRangeIn(body)
       if (body && range?.collapsed && isInsideAiWriteAnchor(range.startContainer))

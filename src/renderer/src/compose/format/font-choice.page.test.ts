@@ -17,7 +17,7 @@ const isInstalled = (family: string): Promise<boolean> =>
     () => false,
   )
 
-/** With its only word selected. */
+/** Opens a composer and selects its only word. */
 const openComposer = async () => {
   const events = recordCalls<[name: string, properties: unknown]>()
   const opened = recordCalls<[address: string]>()
@@ -38,7 +38,7 @@ const openComposer = async () => {
 
 test('a choice writes the whole stack, and the shipped fonts stand in for missing ones', async () => {
   const { events } = await openComposer()
-  // The list is complete once the fonts have been looked at.
+  // The list is complete once the browser has looked for the fonts.
   await expect.element(option('Inter')).toBeVisible()
   await document.fonts.ready
   for (const name of ['Inter', 'Calibri']) {

@@ -10,7 +10,7 @@ const WIDTHS = new Map([
 
 test.for([
   [228, []],
-  // One pixel less, and the button of the menu needs room too.
+  // With one pixel less, the button of the menu needs room too.
   [227, ['alignRight']],
   [224, ['alignRight']],
   [223, ['alignRight', 'indent']],

@@ -57,7 +57,7 @@ export const createFormatCommands = (composer: ComposerContext<Needed>) => {
   const change = (name: string, act: (body: HTMLElement, range: Range) => void): void => {
     const body = editor.value
     if (formatBarDisabled.value || !body) return
-    actions.enterBody()
+    actions.focusBody()
     const range = captureRangeIn(body)
     if (range && aiWrite.isOpen() && reachesIntoAiWrite(range, body)) aiWrite.closeIfEmpty()
     try {

@@ -15,7 +15,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const undo = () => userEvent.keyboard('{Control>}z{/Control}')
 const redo = () => userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}')
 
-/** The brackets are the selection. */
+/** The brackets mark the selection. */
 const openComposer = async (html: string, width = 1000) => {
   await page.viewport(width, 600)
   openPageBridge({})

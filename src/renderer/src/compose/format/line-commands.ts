@@ -27,7 +27,7 @@ export const runLineCommand = (editor: HTMLElement, range: Range, command: strin
     document.execCommand('insertHTML', false, INDENTED_LINE)
     return null
   }
-  const between = LIST_COMMANDS.includes(command) ? leaveParagraph(editor, range) : null
+  const between = LIST_COMMANDS.includes(command) ? replaceParagraphByDiv(editor, range) : null
   runKeepingListCaret(editor, () => document.execCommand(command))
   return between
 }
@@ -36,7 +36,7 @@ export const runLineCommand = (editor: HTMLElement, range: Range, command: strin
  * Turns the paragraph into a `div`, since the list would lie in it. A `p` cannot hold a list when the HTML is read
  * again, so the list would lose its font and color.
  */
-const leaveParagraph = (editor: HTMLElement, range: Range): string | null => {
+const replaceParagraphByDiv = (editor: HTMLElement, range: Range): string | null => {
   const paragraph = elementAt(range.startContainer)?.closest('p')
   if (!paragraph || !editor.contains(paragraph) || paragraph.closest('li')) return null
   runKeepingListCaret(editor, () => {

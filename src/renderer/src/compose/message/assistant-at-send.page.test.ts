@@ -25,7 +25,7 @@ beforeEach(async () => {
 
 const openReply = async () => {
   const requests: AiDraftWriteStart[] = []
-  /** To whom the message went, or which people were reviewed. */
+  /** Records to whom the message was sent, or which people were reviewed. */
   const left: string[] = []
   const note = (way: string, { to, cc, bcc }: Readonly<Record<'to' | 'cc' | 'bcc', unknown>>) =>
     left.push([way, to, cc, bcc].join(' | '))
@@ -120,7 +120,7 @@ test.for(Object.entries(WAYS))(
 )
 
 test.for(Object.entries(WAYS))(
-  'whom an answer adds gets the message only once the user has seen that: %s',
+  'people whom an answer adds get the message only after the user has seen them: %s',
   async ([, leave]) => {
     const reply = await openReply()
     reply.answer('<bcc>eve@post.example</bcc><p>Fine with me.</p>')

@@ -6,8 +6,8 @@ import type { createAttachmentList } from '../attachments/attachment-list.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { fromAddressForSend } from '../from-identities.ts'
 import { buildRfcReplyHeaders, shouldPostToOutlookGroupConversation } from '../reply-headers.ts'
-import { groupIdOfAnswer } from '../reply-recipients.ts'
-import { withoutGivenPictures } from '../unedited-rule.ts'
+import { resolvePostGroupId } from '../reply-recipients.ts'
+import { selectUserAttachments } from '../unedited-rule.ts'
 import type { createFromIdentity } from './from-identity.ts'
 import type { createWireBody } from './wire-body.ts'
 
@@ -22,7 +22,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
     if (!origin || mode === 'new') return {}
     const conversation = { threadId: origin.threadId, conversationId: origin.conversationId }
     if (mode === 'forward') return { ...conversation, forwardFromMessageId: origin.id }
-    const inGroup = { ...conversation, groupId: groupIdOfAnswer(state, origin) }
+    const inGroup = { ...conversation, groupId: resolvePostGroupId(state, origin) }
     if (isReply.value)
       return {
         ...inGroup,
@@ -41,7 +41,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
       selectedIsPrimary: actions.selectedFromOption.value?.isPrimary ?? true,
       replyToMessageId: inputs.originMail?.replyToMessageId,
       platform: selectedAccount.value?.platform,
-      groupId: groupIdOfAnswer(state, inputs.originMail),
+      groupId: resolvePostGroupId(state, inputs.originMail),
       threadId: inputs.originMail?.threadId,
     }),
   )
@@ -73,7 +73,7 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
         references: [],
         ...placed,
         // A reply that is refused for its sender can be posted instead, so its pictures are marked too.
-        attachments: placed.groupId && attachments ? markGivenPictures(attachments, body) : attachments,
+        attachments: placed.groupId && attachments ? markAutomaticPictures(attachments, body) : attachments,
         emailId: inputs.currentEmailId ?? undefined,
         draftId: inputs.currentDraftId ?? undefined,
         originalMessageId: inputs.currentEmailId ?? null,
@@ -87,10 +87,10 @@ export const createComposePayload = (composer: ComposerContext<Needed>) => {
  * Marks the pictures that a post leaves out. They stay in the list, because a post that is undone or refused is a draft
  * again.
  */
-const markGivenPictures = (
+const markAutomaticPictures = (
   attachments: readonly ComposeAttachmentRef[],
   body: string,
 ): readonly ComposeAttachmentRef[] => {
-  const files = new Set(withoutGivenPictures(attachments, body))
+  const files = new Set(selectUserAttachments(attachments, body))
   return attachments.map(file => (files.has(file) ? file : { ...file, isLeftOutOfPost: true }))
 }

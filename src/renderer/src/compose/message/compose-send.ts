@@ -45,7 +45,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
   const canLeave = () => selectedAccount.value !== null && actions.canSend.value
 
   /** Takes the focus back into the text if a field or a button has lost it by being disabled. */
-  const takeLostFocus = (): void => {
+  const restoreLostFocus = (): void => {
     if (document.activeElement === document.body) composer.editor.value?.focus()
   }
 
@@ -54,7 +54,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     () => inputs.sending === true,
     isSending => {
       state.isSending = isSending
-      if (!isSending) takeLostFocus()
+      if (!isSending) restoreLostFocus()
     },
   )
 
@@ -62,7 +62,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
    * Sends or schedules with `work`. Until that has settled, nothing else can send or schedule. Answers the error, or
    * null.
    */
-  const leaveWith = async (work: () => Promise<Departure>): Promise<unknown> => {
+  const runDeparture = async (work: () => Promise<Departure>): Promise<unknown> => {
     const { promise, resolve } = Promise.withResolvers<Departure | null>()
     departure = promise
     state.isSending = true
@@ -78,7 +78,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
       resolve(null)
       state.error = describeFailure(error, state.subject)
       actions.resumeAutosave()
-      takeLostFocus()
+      restoreLostFocus()
       return error
     } finally {
       state.isSending = false
@@ -131,7 +131,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
     aiWrite.forgetLookups()
     const { dims, ...use } = describeUse()
     featureFunnel.start('send', use)
-    const failure = await leaveWith(async () => {
+    const failure = await runDeparture(async () => {
       const message = actions.buildComposePayload()
       const { messageId, platform, opId, undoUntil } = await mail.send(message)
       reportAiDraftEdit(message)
@@ -199,7 +199,7 @@ export const createComposeSend = (composer: ComposerContext<Needed>) => {
         state.error = i18n.global.t(refusal)
         return
       }
-      await leaveWith(async () => {
+      await runDeparture(async () => {
         const payload = actions.buildComposePayload(target.toISOString())
         const intentId = await scheduleIntent.idFor(payload, target.toISOString())
         const message = {

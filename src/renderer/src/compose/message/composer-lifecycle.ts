@@ -142,7 +142,7 @@ export const createLifecycle = (composer: ComposerContext<Needed>) => {
       actions.closeAiWrite('bail')
       state.composerUnmounted = true
       actions.detachInlineImageObserver()
-      actions.leavePictureUrls()
+      actions.releasePictureUrls()
     },
   }
 }

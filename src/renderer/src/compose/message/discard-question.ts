@@ -62,7 +62,7 @@ export const createDiscardQuestion = (
       if (isConfirmed) return
       // The dialog first gives the focus back to the discard button.
       await nextTick()
-      actions.enterBody()
+      actions.focusBody()
     },
 
     /** Call it for the discard button of the host. */

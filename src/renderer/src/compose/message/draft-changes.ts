@@ -38,7 +38,7 @@ export const createDraftChanges = (composer: ComposerContext<typeof createGroupI
   }
   const reportEdit = (): void => {
     // During the fill this would make a draft of an answer that nobody has touched.
-    if (!state.priming) actions.keepGroupInCopy()
+    if (!state.priming) actions.addGroupToCc()
     reportChange(true)
   }
   const describeFiles = (areInText: boolean): string =>

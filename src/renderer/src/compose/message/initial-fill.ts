@@ -16,7 +16,7 @@ import type { createBodySync } from '../editor/body-sync.ts'
 import { unwrapBodyFontFamily } from '../editor/fonts.ts'
 import { buildForwardHtml, buildQuoteBlock, buildReplyHtml, containsReferenceQuote } from '../quote-block.ts'
 import { RECIPIENT_FIELDS } from '../recipients/chip-moves.ts'
-import { namesWithoutAddress } from '../recipients/recipient-text.ts'
+import { listNamesWithoutAddress } from '../recipients/recipient-text.ts'
 import { buildReplyRecipients, type RecipientSet } from '../reply-recipients.ts'
 import { PROMO_LINE_TEXT } from '../signatures/signature-marks.ts'
 import {
@@ -80,21 +80,21 @@ export const createInitialFill = (
    * Leaves names without an address in the rows. The message would otherwise leave without these people, and the user
    * would believe that they get it.
    */
-  const leaveOpenNames = async (openNames: OpenNames): Promise<void> => {
+  const writeOpenNames = async (openNames: OpenNames): Promise<void> => {
     state.ccOpen ||= openNames.cc.length > 0
     state.bccOpen ||= openNames.bcc.length > 0
     await nextTick()
     for (const field of RECIPIENT_FIELDS)
-      if (openNames[field].length > 0) recipientRows[field].value?.leaveNames(openNames[field])
+      if (openNames[field].length > 0) recipientRows[field].value?.writeNames(openNames[field])
   }
 
   const fillFromAgentDraft = (draft: AgentDraft): void => {
     setRecipients(draft)
     const { to, cc, bcc } = draft.written ?? {}
-    void leaveOpenNames({
-      to: namesWithoutAddress(to ?? ''),
-      cc: namesWithoutAddress(cc ?? ''),
-      bcc: namesWithoutAddress(bcc ?? ''),
+    void writeOpenNames({
+      to: listNamesWithoutAddress(to ?? ''),
+      cc: listNamesWithoutAddress(cc ?? ''),
+      bcc: listNamesWithoutAddress(bcc ?? ''),
     })
     state.subject = draft.subject
     const body = draft.html ? materializeLooseNewlines(draft.html) : plainToHtml(draft.text)
@@ -113,7 +113,7 @@ export const createInitialFill = (
   const fillFromStoredDraft = (draft: EmailRow): void => {
     setRecipients(draft)
     const openNames = findOpenNames(draft.id)
-    if (openNames) void leaveOpenNames(openNames)
+    if (openNames) void writeOpenNames(openNames)
     state.subject = draft.subject ?? ''
     const { htmlBody, textBody } = draft
     state.body =

@@ -67,7 +67,7 @@ export const createSendReadiness = (
       )
       for (const field of RECIPIENT_FIELDS) composer.recipientRows[field].value?.flush()
       // The accepted answer can have added somebody.
-      actions.keepGroupInCopy()
+      actions.addGroupToCc()
       const reason = hasOthers
         ? 'compose.aiChangedRecipients'
         : wasWriting && !bodyHasUserContent(aiWrite.serializeBody()) && 'compose.aiStillWriting'

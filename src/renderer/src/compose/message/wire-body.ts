@@ -4,7 +4,7 @@
 import { materializeStyledPreNewlines } from '#renderer/core/html/html-newlines.ts'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 import { normaliseCid } from '#shared/mail/attachment-url.ts'
-import { removeDarkThemeInk } from '../body/color-scrub.ts'
+import { removeDarkThemeTextColors } from '../body/color-scrub.ts'
 import type { ComposerContext } from '../composer-context.ts'
 import { wrapBodyFontFamily } from '../editor/fonts.ts'
 import { PLAIN_TEXT_MARK } from '../format/clear-formatting.ts'
@@ -41,7 +41,7 @@ export const createWireBody = ({ state, editor, aiWrite, log }: ComposerContext)
         const { html, nodes, newlines } = materializeStyledPreNewlines(source)
         if (nodes > 0)
           log.info(`Styled pre newlines materialized path:${path} nodes:${nodes} newlines:${newlines}`)
-        converted = { source, html: removeDarkThemeInk(html) }
+        converted = { source, html: removeDarkThemeTextColors(html) }
       }
       return wrapBodyFontFamily(path === 'send' ? dropLocalAddresses(converted.html) : converted.html)
     },

@@ -20,7 +20,7 @@ import { buildReplyHtml } from '../quote-block.ts'
 const GMAIL = exampleAccount('gmail', [])
 const STORED = 'https://viriroro.example/api/files/s/'
 
-/** A real picture, so that the browser knows its size. */
+/** Draws a real picture, so that the browser knows its size. */
 const drawPicture = async (width: number, height: number): Promise<Blob> => {
   const canvas = new OffscreenCanvas(width, height)
   const context = canvas.getContext('2d')
@@ -132,7 +132,7 @@ test('pictures that could not be read without a network come once the servers an
   let isOnline = false
   const originMail = exampleEmail('draft', 0, {
     accountId: GMAIL.id,
-    // Nothing listens there.
+    // No server listens at this address.
     htmlBody: '<p><img src="cid:logo@x"><img src="cid:sign@x"><img src="http://127.0.0.1:9/web.png"></p>',
     attachments: [
       inlinePart({ id: '', storageUrl: `${STORED}9` }),
@@ -147,7 +147,7 @@ test('pictures that could not be read without a network come once the servers an
   await expect.poll(brokenNames).toEqual(['logo.png', ''])
   await expect.poll(() => pictures()[2]?.complete).toBe(true)
   const before = snapshot().body
-  // No main process serves the address of the second one here.
+  // No main process serves the address of the second picture here.
   const askedAgain = pictures()
     .slice(1)
     .map(picture => new Promise(resolve => picture.addEventListener('error', resolve, { once: true })))
@@ -205,7 +205,7 @@ test('pictures stand where the user has written last while they are in the subje
   await userEvent.keyboard('n')
   await expect.element(subject).toHaveValue('Plan')
 
-  // Its field lies in the text.
+  // The field of the assistant's panel lies in the text.
   getComposer()?.openAiWrite('shortcut')
   const wish = page.getByRole('textbox', { name: 'What should it say?' })
   await expect.element(wish).toHaveFocus()
@@ -221,7 +221,7 @@ test('a composer that leaves during an upload still puts the picture into its te
     prefillBody: '<p>See</p>',
   })
   pasteFile(await drawPicture(30, 20))
-  // It leaves before the picture has been measured.
+  // The composer closes before the picture has been measured.
   const composer = getComposer()
   composer?.flushPendingForClose()
   const arrival = composer?.waitForUploads()
@@ -246,7 +246,7 @@ test('a composer that leaves during an upload still puts the picture into its te
   await expect.poll(() => third.uploads.length).toBe(1)
   const end = third.getComposer()?.waitForUploads()
   await third.close()
-  // Nobody is told of a file of the user who has signed out.
+  // Nobody is told about a file of a user who has signed out.
   useAccountsStore().userId = null
   third.uploads[0]?.answer({ success: false, error: { message: 'No' } })
   await end
@@ -271,12 +271,12 @@ test('a draft that is open again shows what its earlier composer still uploads, 
   void getComposer()?.expectFiles(left.listOwnUploads(), arrival)
   await expect.element(page.getByText('shot.png')).toBeVisible()
   expect(sendable.at(-1)).toBe(false)
-  // It has nothing of its own to wait for, should it leave too.
+  // This composer uploads nothing itself, so nothing waits if it closes too.
   expect(getComposer()?.waitForUploads()).toBeNull()
   first.uploads[1]?.answer({ success: false, error: { message: 'No' } })
   first.uploads[0]?.answer({ success: true, data: { fileWrapperUrl: `${STORED}0` } })
   await expect.poll(() => sendable.at(-1)).toBe(true)
-  getComposer()?.takeUploadedFiles(await arrival)
+  getComposer()?.addUploadedFiles(await arrival)
   expect(snapshot().attachments).toMatchObject([
     { filename: 'shot.png', storageUrl: `${STORED}0`, status: 'uploaded', isInline: false },
   ])
@@ -434,7 +434,7 @@ test('the translated draft stays on show while its pictures are uploaded', async
   const preview = page.getByRole('dialog', { name: 'Translation', exact: true })
   await expect.element(preview).toBeVisible()
   await finishUpload()
-  // As the next save reads it.
+  // Reads the message again, as the next save does. That must not close the translation.
   await expect.poll(() => snapshot().attachments?.[0]?.status).toBe('uploaded')
   await nextTick()
   expect(preview.query()).not.toBeNull()
@@ -483,7 +483,7 @@ test('a picture inside pasted text is uploaded, survives its removal by undo, an
   const { uploads, snapshot, finishUpload } = await showComposer({ prefillBody: '<p>See</p>' })
   pasteHtml(`<p>Text <img alt="www.example.com" src="${await toDataUrl(await drawPicture(300, 200))}"></p>`)
   await finishUpload()
-  // Mail servers would refuse a file of its description's name as a program.
+  // The description alone would be the name of a program, which mail servers refuse.
   const filename = 'www.example.com.png'
   await expect.poll(() => snapshot().attachments).toMatchObject([{ status: 'uploaded', filename }])
   const cid = snapshot().attachments?.[0]?.contentId
@@ -535,7 +535,7 @@ test('a preset and a drag are one step of undo each, and change nothing else of 
   expect(widthOf()).toBe(500)
   expect(snapshot().attachments).toHaveLength(1)
 
-  // The picture that is back does not give way to the next letter.
+  // The picture that undo has restored is not replaced by the next letter.
   await userEvent.keyboard('x')
   expect(widthOf()).toBe(500)
 })
@@ -560,7 +560,7 @@ test('a picture that was clicked can be copied and cut by key, and what is writt
   await userEvent.keyboard('{Control>}z{/Control}')
   expect(pictures()).toHaveLength(1)
 
-  // Of two copies the other one stays, also when the next key deletes.
+  // The other one of two copies stays, also when the next key deletes.
   body.element().prepend(onlyPicture().cloneNode(), 'Two')
   await userEvent.click(pictures()[1] as Element)
   await userEvent.keyboard('{Control>}x{/Control}{Backspace}')
@@ -657,7 +657,7 @@ test('a picture that only the backend keeps comes through the main process, and 
   await userEvent.keyboard('{Delete}')
   await expect.poll(() => snapshot().attachments).toEqual([])
   await userEvent.keyboard('{Control>}z{/Control}')
-  // The message cites it again.
+  // The message cites the picture again.
   await expect
     .poll(() => snapshot().attachments)
     .toMatchObject([{ contentId: 'logo@x', storageUrl: `${STORED}9` }])

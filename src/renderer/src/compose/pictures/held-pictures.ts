@@ -24,7 +24,7 @@ export const holdQuotedPictures = (content: HTMLElement): void => {
 export const releasePictures = (html: string): string =>
   html.replaceAll(HOLD, '').replaceAll(HOLD_BY_AGENT, '')
 
-export const holdsPictures = (html: string): boolean => html.includes(HOLD)
+export const hasHeldPictures = (html: string): boolean => html.includes(HOLD)
 
 /**
  * Removes such pictures from what is taken out of a quote. In the user's own text they would load once the draft is

@@ -124,7 +124,7 @@ export const createImageSelection = (
   }
 
   useEventListener(editor, 'input', event => {
-    if (event instanceof InputEvent && event.inputType.startsWith('history')) leaveReturnedImage()
+    if (event instanceof InputEvent && event.inputType.startsWith('history')) deselectRestoredImage()
   })
   // An input method writes without keys, and the click on the picture may have left the caret in another field.
   useEventListener(editor, 'compositionstart', () => {
@@ -201,7 +201,7 @@ export const createImageSelection = (
 /**
  * Moves the caret behind a picture that an undo restores. The browser selects it, and the next letter would replace it.
  */
-const leaveReturnedImage = (): void => {
+const deselectRestoredImage = (): void => {
   const selection = getSelection()
   if (!selection?.rangeCount) return
   const { startContainer, startOffset, endContainer, endOffset } = selection.getRangeAt(0)

@@ -6,7 +6,7 @@ import { ATTACHMENT_SCHEME } from '#shared/bridge/own-schemes.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { isInsideAiWriteAnchor } from '../ai-write/marks.ts'
 import { newClientId } from '../attachments/client-id.ts'
-import { nameFontAt } from '../editor/inserted-font.ts'
+import { writeFontAt } from '../editor/inserted-font.ts'
 import {
   CID_ATTRIBUTE,
   FILE_URL_ATTRIBUTE,
@@ -102,7 +102,7 @@ export const insertHtmlAtCaret = (editor: HTMLElement, html: string): void => {
     range && editor.contains(range.commonAncestorContainer) && !isInsideAiWriteAnchor(selection?.anchorNode)
   if (isInText) {
     // Undo knows only editing commands, and would mix up the text around any other change.
-    const withFont = nameFontAt(range.startContainer, editor, html)
+    const withFont = writeFontAt(range.startContainer, editor, html)
     if (editor.ownerDocument.execCommand('insertHTML', false, withFont)) return
   }
   const fragment = editor.ownerDocument.createDocumentFragment()

@@ -34,7 +34,7 @@ export const createPictureUrls = ({ state }: ComposerContext) => {
       urls.push(url)
       return url
     },
-    leavePictureUrls(): void {
+    releasePictureUrls(): void {
       for (const url of storedUrls.splice(0)) URL.revokeObjectURL(url)
       if (fileUrls.length > 0) lastComposer.keep(fileUrls.splice(0))
     },

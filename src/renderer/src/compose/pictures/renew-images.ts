@@ -29,7 +29,7 @@ export const renewImages = (html: string, editor: Element): string => {
 }
 
 /** The HTML for comparing two bodies: the end of an upload changes no text. */
-export const withoutImageMarks = (html: string): string => {
+export const stripImageMarks = (html: string): string => {
   const template = parseCanonicalTemplate(html, document)
   for (const image of template.content.querySelectorAll('img'))
     for (const name of MARKS) image.removeAttribute(name)

@@ -17,7 +17,7 @@ const inScope = <Result>(run: () => Result): Result => {
   return scope.run(run) as Result
 }
 
-/** The address book knows Quentin, and Ximena without her name. */
+/** A mailbox whose address book knows Quentin, and Ximena without her name. */
 const openContacts = async () => {
   const world = await openQuietMailbox(0)
   const { accountId } = world.mail.of('gmail')
@@ -110,7 +110,7 @@ const keepNamed = (entries: readonly string[], paused = () => false) => {
 test('bare addresses get their names after a hold, and only those that the address book lacks are asked for', async () => {
   const window = await openContacts()
   const isHeld = ref(true)
-  // Outlook names people whom it does not know like this.
+  // Outlook writes people in this way when it does not know them.
   const unnamed = `"'quentin@x.test'" <quentin@x.test>`
   const entries = [
     'Quentin@x.test',
@@ -140,7 +140,7 @@ test('bare addresses get their names after a hold, and only those that the addre
   ])
 })
 
-test('a name that comes after the wait still applies, but none outlives a sign-out', async () => {
+test('a name that comes after the wait is still written, but none after a sign-out', async () => {
   const window = await openContacts()
   const slow = window.holdNext('searchContacts')
   const first = keepNamed(['quentin@x.test'])

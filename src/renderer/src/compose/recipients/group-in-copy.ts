@@ -18,7 +18,7 @@ export const createGroupInCopy = (composer: ComposerContext<typeof createCompose
     actions.postsToGroupConversation.value && !hasAddedPeople(listPeople(), inputs.originMail ?? {})
 
   /** Adds the group if the answer has just become ordinary mail. */
-  const keepGroupInCopy = (): void => {
+  const addGroupToCc = (): void => {
     const hasBecomeMail = wasPost && !isPost()
     wasPost = isPost()
     if (!hasBecomeMail) return
@@ -28,7 +28,7 @@ export const createGroupInCopy = (composer: ComposerContext<typeof createCompose
     state.cc = [...state.cc, address]
     state.ccOpen = true
   }
-  watch(isPost, keepGroupInCopy)
+  watch(isPost, addGroupToCc)
 
-  return { keepGroupInCopy }
+  return { addGroupToCc }
 }

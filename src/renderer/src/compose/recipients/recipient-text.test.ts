@@ -3,7 +3,7 @@ import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { parseOne } from '../reply-recipients.ts'
 import { extractEmail } from '../typed-addresses.ts'
 import {
-  namesWithoutAddress,
+  listNamesWithoutAddress,
   pastedRecipients,
   recipientFromSuggestion,
   recipientFromTyped,
@@ -65,7 +65,7 @@ test.each([
   ['王伟，b@x.test、李娜', ['王伟', '李娜']],
   ['منى؛ b@x.test، آدم', ['منى', 'آدم']],
   ['Ada Lovelace\ta@x.test', []],
-])('%j leaves %j without an address', (text, names) => expect(namesWithoutAddress(text)).toEqual(names))
+])('%j leaves %j without an address', (text, names) => expect(listNamesWithoutAddress(text)).toEqual(names))
 
 test.each([
   [{ displayName: 'Ben', derivedName: true }, 'ben@x.test'],

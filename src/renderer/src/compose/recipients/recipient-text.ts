@@ -3,7 +3,7 @@
 import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import { angleAddressesIn } from '#shared/mail/addresses.ts'
 import { displayNameOf, formatRecipient } from '#shared/mail/recipients.ts'
-import { bareAddresses, plainAddress, withPlainSeparators } from '../typed-addresses.ts'
+import { bareAddresses, cleanAddress, toPlainSeparators } from '../typed-addresses.ts'
 import { type ContactSuggestion, isDerivedName } from './suggestion-rows.ts'
 
 /** The finished recipients of a text, and what is still being typed behind them. */
@@ -31,11 +31,11 @@ const FIELD_NAME_RE = new RegExp(`^\\s*(?:${FIELD_NAMES.join('|')})\\s*[:：]\\s
  * Removes the name of a header field, which is often copied along with the first person of a line. "Project: Ann"
  * stays, since it is somebody's name.
  */
-const withoutFieldName = (text: string): string => text.replace(FIELD_NAME_RE, '')
+const removeFieldName = (text: string): string => text.replace(FIELD_NAME_RE, '')
 
 export const recipientFromTyped = (text: string, address: string): string =>
   angleAddressesIn(text)[0]?.address === address
-    ? toNamedEntry(displayNameOf(withoutFieldName(text)), address)
+    ? toNamedEntry(displayNameOf(removeFieldName(text)), address)
     : address
 
 /**
@@ -83,8 +83,8 @@ export const pastedRecipients = (text: string): readonly string[] =>
  * ben@x.test", and nobody in "Ode, Ben <ben@x.test>". The cells of a table, with tabs between them, are about one
  * person.
  */
-export const namesWithoutAddress = (text: string): readonly string[] =>
-  readLine(withPlainSeparators(text)).openNames
+export const listNamesWithoutAddress = (text: string): readonly string[] =>
+  readLine(toPlainSeparators(text)).openNames
 
 type ReadLine = Readonly<{ entries: readonly string[]; openNames: readonly string[] }>
 
@@ -94,7 +94,7 @@ const readLine = (line: string): ReadLine => {
   const openNames: string[] = []
   // Collects the parts of a name: "Lovelace, Ada <ada@example.org>" was cut at its comma.
   let nameParts: string[] = []
-  const leaveNames = () => {
+  const collectNames = () => {
     openNames.push(...nameParts.filter(Boolean))
     nameParts = []
   }
@@ -106,21 +106,21 @@ const readLine = (line: string): ReadLine => {
       // A semicolon separates people, so a name before it is not the first half of the next one.
       if (line[end] === ';') {
         nameParts = [nameParts.filter(Boolean).join(', ')]
-        leaveNames()
+        collectNames()
       }
       continue
     }
     const [, name = '', address] = NAME_ANGLE_RE.exec(segment.trim()) ?? []
     if (address) {
       const fullName = [...nameParts, name.trim()].filter(Boolean).join(', ')
-      entries.push(toNamedEntry(withoutFieldName(fullName), plainAddress(address)))
+      entries.push(toNamedEntry(removeFieldName(fullName), cleanAddress(address)))
       nameParts = []
     } else {
       entries.push(...bareAddresses(segment))
-      leaveNames()
+      collectNames()
     }
   }
-  leaveNames()
+  collectNames()
   return { entries, openNames }
 }
 

@@ -125,7 +125,7 @@ export const mergeSuggestions = (local: Rows, remote: Rows, excludedEntries: rea
  * Narrows the rows once a whole address is typed: to the person who has it, or else to those whose addresses begin with
  * it. Otherwise Enter would pick "joann@x.com" or "ann@x.com.au" for somebody who has typed "ann@x.com".
  */
-export const rowsForTypedAddress = (rows: Rows, query: string): Rows => {
+export const selectRowsForTypedAddress = (rows: Rows, query: string): Rows => {
   if (!looksLikeEmail(query)) return rows
   const typed = query.trim().toLowerCase()
   const owner = rows.find(row => keyOf(row) === typed)

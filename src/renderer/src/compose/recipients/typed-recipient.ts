@@ -2,10 +2,10 @@
 
 import { useTimeoutFn } from '@vueuse/core'
 import { computed, ref } from 'vue'
-import { bareAddresses, extractEmail, textLeftByPaste, withPlainSeparators } from '../typed-addresses.ts'
+import { bareAddresses, extractEmail, readTextLeftByPaste, toPlainSeparators } from '../typed-addresses.ts'
 import {
   hasUnquotedCommaInName,
-  namesWithoutAddress,
+  listNamesWithoutAddress,
   pastedRecipients,
   recipientFromSuggestion,
   recipientFromTyped,
@@ -54,7 +54,7 @@ export const useTypedRecipient = (row: TypingRow) => {
   }
   const pendingEntries = computed(() => toEntries(text.value))
   /** The text without a comma at its end, which is no part of a name. */
-  const finishedText = computed(() => withPlainSeparators(text.value).replace(/\s*[,;][\s,;]*$/, ''))
+  const finishedText = computed(() => toPlainSeparators(text.value).replace(/\s*[,;][\s,;]*$/, ''))
   /**
    * The name for which people are suggested. A semicolon separates people: those before it wait while the user goes on
    * with the next.
@@ -63,21 +63,21 @@ export const useTypedRecipient = (row: TypingRow) => {
   /** Names for which nobody was picked yet. They stay in the field, because the user may take them for recipients. */
   const openNames = computed(() =>
     pendingEntries.value.length > 0
-      ? namesWithoutAddress(text.value)
+      ? listNamesWithoutAddress(text.value)
       : finishedText.value
           .split(';')
           .map(name => name.trim())
           .filter(Boolean),
   )
 
-  const leaveNames = (names: readonly string[]) => {
+  const writeNames = (names: readonly string[]) => {
     setText(names.join('; '))
     showsSuggestions.value = false
   }
   const flush = () => {
     const names = openNames.value
     row.append(pendingEntries.value)
-    if (pendingEntries.value.length > 0 || !hasPendingInput.value) leaveNames(names)
+    if (pendingEntries.value.length > 0 || !hasPendingInput.value) writeNames(names)
     showsSuggestions.value = false
   }
   const commitAfterBlur = () => {
@@ -93,7 +93,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     if (!split) return setText(typed)
     const finished = typed.slice(0, typed.length - split.tail.length - 1)
     const entries = toEntries(finished)
-    const names = namesWithoutAddress(finished)
+    const names = listNamesWithoutAddress(finished)
     row.append(entries)
     if (names.length === 0) setText(split.tail)
     else if (entries.length === 0) setText(typed)
@@ -108,7 +108,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     const pasted = event.clipboardData?.getData('text/plain')
     const input = row.input()
     if (!pasted || !input) return
-    const left = textLeftByPaste(input)
+    const left = readTextLeftByPaste(input)
     const combined = `${left} ${pasted}`
     const entries = listedIn(combined)
     const leastCount = row.keepsNames() && hasUnquotedCommaInName(combined) ? 1 : 2
@@ -116,8 +116,8 @@ export const useTypedRecipient = (row: TypingRow) => {
     event.preventDefault()
     row.append(entries)
     // Only names from before the paste stay open: those in the pasted text mostly belong to its addresses.
-    const openParts = namesWithoutAddress(`${left}, ${pasted}`).flatMap(partsOf)
-    const names = namesWithoutAddress(`${left};`).filter(name =>
+    const openParts = listNamesWithoutAddress(`${left}, ${pasted}`).flatMap(partsOf)
+    const names = listNamesWithoutAddress(`${left};`).filter(name =>
       partsOf(name).every(part => openParts.includes(part)),
     )
     // Ends with a semicolon, behind which the next address is typed.
@@ -135,7 +135,7 @@ export const useTypedRecipient = (row: TypingRow) => {
   const refocus = useTimeoutFn(
     (waitingNames: string) => {
       focusInput()
-      leaveNames([waitingNames])
+      writeNames([waitingNames])
     },
     0,
     { immediate: false },
@@ -148,7 +148,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     blurCommit.stop()
     const waitingNames = finishedText.value.slice(0, finishedText.value.length - query.value.length)
     row.append([row.keepsNames() ? recipientFromSuggestion(suggestion) : suggestion.email])
-    leaveNames([waitingNames])
+    writeNames([waitingNames])
     // Moves the focus at once, since what is typed next must arrive here.
     if (!isComposing) return focusInput()
     // An input method only ends its composition when it loses the focus, and then writes its text once more. The focus
@@ -174,7 +174,7 @@ export const useTypedRecipient = (row: TypingRow) => {
     flush,
     pick,
     prefill,
-    leaveNames,
+    writeNames,
     focusInput,
     onInput,
     onComposition,

@@ -11,14 +11,14 @@ const readChoice = () =>
   ['Date', 'Hour', 'Minute'].map(name =>
     findWheel(name).element().querySelector('[aria-selected=true]')?.textContent?.trim(),
   )
-/** What stands in the middle of each wheel. */
+/** Reads what stands in the middle of each wheel. */
 const readMiddle = () =>
   ['Date', 'Hour', 'Minute'].map(name => {
     const box = findWheel(name).element().getBoundingClientRect()
     return document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2)?.textContent?.trim()
   })
 
-/** Only the date stands still; timers and scrolling run. */
+/** Opens the menu at this time. Only the date stands still; timers and scrolling run. */
 const openAt = async (...localTime: [number, number, number, number, number]) => {
   await page.viewport(800, 700)
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(...localTime) })
@@ -64,7 +64,7 @@ test('a wheel that turns far by itself changes no choice, and one that the user 
   const hours = findWheel('Hour')
   await userEvent.wheel(hours, { delta: { y: -32 * 15 } })
   await expect.poll(readChoice).toEqual(['Fri, Mar 13', '07', '40'])
-  // Back on the first day that hour is gone.
+  // On the first day that hour has passed.
   await findWheel('Date').getByText('Thu, Mar 12').click()
   await expect.poll(readMiddle).toEqual(['Thu, Mar 12', '22', '40'])
   expect(readChoice()).toEqual(readMiddle())
@@ -74,7 +74,7 @@ test('a wheel that turns far by itself changes no choice, and one that the user 
   expect(scheduled).toEqual([toIso(2026, 2, 12, 23, 5)])
 })
 
-test('the chosen day stays the one that shows when the computer has travelled meanwhile', async () => {
+test('the chosen day stays when the computer changes its time zone meanwhile', async () => {
   const travelTo = (timezoneId: string) => cdp().send('Emulation.setTimezoneOverride', { timezoneId })
   onTestFinished(async () => void (await travelTo('')))
   await travelTo('Europe/Berlin')

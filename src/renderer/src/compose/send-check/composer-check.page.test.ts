@@ -93,7 +93,7 @@ const openComposer = async (
       }),
     ]),
   )
-  // Only offered once the user is known.
+  // The button is only enabled once the user is known.
   await expect.element(checkButton).toBeEnabled()
   return {
     sends: sends.calls,
@@ -145,7 +145,7 @@ test('a clean message leaves once, also after a double press, and shows no dialo
   expect(composer().sendCheckBusy).toBe(false)
 })
 
-test('who quits while a sent message is still checked is asked first', async () => {
+test('the application asks before it quits while a sent message is still being checked', async () => {
   const { takeReview, sends, wouldQuitLoseWords } = await openComposer()
   expect(await wouldQuitLoseWords()).toBe(false)
   await sendButton.click()

@@ -105,7 +105,7 @@ test.each(['reply', 'forward'] as const)(
   },
 )
 
-test('only a message without HTML is told by its plain text, and one without a body by its beginning', () => {
+test('a message without HTML is described by its plain text, and one without a body by its snippet', () => {
   const bodies = [{ htmlBody: '<p>a</p>', textBody: 'b' }, { textBody: 'b' }, {}]
   expect(bodies.map(fields => describeMessage(email(fields)).body)).toEqual(['a', 'b', 'Snippet'])
 })
@@ -175,7 +175,7 @@ test('the newest message that somebody else has sent into the conversation meanw
   expect(find(email(), Date.parse('2026-03-01T12:05:00Z'))).toBeNull()
 })
 
-test('the same message is known again until it changes, and a save changes nothing', () => {
+test('a message is recognised as the same until it changes, and a save is no change', () => {
   const file: ComposeAttachmentRef = {
     clientId: 'a',
     filename: 'a.pdf',

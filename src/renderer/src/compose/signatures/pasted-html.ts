@@ -11,9 +11,9 @@ import { convertForeignNewlines } from '#renderer/core/html/html-newlines.ts'
 import { scrubHtml } from '#renderer/core/html/scrub-html.ts'
 import { removeIdleSpans } from '../editor/idle-spans.ts'
 import { addLineAfterBox } from '../editor/line-after-box.ts'
-import { writeOutEmoji } from '../editor/pasting/pasted-emoji.ts'
-import { writeOutHighlights } from '../editor/pasting/pasted-highlights.ts'
-import { leavePageLayout } from '../editor/pasting/pasted-layout.ts'
+import { replaceEmojiPictures } from '../editor/pasting/pasted-emoji.ts'
+import { replaceHighlights } from '../editor/pasting/pasted-highlights.ts'
+import { removePageLayout } from '../editor/pasting/pasted-layout.ts'
 import { unmarkSignatures } from './signature-placement.ts'
 
 const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
@@ -25,9 +25,9 @@ const REMOVED = 'script, style, iframe, object, embed, form, input, link, meta'
 export const cleanPastedHtml = (html: string, text: string, allowImages: boolean): string => {
   const body = parseInertBody(scrubHtml(html))
   unmarkSignatures(body)
-  leavePageLayout(body)
-  writeOutEmoji(body)
-  writeOutHighlights(body)
+  removePageLayout(body)
+  replaceEmojiPictures(body)
+  replaceHighlights(body)
   for (const element of selectAll(body, allowImages ? REMOVED : `${REMOVED}, img`)) removeElement(element)
   removeClipboardComments(body)
   for (const element of listElements(body)) {

@@ -15,7 +15,7 @@ import { isSignatureEdited } from '../unedited-rule.ts'
 import {
   bodyAlreadyHasPromoSignature,
   findSignature,
-  holdsPicture,
+  hasNonText,
   manualReplaceSignature,
   manualSignatureMode,
   releaseWrittenLines,
@@ -71,7 +71,7 @@ export const createSignatureChange = (composer: ComposerContext<Needed>) => {
     const signed = manualReplaceSignature(mode, stripPromoSignature(state.body), toSignatureHtml(content))
     state.body = bodyAlreadyHasPromoSignature(state.body) ? actions.addPromoLine(mode, signed) : signed
     actions.showChangedBody()
-    actions.noteReplacedSignature(before, hasOwnWords)
+    actions.recordReplacedSignature(before, hasOwnWords)
   }
 
   const replaceWhenIdle = (content: () => string): void => {
@@ -153,6 +153,6 @@ const describe = (signatureHtml: string): string => {
   removeBrokenBoxes(root)
   for (const image of root.querySelectorAll('img')) image.replaceWith(document.createElement('img'))
   for (const element of root.querySelectorAll('*'))
-    if (!element.textContent.trim() && !holdsPicture(element)) element.remove()
+    if (!element.textContent.trim() && !hasNonText(element)) element.remove()
   return root.innerHTML
 }

@@ -73,7 +73,7 @@ test.for([
 test.for([
   ['<div>Ada</div>', '<div>Ada</div><div>PS</div>', 'PS'],
   ['<div dir="ltr"><p>Ada</p></div>', '<div dir="ltr"><p>Ada</p><p>PS</p></div>', 'PS'],
-  // Changed within, it is replaced as a whole.
+  // A signature that was changed inside is replaced as a whole.
   ['<div>Ada</div>', '<div>Ada L.</div>', ''],
 ] as const)('what was written below the signature %s is no part of it', ([signature, written, kept]) => {
   const released = releaseWrittenLines(TEXT + wrapSignature(written), [signature])

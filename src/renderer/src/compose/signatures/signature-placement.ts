@@ -132,7 +132,7 @@ const findSignatureLines = (lines: readonly Node[], texts: readonly string[]) =>
     let end = 0
     for (let next = start; next < lines.length; next++) {
       text += written[next]
-      if (texts.includes(text) && (text || lines.slice(start, next + 1).some(holdsPicture))) end = next + 1
+      if (texts.includes(text) && (text || lines.slice(start, next + 1).some(hasNonText))) end = next + 1
     }
     if (end > 0) return { start, end }
   }
@@ -140,7 +140,7 @@ const findSignatureLines = (lines: readonly Node[], texts: readonly string[]) =>
 }
 
 /** Whether a line shows something that is no text. */
-export const holdsPicture = (line: Node): boolean =>
+export const hasNonText = (line: Node): boolean =>
   line instanceof Element && (line.matches(NON_TEXT_CONTENT) || line.querySelector(NON_TEXT_CONTENT) !== null)
 
 const compactTextOf = ({ textContent }: Element): string => compactText(textContent)

@@ -6,7 +6,7 @@ import { openStores } from '#tests/support/store/open-stores.ts'
 import { useMailTemplates } from './mail-templates-store.ts'
 import { useSignatures } from './signature-store.ts'
 
-test('what the server has made is not made twice when its answer was lost, and what it has not made has failed', async () => {
+test('an entry whose answer was lost is not created twice, and one that was not created counts as failed', async () => {
   const world = await openQuietMailbox(0)
   const { faults } = world.backend
   openStores(world)
@@ -31,13 +31,13 @@ test('what the server has made is not made twice when its answer was lost, and w
     faults.plan(route, { drop: 'after-effect' })
     await create()
     expect(names().filter(name => name === 'New')).toHaveLength(1)
-    // The same once more is a wish of its own.
+    // The user creates the same entry once more on purpose.
     faults.plan(route, { drop: 'before-effect' })
     await expect(create()).rejects.toThrow()
   }
 })
 
-test('what another device has deleted can be deleted here, and what the server keeps has failed', async () => {
+test('deleting an entry that another device has deleted succeeds, and one that the server keeps counts as failed', async () => {
   const world = await openQuietMailbox(0)
   openStores(world)
   const templates = useMailTemplates()

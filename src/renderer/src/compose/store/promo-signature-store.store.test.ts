@@ -17,7 +17,7 @@ const openPromoSignature = async () => {
     store: usePromoSignature(),
     first,
     second,
-    /** As the next message will take it. */
+    /** Whether the next message would get the line. */
     getsLine: (accountId: string) =>
       emails.accounts.find(({ id }) => id === accountId)?.promoSignatureEnabled === true,
   }
@@ -52,7 +52,7 @@ test('quick clicks on a slow server send whole lists, one after the other, and e
   expect([getsLine(first), getsLine(second)]).toEqual([true, false])
 })
 
-test('a mailbox that another device has taken out stays out when this one takes out the next', async () => {
+test('an account that another device has switched off stays off when this one switches off the next', async () => {
   const { main, store, first, second, getsLine } = await openPromoSignature()
   await store.refresh()
   main.intercept('getPromoSignatureSettings', () => ({
@@ -75,7 +75,7 @@ test('after a change here the next mail still follows what another device change
   expect([getsLine(first), getsLine(second)]).toEqual([true, false])
 })
 
-test('a refused change goes back and holds up no other, and the next mail follows what is stored', async () => {
+test('a refused change is undone and delays no other, and the next mail follows what is stored', async () => {
   const { main, store, first, second, getsLine } = await openPromoSignature()
   const stop = main.intercept('updatePromoSignatureSettings', () => {
     stop()
@@ -100,7 +100,7 @@ test('a read keeps what the server leaves out, but not the words of an ended cam
   expect([store.isAccountEnabled(first), store.campaignLine]).toEqual([false, null])
 })
 
-test('a slow read does not take back a change that has overtaken it', async () => {
+test('a slow read does not undo a change that was made meanwhile', async () => {
   const { main, store } = await openPromoSignature()
   await store.refresh()
   const held = main.holdNext('getPromoSignatureSettings')

@@ -55,7 +55,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
       state.error = null
       // The answer may be older than a change that was made meanwhile.
       if (state.saving || state.settings !== known) return
-      state.settings = withKnown(answer, known)
+      state.settings = fillFromKnown(answer, known)
       state.loaded = true
       // Another device may have changed the settings since.
       if (activity.hasWritten) applyToAccounts(state.settings)
@@ -85,7 +85,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
     state.saving = true
     try {
       // The server takes the list of accounts as a whole, and another device may have changed it.
-      const newest = withKnown(await mail.getPromoSignatureSettings(), before)
+      const newest = fillFromKnown(await mail.getPromoSignatureSettings(), before)
       if (!isSameUser()) return
       const change = createChange(newest)
       const answer = await mail.updatePromoSignatureSettings(change)
@@ -144,7 +144,7 @@ export const usePromoSignature = defineStore('promoSignature', () => {
 })
 
 /** Adds the known values to an answer, because the server leaves out settings that were never changed. */
-const withKnown = (
+const fillFromKnown = (
   answer: PromoSignatureSettings,
   known: PromoSignatureSettings | null,
 ): PromoSignatureSettings => ({

@@ -61,7 +61,7 @@ test('without the server the list is the last saved one, and a change fails and 
   expect(store.error).not.toBeNull()
 })
 
-test('a slow list does not take back a change that has overtaken it', async () => {
+test('a slow list does not undo a change that was made meanwhile', async () => {
   const { main, store, names } = await openSignatures()
   const held = main.holdNext('listSignatures')
   const loading = store.refresh()
@@ -72,14 +72,14 @@ test('a slow list does not take back a change that has overtaken it', async () =
   expect(names()).toContain('Short')
 })
 
-test('of two quick changes the answer to the first does not take back the second', async () => {
+test('after two quick changes, the answer to the first does not undo the second', async () => {
   const { main, store, idOf } = await openSignatures()
   await store.ensureLoaded()
   const held = main.holdNext('updateSignature')
   const renamed = store.updateSignature(idOf('Work'), { name: 'Office' })
   await held.answered
   const chosen = store.updateSignature(idOf('Personal'), { isDefault: true })
-  // Without a turn of its own the second would be answered by now.
+  // If changes did not wait for each other, the second would be answered by now.
   await Promise.race([chosen, new Promise(resolve => setTimeout(resolve, 100))])
   held.release()
   await Promise.all([renamed, chosen])
@@ -103,7 +103,7 @@ test("an import brings the provider's signatures once, also when it is started t
   })
 })
 
-test('an import names the nameless, skips repeated names, and stands when the default is refused', async () => {
+test('an import names signatures without a name, skips repeated names, and succeeds when the default is refused', async () => {
   const { backend, main, names, importGmail } = await openSignatures()
   const signatures = ['', 'Work', 'WORK '].map(name => ({ name, content: 'M.' }))
   main.intercept('syncGmailSignatures', () => ({ success: true, data: { signatures, count: 3 } }))
@@ -112,7 +112,7 @@ test('an import names the nameless, skips repeated names, and stands when the de
   expect(names()).toEqual(['Work', 'Personal', 'Imported signature', 'Work'])
 })
 
-test('a second mailbox brings its own signature of the same name, which signs its mail', async () => {
+test('a second account brings its own signature of the same name, which signs its mail', async () => {
   const { main, store, gmail, importGmail } = await openSignatures()
   let content = 'At work'
   main.intercept('syncGmailSignatures', () => ({

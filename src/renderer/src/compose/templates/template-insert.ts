@@ -92,7 +92,7 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
       const signatures = useSignatures().signatures.map(({ content }) => content)
       const body = releaseWrittenLines(state.body.replaceAll(PLAIN_TEXT_MARK, ''), signatures)
       const { html, hasUnsavedImages } = templateBodyFromComposerHtml(
-        trimTrailingEmptyLines(withoutAnsweredMail(stripSignature(stripPromoSignature(body)))),
+        trimTrailingEmptyLines(removeAnsweredMail(stripSignature(stripPromoSignature(body)))),
       )
       return { subject: state.subject, bodyHtml: html, hasUnsavedImages }
     },
@@ -103,7 +103,7 @@ export const createTemplateInsert = (composer: ComposerContext<Needed>) => {
  * Removes the answered mail, which others would get with the template. When the message holds nothing else, as in a
  * mail that is passed on, the user wants to keep it.
  */
-const withoutAnsweredMail = (body: string): string => {
+const removeAnsweredMail = (body: string): string => {
   const root = parseCanonicalInert(body)
   for (const quote of selectAll(root, OWN_CONTAINER_SELECTOR))
     if (!isNestedInQuoteRoot(quote, root)) removeElement(quote)

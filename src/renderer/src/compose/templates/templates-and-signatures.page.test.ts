@@ -204,7 +204,7 @@ test("a template's pictures are shown again, and travel with the message", async
   expect(api.templateSnapshot().bodyHtml).toMatch(/data-cid="logo".* src="https:[^"]+logo"/)
 })
 
-test('a picked signature takes the place of the other, and what was typed can still be taken back', async () => {
+test('a picked signature replaces the other one, and what was typed can still be undone', async () => {
   const api = await openComposer()
   await typeAtTop('Hi')
   api.applySignature('home')
@@ -249,7 +249,7 @@ test('in a reopened reply the signature stands above the quote and the promotion
     originMail: exampleEmail('draft', 0, { accountId: GMAIL.id, htmlBody: body }),
   })
   await useSignatures().ensureLoaded()
-  // The assistant may rewrite the text, but neither of the others.
+  // The assistant may rewrite the text, but neither the signature nor the quote.
   const { segments } = buildEditorSnapshot({
     ...{ bodyHtml: editor.last().element().innerHTML, textBeforeCursor: null },
     ...{ subject: '', to: [], cc: [], bcc: [] },
@@ -296,7 +296,7 @@ test.for([
   },
 )
 
-test('a signature gives way to one that differs only in its logo', async () => {
+test('a signature is replaced by one that differs only in its logo', async () => {
   const api = await openComposer()
   const store = useSignatures()
   store.signatures = store.signatures.map(one => ({

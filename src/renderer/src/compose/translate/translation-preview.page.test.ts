@@ -120,7 +120,7 @@ test('the lines of a reply are translated beside themselves, without its quote, 
   expect(api().snapshot().body).not.toBe(before.body)
 })
 
-test('of two languages only the second fills in, and an edit closes the preview without taking the focus', async () => {
+test('only the language that was chosen last is shown, and an edit closes the preview without taking the focus', async () => {
   const { runs, cancelled, awaitRun, answer } = await writeDraft({ prefillBody: '<p>Hi</p>' })
   const pick = async (from: string, to: string) => {
     await page.getByRole('button', { name: from, exact: true }).click()
@@ -162,7 +162,7 @@ test('a line in Hebrew is read from the right, also when it begins with a Latin 
   expect([direction, textAlign]).toEqual(['rtl', 'left'])
 })
 
-test('an empty draft is not sent, and a failure is told', async () => {
+test('an empty draft is not sent to the translator, and a failure is shown', async () => {
   const { runs, awaitRun, end } = await writeDraft({})
   await translateButton.click()
   await expect.element(preview.getByText(/^Write something first/)).toBeVisible()
@@ -177,7 +177,7 @@ test('an empty draft is not sent, and a failure is told', async () => {
   expect(rows()).toEqual(['Hi—'])
 })
 
-test('it covers the text, and goes up with it when the header becomes smaller', async () => {
+test('the preview covers the text, and moves up with it when the header becomes smaller', async () => {
   const recipients = Array.from({ length: 40 }, (_, index) => `person-${index}@mail.test`)
   await writeDraft({ prefillTo: recipients, prefillBody: '<p>Hi</p>' })
   const areaTop = () => document.querySelector('.body-area')?.getBoundingClientRect().top ?? 0

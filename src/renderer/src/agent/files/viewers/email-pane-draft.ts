@@ -5,7 +5,7 @@ import { computed, onBeforeUnmount, type Ref, shallowRef } from 'vue'
 import type { SentMessage } from '#renderer/compose/composer-context.ts'
 import type InlineComposer from '#renderer/compose/inline-composer.vue'
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
-import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
+import { resolvePostGroupId } from '#renderer/compose/reply-recipients.ts'
 import { useSignatures } from '#renderer/compose/store/signature-store.ts'
 import { composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -286,7 +286,7 @@ const describeDraft = (
     originalMessageId: stored?.emailId ?? null,
     threadId: origin.threadId,
     conversationId: origin.conversationId ?? null,
-    groupId: isForward ? null : groupIdOfAnswer({ to, cc, bcc }, origin),
+    groupId: isForward ? null : resolvePostGroupId({ to, cc, bcc }, origin),
     ...(isForward ? { inReplyTo: null, references: [] } : buildRfcReplyHeaders(origin)),
     replyToMessageId: isForward ? null : origin.id,
     forwardFromMessageId: isForward ? origin.id : null,

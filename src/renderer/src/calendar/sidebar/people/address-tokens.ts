@@ -4,7 +4,7 @@ import { givenNameOf } from '#renderer/components/contacts/given-name.ts'
 import {
   bareAddresses,
   extractEmail as extractEmailToken,
-  withPlainSeparators,
+  toPlainSeparators,
 } from '#renderer/compose/typed-addresses.ts'
 import { foldAddress, looksLikeEmail } from '#shared/mail/addresses.ts'
 
@@ -24,7 +24,7 @@ const emailsIn = (text: string): readonly string[] => {
 
 /** Splits the text into finished entries and the `tail` that is still being typed. */
 export const splitTokenTail = (text: string): Readonly<{ tokens: readonly string[]; tail: string }> => {
-  const tokens = withPlainSeparators(text).split(/[,;\r\n]/)
+  const tokens = toPlainSeparators(text).split(/[,;\r\n]/)
   const tail = tokens.pop() ?? ''
   return { tokens, tail }
 }

@@ -38,7 +38,7 @@ const openComposer = async (html = '<p>Hello</p>') => {
           data: ADDRESS_BOOK.filter(({ displayName }) => containsTyped(displayName, prefix)),
         }
       },
-      // The directory does not answer, and knows Ida under the same address.
+      // The directory knows Ida under the same address, and answers nobody else.
       searchContactsRemote: ({ query }) =>
         query === 'Ida'
           ? { success: true, data: [contact('Ida B.', 'IDA@mail.test')] }
@@ -93,7 +93,7 @@ test.for<[metadata: AiWriteMetadata, subject: string, recipients: string]>([
   [{ to: 'Ida', recipients_updated: 'true' }, 'Lunch', 'ida@mail.test |  | '],
   [{ to: 'Cy, Ida', recipients_updated: 'true' }, 'Lunch', 'Cy <cy@mail.test>,ida@mail.test |  | '],
   [{ to: 'Ida', cc: 'Cy', recipients_updated: 'true' }, 'Lunch', 'ida@mail.test | Cy <cy@mail.test> | '],
-  // Two people have such a name, but only one exactly this.
+  // Two people have "Ben" in their names, but only one is called exactly this.
   [{ to: 'Ben Lund' }, 'Lunch', 'Cy <cy@mail.test>,ben@mail.test |  | '],
 ])('an accepted answer changes subject and recipients: %o', async ([metadata, subject, recipients]) => {
   const { accept, state, recipients: shown } = await openComposer()
@@ -114,7 +114,7 @@ test('the subject and the people that the user has typed while the answer arrive
   expect([state.subject, recipients()]).toEqual(['Supper', 'new@mail.test,ida@mail.test |  | '])
 })
 
-test('a name keeps everybody in their row, and brings nobody back whom the user has moved or taken out', async () => {
+test('an answer with mere names moves nobody, and restores nobody whom the user has moved or removed', async () => {
   const { accept, composer, state, recipients } = await openComposer()
   const acceptNames = async (metadata: AiWriteMetadata) => {
     accept({ metadata: { ...metadata, recipients_updated: 'true' } })
@@ -145,7 +145,7 @@ test.for([
   expect(useAppToast().toasts.value[0]?.text).toContain(name)
 })
 
-test('each name that nobody has waits in its row, once, behind what the user has typed there', async () => {
+test('a name without a match waits in its row, once, behind what the user has typed there', async () => {
   const { accept } = await openComposer()
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   await userEvent.fill(to, 'Lee, Max')
@@ -155,7 +155,7 @@ test('each name that nobody has waits in its row, once, behind what the user has
   await expect.element(to).toHaveValue('Lee, Max; Ben; Zoe; Eva')
 })
 
-test('whoever writes on while a name is looked up keeps the focus and what they type', async () => {
+test('a search for a name takes neither the focus nor the words of a user who writes on', async () => {
   const { accept, holdSearch } = await openComposer()
   const answer = holdSearch()
   accept({ metadata: { to: 'Ben' } })
@@ -168,7 +168,7 @@ test('whoever writes on while a name is looked up keeps the focus and what they 
 })
 
 test.for(['Message', 'Cc'])(
-  'a name that nobody has waits in its row also when the user writes on: %s',
+  'a name without a match also waits in its row when the user writes on: %s',
   async name => {
     const { accept, composer, state, holdSearch } = await openComposer()
     state.ccOpen = true
@@ -203,12 +203,12 @@ test('nobody is added to a message that leaves while a name is looked up', async
   accept({ metadata: { to: 'Ida' } })
   aiWrite.forgetLookups()
   answer()
-  // A later search ends after the one that was given up.
+  // A later search is not mixed up with the one that was given up.
   accept({ metadata: { cc: 'Ida' } })
   await expect.poll(recipients).toBe('Cy <cy@mail.test> | ida@mail.test | ')
 })
 
-test('a message stays when the answer that is accepted by sending it replaces its people by a mere name', async () => {
+test('a message is not sent when that accepts an answer which replaces its recipients by a mere name', async () => {
   const { accept, composer, state, recipients } = await openComposer()
   Object.assign(state, { fromAccountId: exampleAccount('gmail', []).id, bodyIsEmpty: false })
   await expect.poll(() => composer.canSend).toBe(true)
@@ -223,11 +223,11 @@ test('a message stays when the answer that is accepted by sending it replaces it
   expect([recipients(), composer.stopAtOpenName()]).toEqual([' | di@mail.test | ', true])
 })
 
-test('a proposal is taken over with its known names, and can be taken back until something changes', async () => {
+test('an accepted proposal keeps the known names, and can be undone until something changes', async () => {
   const { accept, composer, state, recipients } = await openComposer(
     '<p>New</p><img src="vedovud-attachment://inline/1" data-cid="logo" class="vdv-inline-image">',
   )
-  // Its upload ended after the body was kept.
+  // The upload ended after the body was kept.
   const uploading =
     '<img src="vedovud-attachment://inline/1" data-pending-id="pending-1" class="is-uploading">'
   const proposal = {
@@ -253,11 +253,11 @@ test('a proposal is taken over with its known names, and can be taken back until
   accept({ aiHtml: '<p>New</p>', v2: proposal })
   await composer.handleCursorAiWriteClose()
   expect([state.subject, recipients()]).toEqual(['Dinner', ' | Cy <cy@mail.test> | '])
-  // So a text that is sent without a change teaches nothing.
+  // The baseline has the form of a sent text, so a text that is sent without a change teaches the assistant nothing.
   expect(state.aiDraftBaseline?.aiHtml).toBe(composer.wireBody('send'))
   expect(composer.wireBody('send')).toContain('<p>New</p><img src="cid:logo">')
   composer.editor?.querySelector('img')?.setAttribute('data-fw-url', 'https://files.test/1')
-  // The address book has answered.
+  // The address book finds a name, which is no change by the user.
   state.cc = ['Cy Berg <cy@mail.test>']
   takeBack()
   expect([state.subject, recipients(), state.aiDraftBaseline]).toEqual([
@@ -274,18 +274,18 @@ test('a proposal is taken over with its known names, and can be taken back until
   expect(state.subject).toBe('Dinner')
 })
 
-test('what the assistant learns from survives when another signature is taken back', async () => {
+test('undoing a change of the signature keeps the accepted text that the assistant learns from', async () => {
   const { composer, state } = await openComposer()
   const accepted = { aiHtml: '<p>Hi</p>' }
   state.aiDraftBaseline = accepted
   const before = composer.aiSession.serializeBody()
   composer.editor?.replaceChildren('Other')
-  composer.noteReplacedSignature(before, true)
+  composer.recordReplacedSignature(before, true)
   expect(composer.stepThroughAnswers('undo')).toBe(true)
   expect([composer.editor?.textContent, state.aiDraftBaseline]).toEqual(['Hello', accepted])
 })
 
-test('whom the user has added, moved or removed while a proposal waited stays so, and so does a new subject', async () => {
+test('a proposal does not take back changes of the recipients and the subject that were made while it waited', async () => {
   const { accept, state, recipients } = await openComposer()
   const undo = { bodyHtml: '', subject: 'Lunch', to: ['cy@mail.test', 'di@mail.test', 'ida@mail.test'] }
   Object.assign(state, {

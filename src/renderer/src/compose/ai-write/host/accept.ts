@@ -82,9 +82,9 @@ export const createAiWriteAccept = (
     if (row && !(hasTyped() && row.hasFocus())) {
       row.flush()
       const names = new Set([...row.openName.split('; '), ...unresolved].filter(Boolean))
-      // Unlike `leaveNames`, this takes the focus and replaces what stands in the row.
+      // Unlike `writeNames`, this takes the focus and replaces what stands in the row.
       if (names.size === 1 && !hasTyped()) row.prefill(first)
-      else row.leaveNames([...names])
+      else row.writeNames([...names])
     }
     reportUnresolved(unresolved, isLeaving ? 'send_commit' : field)
   }
@@ -156,22 +156,22 @@ export const createAiWriteAccept = (
   }
 
   const { applyProposal, stepThroughProposal } = createProposalApplier(composer, showRow)
-  const { noteAcceptedText, noteReplacedSignature, stepThroughTexts } = createAcceptedTexts(composer)
+  const { recordAcceptedText, recordReplacedSignature, stepThroughTexts } = createAcceptedTexts(composer)
 
   return {
-    noteReplacedSignature,
+    recordReplacedSignature,
     /** Undoes the last accepted answer of the assistant, or restores it. False when the draft has changed since. */
     stepThroughAnswers: (step: 'undo' | 'redo'): boolean =>
       stepThroughTexts(step) || stepThroughProposal(step),
 
     handleCursorAiWriteAccept({ metadata, aiHtml, bodyBefore, v2 }: AiWriteAcceptPayload): void {
-      actions.noteAcceptedAiText()
+      actions.recordAcceptance()
       const hasText = Boolean(aiHtml?.trim())
       if (v2) {
         applyProposal(v2)
         if (!hasText && v2.changed.body) state.aiDraftBaseline = null
       } else {
-        if (bodyBefore !== undefined) noteAcceptedText(bodyBefore)
+        if (bodyBefore !== undefined) recordAcceptedText(bodyBefore)
         if (metadata) applyAiGeneratedMetadata(metadata)
         const changesEnvelope =
           metadata?.recipients_updated === 'true' || metadata?.subject_updated === 'true'

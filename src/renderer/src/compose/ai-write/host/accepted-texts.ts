@@ -3,7 +3,7 @@
 
 import type { ComposerContext } from '../../composer-context.ts'
 import type { createBodySync } from '../../editor/body-sync.ts'
-import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
+import { renewImages, stripImageMarks } from '../../pictures/renew-images.ts'
 
 type Change = Readonly<{
   before: string
@@ -22,7 +22,7 @@ export const createAcceptedTexts = ({
   const undoable: Change[] = []
   const undone: Change[] = []
 
-  const isSame = (one: string, other: string): boolean => withoutImageMarks(one) === withoutImageMarks(other)
+  const isSame = (one: string, other: string): boolean => stripImageMarks(one) === stripImageMarks(other)
   const isShown = (html: string): boolean => isSame(html, aiSession.serializeBody())
 
   const show = (html: string, body: Element): string => {
@@ -38,9 +38,9 @@ export const createAcceptedTexts = ({
   }
 
   return {
-    noteAcceptedText: (before: string): void => note(before, true),
+    recordAcceptedText: (before: string): void => note(before, true),
     /** Remembers the body before the signature was replaced, if the user had written into the old one. */
-    noteReplacedSignature(before: string, hasOwnWords: boolean): void {
+    recordReplacedSignature(before: string, hasOwnWords: boolean): void {
       const last = undoable.at(-1)
       if (last && !last.isAnswer && isSame(last.after, before)) {
         // The user tries one signature after the other. One undo still leads back to their words.

@@ -7,7 +7,7 @@ import { dismissToast, showToast } from '#renderer/core/toasts.ts'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import type { createBodySync } from '../../editor/body-sync.ts'
-import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
+import { renewImages, stripImageMarks } from '../../pictures/renew-images.ts'
 import { RECIPIENT_FIELDS, type RecipientField } from '../../recipients/chip-moves.ts'
 import { computeEditorRevision } from '../editor-revision.ts'
 import type { AiWriteAcceptPayload } from '../panel-contract.ts'
@@ -33,11 +33,11 @@ export const createProposalApplier = (
 
   const readRevision = (): string =>
     computeEditorRevision({
-      bodyHtml: withoutImageMarks(aiSession.serializeBody()),
+      bodyHtml: stripImageMarks(aiSession.serializeBody()),
       subject: state.subject,
-      to: withoutNames(state.to),
-      cc: withoutNames(state.cc),
-      bcc: withoutNames(state.bcc),
+      to: toBareAddresses(state.to),
+      cc: toBareAddresses(state.cc),
+      bcc: toBareAddresses(state.bcc),
     })
 
   const readDraft = (): Draft => {
@@ -132,7 +132,7 @@ export const createProposalApplier = (
 }
 
 /** The bare addresses: that the address book finds a name is no edit. */
-const withoutNames = (entries: readonly string[]): readonly string[] =>
+const toBareAddresses = (entries: readonly string[]): readonly string[] =>
   entries.map(entry => bareAddressOf(entry) || entry)
 
 type RecipientRows = Readonly<Record<RecipientField, readonly string[]>>

@@ -6,7 +6,7 @@ import type { AiWriteSession } from '../session/session-state.ts'
 
 /** What the composer asks of the writing assistant while that edits the body. */
 export type AiWritePort = Readonly<{
-  /** The panel is open, also while it only waits for a wish, as above each answer. */
+  /** The panel is open, also while it only waits for a prompt, as above each answer. */
   isOpen(): boolean
   /** The assistant writes a text, or shows one that the user has not decided on. */
   isWorking(): boolean

@@ -65,7 +65,7 @@ test('the files of a reply are its own and those of the answered message, each o
     'd1 draft ready origin',
     'f-4 draft failed ',
   ])
-  // Under the id that the last save has brought.
+  // The id of the draft changes with each save.
   expect(describe({ ...origin, isDraft: true }, 'saved')).toContain('d1 draft ready saved')
 })
 
@@ -86,7 +86,7 @@ test.for([
   expect(isOnEmptyLine(caret, editor)).toBe(expected)
   const { parentNode, previousSibling } = caret.startContainer
   if (!(parentNode instanceof Element) || caret.startContainer.nodeValue !== '') return
-  // The same place, as the browser tells it after a click.
+  // After a click, the browser describes the same place by the element, and not by the text.
   const index = previousSibling ? [...parentNode.childNodes].indexOf(previousSibling as ChildNode) + 1 : 0
   caret.startContainer.parentNode?.removeChild(caret.startContainer)
   caret.setStart(parentNode, index)

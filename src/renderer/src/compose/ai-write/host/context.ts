@@ -8,7 +8,7 @@ import type { ComposeAttachmentRef, ComposerMode } from '#shared/types/compose.t
 import type { EmailRow } from '#shared/types/email.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import { captureRangeIn } from '../../editor/links/links.ts'
-import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
+import { removeEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWriteAttachmentSource, AiWriteCursorContext, AiWritePanelInputs } from '../panel-contract.ts'
 
 type ProviderReference = Required<
@@ -30,7 +30,7 @@ const aiWriteShowsSuggestedPrompts = (kind: ComposerMode): boolean => kind === '
 /** The text of the answered message. A draft answers nothing by itself. */
 const resolveAiWriteFromEmail = (origin: EmailRow | null | undefined): string | undefined => {
   if (!origin || origin.isDraft) return undefined
-  return origin.htmlBody ? leaveOutEmbeddedPictures(origin.htmlBody) : origin.textBody || undefined
+  return origin.htmlBody ? removeEmbeddedPictures(origin.htmlBody) : origin.textBody || undefined
 }
 
 /**
@@ -81,7 +81,7 @@ export const listAttachmentSources = (
       originMessageId || (id ? draftId : null),
       originAttachmentId || id,
     )
-    const stored = withoutBlanks({
+    const stored = omitBlankFields({
       storage_url: entry.storageUrl || entry.pageUrl,
       orvisto_file_id: entry.orvistoFileId,
       orvisto_path: entry.orvistoPath,
@@ -168,5 +168,7 @@ const referToProvider = (
 const describeReference = ({ account_id, message_id, attachment_id }: AiWriteAttachmentSource): string =>
   [account_id, message_id, attachment_id].join('|')
 
-const withoutBlanks = (fields: Readonly<Record<string, string | null | undefined>>): Record<string, string> =>
+const omitBlankFields = (
+  fields: Readonly<Record<string, string | null | undefined>>,
+): Record<string, string> =>
   Object.fromEntries(Object.entries(fields).filter((entry): entry is [string, string] => Boolean(entry[1])))

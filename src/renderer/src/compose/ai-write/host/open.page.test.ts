@@ -64,7 +64,7 @@ test('the panel opens at the caret and closes without a trace, so no draft is sa
   const html = '<p>Hello world</p><div id="vedovud-signature">Ada</div>'
   const { composer, editor, emitted, reports, select } = await openComposer(html)
   composer.openAiWrite()
-  // Without a caret it opens where the user would write.
+  // Without a caret the panel opens where the user would write.
   expect(editor.firstElementChild).not.toBe(composer.aiSession.anchorEl)
   expect(composer.aiSession.anchorEl?.nextElementSibling?.id).toBe('vedovud-signature')
   await composer.handleCursorAiWriteClose()
@@ -127,7 +127,7 @@ test.for([
   ['replyAll', {}, true, 'auto_reply reply_all'],
   ['reply', { replyAiPrompt: ' ' }, true, 'auto_reply reply'],
   ['forward', { replyAiPrompt: ' Thank them ' }, true, 'reply_prompt forward'],
-  // What is no answer may still become one.
+  // The mode can still change to that of a reply, which then opens the assistant.
   ['forward', {}, false, 'auto_reply reply'],
   ['new', { replyAiPrompt: 'Thank them' }, false, 'reply_prompt reply'],
 ] as const)(
@@ -149,7 +149,7 @@ test.for([
   },
 )
 
-test('whoever just writes the answer writes it below the panel', async () => {
+test('a user who just writes the answer writes below the panel', async () => {
   const { composer, editor } = await openComposer('<div><br></div><p>Quote</p>', { mode: 'reply' })
   editor.focus()
   await composer.fireAutoReplyOpenOnce('reply')
@@ -157,7 +157,7 @@ test('whoever just writes the answer writes it below the panel', async () => {
   expect(composer.aiSession.serializeBody()).toBe('<div>Hi</div><p>Quote</p>')
 })
 
-test('nothing opens by itself for whoever has switched that off', async () => {
+test('the panel does not open by itself when that is switched off', async () => {
   const { composer } = await openComposer('<p>a</p>', { mode: 'reply' })
   applyConfirmed({ aiWriteAutoOpenOnReply: false })
   await composer.fireAutoReplyOpenOnce('reply')
@@ -166,7 +166,7 @@ test('nothing opens by itself for whoever has switched that off', async () => {
   expect(composer.aiSession.isOpen).toBe(false)
 })
 
-test('who closes the panel of the space bar unused is offered to switch that off, and can take it back', async () => {
+test('whoever closes an unused panel can switch off that the space bar opens it, and undo that', async () => {
   const { composer, editor, select } = await openComposer('<p><br></p>')
   const openWithSpace = () => {
     select([editor.firstChild, 0])
@@ -189,7 +189,7 @@ test('who closes the panel of the space bar unused is offered to switch that off
   expect(composer.showSpaceOptout).toBe(false)
 })
 
-test('an empty line tells how to ask, and a selected text offers to be rewritten', async () => {
+test('an empty line shows how to ask the assistant, and a selected text has a button to rewrite it', async () => {
   const { composer, editor, select } = await openComposer('<p>Hello world</p><p><br></p>')
   const hint = page.getByText('Press Space to write with the assistant')
   const rewrite = page.getByRole('button', { name: 'Rewrite' })
@@ -208,7 +208,7 @@ test('an empty line tells how to ask, and a selected text offers to be rewritten
   await expect.element(rewrite).not.toBeInTheDocument()
 })
 
-test('who leaves the panel above an answer by keyboard writes on below it', async () => {
+test('after leaving the panel above an answer by keyboard, the user writes below it', async () => {
   const { composer, editor } = await openComposer('<p>Hello</p>')
   await composer.fireAutoReplyOpenOnce('reply')
   const prompt = document.createElement('input')

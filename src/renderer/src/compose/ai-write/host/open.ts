@@ -15,7 +15,7 @@ import type { createCaretPlacement } from '../../editor/caret-placement.ts'
 import { captureRangeIn, restoreSelection } from '../../editor/links/links.ts'
 import { listSignatureBlocks } from '../../signatures/signature-placement.ts'
 import { isInsideAiWriteAnchor } from '../marks.ts'
-import { showsSomething } from '../session/join-halves.ts'
+import { hasVisibleContent } from '../session/join-halves.ts'
 import type { AiWriteCommitIntent, AiWriteTrigger } from '../session/session-state.ts'
 import { resolveAiWriteMode } from './context.ts'
 
@@ -52,7 +52,7 @@ export const createAiWriteOpening = (
   }
 
   /** Puts the caret below the panel, so that whoever just writes the answer need not care for it. */
-  const keepWritingBelow = (): void => {
+  const putCaretBelowPanel = (): void => {
     const line = aiSession.anchorEl?.nextElementSibling
     if (line && document.activeElement === editor.value) getSelection()?.collapse(line, 0)
   }
@@ -60,7 +60,7 @@ export const createAiWriteOpening = (
   // Whoever comes back from the panel by keyboard gets no caret from the browser, and would write into nothing.
   useEventListener(editor, 'focus', () => {
     const caret = editor.value && captureRangeIn(editor.value)
-    if (!caret || isInsideAiWriteAnchor(caret.startContainer)) keepWritingBelow()
+    if (!caret || isInsideAiWriteAnchor(caret.startContainer)) putCaretBelowPanel()
   })
 
   /** Closes the panel. Only an accepted text makes the message a changed one. */
@@ -98,8 +98,8 @@ export const createAiWriteOpening = (
       if (trigger === 'toolbar') focusText({ preventScroll: true })
       const range = captureRangeIn(body)
       if (range) {
-        leaveNextLine(range)
-        leaveSignatureAndQuote(range, body, inputs.mode)
+        excludeNextLine(range)
+        excludeSignatureAndQuote(range, body, inputs.mode)
       }
       state.aiDraftBaseline = null
       const selectionLength = range?.toString().length ?? 0
@@ -114,7 +114,7 @@ export const createAiWriteOpening = (
         })
     },
 
-    /** Opens the assistant by itself above an answer, or with a wish that the user has typed elsewhere. */
+    /** Opens the assistant by itself above an answer, or with a prompt that the user has typed elsewhere. */
     async fireAutoReplyOpenOnce(kind: ComposerMode): Promise<void> {
       if (hasOpenedByItself) return
       const mode = resolveAiWriteMode(kind)
@@ -123,7 +123,7 @@ export const createAiWriteOpening = (
       hasOpenedByItself = true
       if (!prompt && !appPreferences.aiWriteAutoOpenOnReply) return
       open(prompt ? 'toolbar' : 'auto_reply', null)
-      if (!prompt) keepWritingBelow()
+      if (!prompt) putCaretBelowPanel()
       track('ai_write_opened', {
         trigger: prompt ? 'reply_prompt' : 'auto_reply',
         mode,
@@ -140,7 +140,7 @@ export const createAiWriteOpening = (
 
     closeAiWrite,
 
-    noteAcceptedAiText(): void {
+    recordAcceptance(): void {
       hasAccepted = true
     },
 
@@ -197,7 +197,7 @@ export const createAiWriteOpening = (
 }
 
 /** Takes the start of the next line out of the selection, which a triple click adds. */
-const leaveNextLine = (range: Range): void => {
+const excludeNextLine = (range: Range): void => {
   while (!range.collapsed && range.endOffset === 0 && !range.endContainer.contains(range.startContainer))
     range.setEndBefore(range.endContainer)
 }
@@ -206,7 +206,7 @@ const leaveNextLine = (range: Range): void => {
  * Takes signature and quote out of the selection. Whoever selects the whole message means what they have written, and
  * the rest would go with it when the answer is accepted.
  */
-const leaveSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerMode): void => {
+const excludeSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerMode): void => {
   const quote = findQuoteBoundary(body)
   // In a new message another program's quote is what the user has put there.
   const isKept = quote && !(mode === 'new' && quote.kind === 'foreign_container')
@@ -218,17 +218,17 @@ const leaveSignatureAndQuote = (range: Range, body: HTMLElement, mode: ComposerM
       range.compareBoundaryPoints(Range.START_TO_END, place) > 0
     if (!isBetween) continue
     range.setEndBefore(kept)
-    leaveEmptyLines(range)
+    excludeEmptyLines(range)
   }
 }
 
-const leaveEmptyLines = (range: Range): void => {
+const excludeEmptyLines = (range: Range): void => {
   while (!range.collapsed && range.endOffset > 0) {
     const { endContainer, endOffset } = range
     const last = new Range()
     last.setStart(endContainer, endOffset - 1)
     last.setEnd(endContainer, endOffset)
-    if (showsSomething(last.cloneContents())) return
+    if (hasVisibleContent(last.cloneContents())) return
     range.setEnd(endContainer, endOffset - 1)
   }
 }

@@ -116,13 +116,13 @@ test.for([
         .snapshot()
         .body.replace(/<[^>]*>/g, ''),
     ).toBe('New')
-    // How many steps the typing takes depends on its pace; before the first there is nothing.
+    // How many steps of undo the typing takes depends on its pace. Before the first step there is nothing.
     await userEvent.keyboard('{Control>}zzzzz{/Control}')
     expect(api().snapshot().body).toBe(before)
   },
 )
 
-/** The panel has opened by itself, and the user has written below it. */
+/** A reply in which the panel has opened by itself, and the user has written below it. */
 const writeReply = async () => {
   applyConfirmed({ aiWriteAutoOpenOnReply: true })
   const originMail = exampleEmail('m', 0, { accountId: ACCOUNT.id, htmlBody: '<p>Hello</p>' })
@@ -255,7 +255,7 @@ test.for(['answer', 'propose'] as const)(
   },
 )
 
-test('the keys of undo spare an accepted proposal beside the open panel, and what offers to take it back', async () => {
+test('the keys of undo leave an accepted proposal alone while the panel is open, and so its undo button', async () => {
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
   const { api, propose } = await openMessage('<p>Hello</p>')
@@ -273,7 +273,7 @@ test('the keys of undo spare an accepted proposal beside the open panel, and wha
   expect(offer()).toEqual(['Undo'])
 })
 
-test('a proposal also takes the place of what was written in the block of the signature', async () => {
+test('a proposal also replaces what was written in the block of the signature', async () => {
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
   const written = '<div id="vedovud-signature"><p>See you</p><p>Ada</p><p>Bring cake</p></div>'
@@ -288,14 +288,14 @@ test('a proposal also takes the place of what was written in the block of the si
   expect(editor.element().textContent).toBe('Dear allAda')
 })
 
-test('in a narrow cell of a table the panel has room for the wish', async () => {
+test('in a narrow cell of a table the panel has room for the prompt', async () => {
   const { api } = await openMessage('<table><tbody><tr><td>Hello</td><td>1</td></tr></tbody></table>')
   getSelection()?.collapse(editor.element().querySelector('td')?.firstChild ?? null, 5)
   api().openAiWrite('shortcut')
   await expect.poll(() => prompt.element().clientWidth).toBeGreaterThan(300)
 })
 
-test('whoever asks for the panel while it is open comes to its field', async () => {
+test('asking for the open panel moves the focus to its field', async () => {
   const { api } = await openMessage('<p>Hello</p>')
   api().openAiWrite('shortcut')
   await expect.element(prompt).toHaveFocus()
@@ -331,7 +331,7 @@ test('the text around the panel can be formatted until an answer stands in it', 
   await expect.element(panel).not.toBeInTheDocument()
 })
 
-/** With the second word selected, below the panel. */
+/** Opens the panel on the first line and selects the second word below it. */
 const writeBelowPanel = async (second = '<p>World</p>') => {
   const { api } = await openMessage(`<p>Hello</p>${second}`)
   getSelection()?.collapse(editor.element().firstChild?.firstChild ?? null, 5)
@@ -342,7 +342,7 @@ const writeBelowPanel = async (second = '<p>World</p>') => {
   return api
 }
 
-test('a word below the panel can become a link, and that be changed', async () => {
+test('a word below the panel can become a link, which can be changed', async () => {
   const api = await writeBelowPanel()
   await userEvent.click(page.getByRole('button', { name: 'Insert link' }))
   const card = page.getByRole('dialog', { name: 'Insert link' })
@@ -396,7 +396,7 @@ test('what was copied beside the panel is pasted without it, and stays when the 
   expect(api().snapshot().body).not.toMatch(/data-ai|ai-generated/)
 })
 
-test('undo brings back the texts that accepted answers have replaced, also after more was written', async () => {
+test('undo restores the texts that accepted answers have replaced, also after more was written', async () => {
   const { api, answer } = await openMessage('<p>Hello</p><p>World</p>')
   const before = api().snapshot().body
   const text = () => editor.element().textContent
@@ -434,7 +434,7 @@ test.for(['Discard', 'Accept'])('an undo beside a proposal and a redo after "%s"
   await userEvent.keyboard('{Control>}zz{Shift>}z{/Shift}{/Control}')
   expect(api().snapshot().body).toBe(typed)
   await propose('Shorter', '<p>Hi</p>')
-  // The browser has one history for the panel and the message.
+  // The browser has a single history for the panel and the message.
   await userEvent.keyboard('{Control>}zz{/Control}')
   editor.element().focus()
   await userEvent.keyboard('{Control>}z{/Control}')

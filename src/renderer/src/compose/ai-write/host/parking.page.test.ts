@@ -127,7 +127,7 @@ test('an answer that waits comes back with its conversation and the place, and c
   }
 })
 
-test('a wish that has no answer yet stands in its field again', async () => {
+test('a prompt that has no answer yet stands in its field again', async () => {
   const { api, show, requests } = await openMessage()
   await show(BODY)
   api().openAiWrite()
@@ -167,7 +167,7 @@ test('a signature that was picked beside an answer comes into the message once t
   const accept = panel.getByRole('button', { name: 'Accept' })
   await expect.element(accept).toBeVisible()
   api().applySignature(PERSONAL.id)
-  // Also past a second look at another message.
+  // The choice also survives a second look at another message.
   await show(BODY, api().captureAiWriteState())
   await expect.element(accept).toBeVisible()
   await show(BODY, api().captureAiWriteState())
@@ -225,7 +225,7 @@ test.for<[name: string, operations: DraftOperation[]]>([
       { type: 'set_subject', subject: 'Friday' },
     ],
   ],
-])('a proposal for %s comes back, and the next wish is about the same place', async ([, operations]) => {
+])('a proposal for %s comes back, and the next prompt is about the same place', async ([, operations]) => {
   applyConfirmed({ aiWriteV2Effective: true })
   onTestFinished(() => applyConfirmed({ aiWriteV2Effective: false }))
   const { api, show, propose, requests } = await openMessage()
@@ -246,7 +246,7 @@ test.for<[name: string, operations: DraftOperation[]]>([
   propose(...operations)
   await expect.element(accept).toBeVisible()
   const parked = api().captureAiWriteState()
-  // It still shows, should the composer stay.
+  // The answer still shows, in case the composer stays.
   await expect.element(accept).toBeVisible()
   await show(BODY, parked)
   await expect.element(panel.getByText('As you wished')).toBeVisible()

@@ -58,7 +58,7 @@ export const createAiWriteParking = (
       }
       const { savedRange, hasTextSelection, initialMode } = aiSession
       return {
-        editorHtml: methods.readWithAnchorAtHome(() => editorHtmlWithEmptyAnchor(body)),
+        editorHtml: methods.readWithAnchorInPlace(() => editorHtmlWithEmptyAnchor(body)),
         cleanBody: aiSession.serializeBody(),
         scrollTop: bodyArea.value?.scrollTop ?? 0,
         waitingSignature: actions.waitingSignature(),

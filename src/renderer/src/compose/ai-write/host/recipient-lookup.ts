@@ -22,7 +22,7 @@ export const resolveAiRecipientName = async (
   ])
   const found = answers.map(listFound)
   const names = new Map<string, string>()
-  const isSomebodyElse = findsOnlyInsideWords(query)
+  const isSomebodyElse = createPartialNameTest(query)
   for (const contact of found.flat()) {
     const { email, displayName } = contact
     if (writesForOthers(contact) || isSomebodyElse(contact)) continue
@@ -43,7 +43,7 @@ const LETTER = '[\\p{Script=Latin}\\p{Script=Cyrillic}\\p{Script=Greek}]'
  * "Ann Lee". Names in scripts without blanks may well begin and end inside a word, and an initial stands for a last
  * name.
  */
-const findsOnlyInsideWords = (query: string) => {
+const createPartialNameTest = (query: string) => {
   const name = simplifyLetters(query.toLowerCase())
   const lastName = /\s(\S{2,})$/.exec(name)?.[1]
   const wordStart = new RegExp(`(?<!${LETTER})${RegExp.escape(name)}`, 'u')

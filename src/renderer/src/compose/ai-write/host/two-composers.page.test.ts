@@ -38,7 +38,7 @@ test('the assistants of two composers do not touch each other', async () => {
   const panels = page.getByRole('region', { name: 'Write with the assistant' })
   const readText = (index: number) => composers[index]?.api.value?.snapshot().body.replace(/<[^>]*>/g, '')
 
-  // In both a word is selected, and both answers arrive at once.
+  // A word is selected in both composers, and both answers arrive at once.
   for (const [index, { api }] of composers.entries()) {
     getSelection()?.selectAllChildren(editors.nth(index).element().querySelector('p') as Element)
     api.value?.openAiWrite('shortcut')

@@ -30,7 +30,7 @@ test('the agent gets the last question, with the draft as it is and what was sai
   })
 })
 
-test('the agent gets no bytes of pictures, which would crowd out the text', () => {
+test('the agent does not get the bytes of pictures, which would leave no room for the text', () => {
   const picture = (bytes: string) => `<img src="${bytes}" alt="Plan">`
   const html = picture(`data:image/png;base64,${'iVBO'.repeat(20_000)}`)
   const chatHistory = [...CHAT, { type: 'assistant', content: html }] as const

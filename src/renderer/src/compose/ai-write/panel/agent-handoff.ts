@@ -2,7 +2,7 @@
 
 import { AI_WRITE_CONTEXT_OPENING } from '#shared/agent/prompt-metadata.ts'
 import { cutText } from '#shared/text/cut.ts'
-import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
+import { removeEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWritePanelState } from '../panel-state.ts'
 
 export type AiWriteAgentHandoff = Readonly<{
@@ -32,7 +32,7 @@ export const buildAiWriteAgentHandoff = (
 ): AiWriteAgentHandoff | null => {
   const question = prompt.trim() || chatHistory.findLast(({ type }) => type === 'user')?.content.trim()
   if (!question) return null
-  const bodyHtml = leaveOutEmbeddedPictures(draft.bodyHtml)
+  const bodyHtml = removeEmbeddedPictures(draft.bodyHtml)
   const context = {
     current_draft: {
       ...draft,
@@ -44,9 +44,9 @@ export const buildAiWriteAgentHandoff = (
   return {
     question,
     title: draft.subject || t('aiWrite.agentHandoff.draft'),
-    context: `${AI_WRITE_CONTEXT_OPENING} ${EXPLANATION}\n${JSON.stringify(context, leaveOutPictures)}`,
+    context: `${AI_WRITE_CONTEXT_OPENING} ${EXPLANATION}\n${JSON.stringify(context, removePictures)}`,
   }
 }
 
-const leaveOutPictures = (_: string, value: unknown): unknown =>
-  typeof value === 'string' ? leaveOutEmbeddedPictures(value) : value
+const removePictures = (_: string, value: unknown): unknown =>
+  typeof value === 'string' ? removeEmbeddedPictures(value) : value

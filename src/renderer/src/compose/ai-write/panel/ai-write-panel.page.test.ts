@@ -18,7 +18,7 @@ test('replies are suggested once the servers answer', async () => {
   await expect.element(button('Yes, gladly')).toBeVisible()
 })
 
-test('a wish becomes text in the message, which is kept only when the user accepts it', async () => {
+test('a prompt becomes text in the message, which is kept only when the user accepts it', async () => {
   const { ask, answer, editor, session, requests, accepted, prompt, inputs } = await openPanel()
   await ask('Decline')
   expect(requests[0]?.body).toMatchObject({
@@ -45,7 +45,7 @@ test('a wish becomes text in the message, which is kept only when the user accep
   })
   answer({ type: 'chunk', data: '<cc>Ben</cc><p>I am so sorry</p>' }, { type: 'done' })
   await button('Accept').click()
-  // The subject of the first answer was not taken back, and is older than what the user has typed since.
+  // The subject of the first answer was never accepted, and what the user has typed since is newer.
   const metadata = {
     subject: 'No',
     cc: 'Ben',
@@ -83,7 +83,7 @@ test.for<[name: string, refusal: string, text: string, end: PanelAnswer, told: R
   ['cut off', '', '<p>Half', { type: 'error', message: 'terminated' }, /could not answer/],
   ['empty', '', '<p> </p>', { type: 'done' }, /nothing to write/],
 ])(
-  'an answer that fails costs neither the wish nor the text before: %s',
+  'an answer that fails costs neither the prompt nor the text before: %s',
   async ([, refusal, text, end, told]) => {
     const { ask, answer, editor, start, prompt, requests, session } = await openPanel()
     const fail = async () => {
@@ -111,7 +111,7 @@ test.for<[name: string, refusal: string, text: string, end: PanelAnswer, told: R
   },
 )
 
-test('a stop keeps what has arrived, or else the wish', async () => {
+test('a stop keeps what has arrived, or else the prompt', async () => {
   const { ask, answer, editor, panel, prompt, cancelled, requests, tracked } = await openPanel()
   await ask('Write')
   answer({ type: 'chunk', data: '<p>Half</p>' })
@@ -125,7 +125,7 @@ test('a stop keeps what has arrived, or else the wish', async () => {
 
   await ask('Go on')
   panel.dropRunningTurn()
-  // The next wish runs before the stopped one has noticed its end.
+  // The next prompt runs before the stopped one has noticed its end.
   panel.prefillPrompt('Warmer')
   prompt.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }))
   await expect.poll(() => requests.length).toBe(3)
@@ -139,7 +139,7 @@ test('a stop keeps what has arrived, or else the wish', async () => {
   expect(results).toEqual([...round, ...round, ...round])
 })
 
-test('a double click sends a wish without stopping the answer, or stops it without sending again', async () => {
+test('a double click sends a prompt without stopping the answer, or stops it without sending again', async () => {
   const { ask, answer, prompt, cancelled } = await openPanel()
   await ask('Write')
   answer({ type: 'chunk', data: '<p>Dear Ida</p>' }, { type: 'done' })
@@ -157,7 +157,7 @@ test('a double click sends a wish without stopping the answer, or stops it witho
   await expect.element(prompt).toHaveValue('Warmer')
 })
 
-test('a wish outlives a panel that closes before its answer comes', async () => {
+test('a prompt outlives a panel that closes before its answer comes', async () => {
   const { ask, session, prompt } = await openPanel()
   await ask('Write')
   session.commit('bail')
@@ -179,7 +179,7 @@ test.for([
     await ask('Warmer')
     answer({ type: 'chunk', data: '<p>Half' })
     await expect.element(page.getByText('Half')).toBeVisible()
-    // Not drawn yet.
+    // This piece has arrived, but was not drawn yet.
     answer({ type: 'chunk', data: '</p><bcc>eve@x.example</bcc>' })
     await new Promise(resolve => setTimeout(resolve))
     expect(panel.forceCommit()).toBe(true)
@@ -202,7 +202,7 @@ test('a send takes over a change of the recipients alone', async () => {
   expect(session.isOpen).toBe(false)
 })
 
-test('a question back and a change of recipients leave the text alone', async () => {
+test('a question of the assistant and a change of recipients leave the text alone', async () => {
   const { ask, answer, editor, prompt, requests, accepted } = await openPanel()
   await ask('Invite them')
   answer({ type: 'chunk', data: 'Well<clarify>Ida &amp; who' })
@@ -290,7 +290,7 @@ test('on a reply the panel suggests what to say, and leaves the keyboard to the 
   await expect.poll(() => tracked).toContain('vedovud_ai_reply_suggestions_result')
 })
 
-test('the place of suggestions that are still loading closes with the first wish', async () => {
+test('the place of suggestions that are still loading closes with the first prompt', async () => {
   const { ask } = await openPanel({ trigger: 'auto_reply', suggestions: new Promise(() => {}) })
   const isReserved = () => document.querySelector('.ai-panel .skeleton') !== null
   await expect.poll(isReserved).toBe(true)
@@ -325,7 +325,7 @@ test('an own prompt that is made for a reply writes it, in the language that the
   await expect.element(button('Accept')).toBeVisible()
 })
 
-test('the field grows with the wish, up to six lines', async () => {
+test('the field grows with the prompt, up to six lines', async () => {
   const { prompt } = await openPanel()
   const heights: number[] = []
   for (const lines of [1, 2, 10]) {
@@ -335,7 +335,7 @@ test('the field grows with the wish, up to six lines', async () => {
   expect(heights).toEqual([34, 48, 144])
 })
 
-test('in a narrow window a further wish has room beside all that can be done with a text', async () => {
+test('in a narrow window a further prompt has room beside all that can be done with a text', async () => {
   const prompts = { instruction: 'x', category: 'general', is_active: true, order: 0 } as const
   const { ask, answer, editor, prompt } = await openPanel({
     ownPrompts: [{ ...prompts, id: 'p', name: 'Own' }],
@@ -350,7 +350,7 @@ test('in a narrow window a further wish has room beside all that can be done wit
   expect(panel?.scrollWidth).toBe(panel?.clientWidth)
 })
 
-test('what was spoken follows what was typed, and goes along with a wish that is sent or kept', async () => {
+test('dictated words follow the typed ones, and belong to a prompt that is sent or kept', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
   const { prompt, hear, requests, panel, editor } = await openPanel()
@@ -363,7 +363,7 @@ test('what was spoken follows what was typed, and goes along with a wish that is
   await expect.poll(() => requests[0]?.body.user_prompt).toBe('Decline but thank them')
   await expect.element(button('Dictate')).toHaveAttribute('aria-pressed', 'false')
 
-  // As its keys do, also from the text of the message.
+  // The key for dictation works from the text of the message too.
   editor.focus()
   panel.toggleVoiceInput()
   await expect.element(prompt).toHaveFocus()
@@ -372,7 +372,7 @@ test('what was spoken follows what was typed, and goes along with a wish that is
   expect(panel.exportState().prompt).toBe('and be brief')
 })
 
-test('what was spoken outlives a press in the text, which closes the panel, but no “Discard”', async () => {
+test('dictated words stay when a press in the text closes the panel, but not after “Discard”', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
   const { ask, answer, prompt, hear, session } = await openPanel()

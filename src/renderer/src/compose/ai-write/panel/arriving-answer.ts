@@ -3,7 +3,7 @@
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { RecipientField } from '../../recipients/chip-moves.ts'
 import type { AiWriteMetadata, AiWriteTurnMetadata } from '../panel-state.ts'
-import { showsSomething } from '../session/join-halves.ts'
+import { hasVisibleContent } from '../session/join-halves.ts'
 import type { AiWriteStreamHandle } from '../session/session-state.ts'
 import { isInsideLine } from './answer-place.ts'
 import { readAnswer } from './draft-stream.ts'
@@ -97,7 +97,7 @@ export const createArrivingAnswer = (
 
   /** Keeps the arrived text as a result. False when there is none that the user could accept. */
   const keepText = (): boolean => {
-    if (!stream || !showsSomething(stream.container)) return false
+    if (!stream || !hasVisibleContent(stream.container)) return false
     session.settleStreaming(fields.generatedMetadata)
     fields.hasGeneratedContent = true
     fields.hasEnvelopeOnlyResult = false

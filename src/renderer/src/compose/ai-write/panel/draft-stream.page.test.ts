@@ -38,7 +38,7 @@ test.for([
   expect(readAnswer(text, true).html).toBe(expected)
 })
 
-test('what is not for the message never shows while it arrives', () => {
+test('parts of an answer that do not belong into the message never show', () => {
   const text = 'Hi<subject>Lunch</subject>'
   const shown = [...text].map((_, index) => readAnswer(text.slice(0, index + 1), false).html)
   expect(shown.filter(html => html.replace(/<[^>]*$/, '') !== 'Hi')).toEqual(['H'])

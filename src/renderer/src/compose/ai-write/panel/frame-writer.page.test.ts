@@ -35,7 +35,7 @@ test('a text that takes long to draw leaves time for other work', async () => {
   const writer = createFrameWriter(
     () => {
       writes++
-      // After the write itself.
+      // Runs after the write itself, as the browser's drawing does.
       queueMicrotask(() => {
         time += drawingMs
       })

@@ -48,7 +48,7 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
     logTag: '[AiWrite]',
     insertText(text) {
       fields.prompt = addSpoken(fields.prompt, text)
-      // With the focus in the field, Enter sends the wish.
+      // With the focus in the field, Enter sends the prompt.
       void focusPromptIfFree()
     },
   })
@@ -112,8 +112,8 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
         toolStatusKeysInFlight: [],
       } satisfies Partial<typeof fields>)
     },
-    /** Puts a wish that has brought nothing back into its field, so that nobody has to type it again. */
-    takeBackWish(): boolean {
+    /** Puts a prompt that has brought nothing back into its field, so that nobody has to type it again. */
+    restorePrompt(): boolean {
       const last = fields.chatHistory.at(-1)
       if (fields.prompt.trim() || last?.type !== 'user') return false
       fields.chatHistory = fields.chatHistory.slice(0, -1)

@@ -9,7 +9,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
   const { inputs, fields } = panel
   return {
     exportState(): AiWritePanelState {
-      // Words that were dictated so far are part of the wish.
+      // Words that were dictated so far are part of the prompt.
       panel.dictation.commit()
       return structuredClone({
         prompt: fields.prompt,
@@ -55,7 +55,7 @@ export const createPanelSnapshot = (panel: PanelContext, preview: ProposalPrevie
         v2Preview: isProposalWhole ? v2Preview : null,
         v2DiffSimplified: isProposalWhole && v2Preview?.simplifiedDiff === true,
       } satisfies Partial<typeof fields>)
-      if (v2PreviewContainers.length > 0) preview.liftAnchor()
+      if (v2PreviewContainers.length > 0) preview.moveAnchorAboveChanges()
       if (isProposalLost) panel.setV2InteractionStatus(v2Preview.interactionId, 'discarded')
       // Whoever has not used the panel wrote in the message, and goes on there.
       if (kept.prompt || kept.chatHistory.length > 0) void panel.focusPrompt()

@@ -1,8 +1,8 @@
-// Fetches short wishes with which the user can have a reply written. They are made from the answered message.
+// Fetches short prompts with which the user can have a reply written. They are made from the answered message.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ReplySuggestionRequest } from '#shared/types/ai-write.ts'
-import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
+import { removeEmbeddedPictures } from '../embedded-pictures.ts'
 import type { PanelContext } from './panel-context.ts'
 
 export const createReplySuggestions = ({
@@ -56,7 +56,7 @@ const describeEmail = (
     to: email.to?.join(', ') ?? '',
     cc: email.cc?.join(', ') ?? '',
     text_body: text,
-    html_body: leaveOutEmbeddedPictures(email.htmlBody ?? ''),
+    html_body: removeEmbeddedPictures(email.htmlBody ?? ''),
     snippet: email.snippet,
     platform: email.platform ?? '',
   }

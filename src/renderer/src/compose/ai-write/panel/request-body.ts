@@ -2,7 +2,7 @@
 
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
 import type { AiWriteRequest } from '#shared/types/ai-write.ts'
-import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
+import { removeEmbeddedPictures } from '../embedded-pictures.ts'
 import type { AiWriteChatTurn } from '../panel-state.ts'
 import type { AiWriteSession } from '../session/session-state.ts'
 import type { PanelContext } from './panel-context.ts'
@@ -37,19 +37,19 @@ export const buildRequestData = (
       : readOr('', session.serializeBody, 'Failed to get editor content for draft context')
   return {
     user_prompt: prompt,
-    user_selection_text: leaveOutEmbeddedPictures(selected),
+    user_selection_text: removeEmbeddedPictures(selected),
     mode,
     language: panel.contentLanguage(),
     chat_history: conversation.map(({ type, content }) => ({
       role: type,
-      content: leaveOutEmbeddedPictures(content),
+      content: removeEmbeddedPictures(content),
     })),
     supports_tool_status: true,
     ...(appPreferences.aiWriteAgenticEnabled && { ai_write_agentic: true }),
     ...cursor,
     ...inputs.emailContext,
     ...(isBegun && !selected && { ai_write_intent: hasCursorText ? 'insert' : mode }),
-    ...(draft.trim() && { existing_draft_content: leaveOutEmbeddedPictures(draft) }),
+    ...(draft.trim() && { existing_draft_content: removeEmbeddedPictures(draft) }),
   }
 }
 

@@ -10,7 +10,7 @@ import {
 import { createAiWritePanelFields } from '../panel-state.ts'
 import { createProposalAccept } from '../proposals/proposal-accept.ts'
 import type { ProposalPreview } from '../proposals/proposal-preview.ts'
-import { showsSomething } from '../session/join-halves.ts'
+import { hasVisibleContent } from '../session/join-halves.ts'
 import type { PanelContext } from './panel-context.ts'
 import { findLastDraftTurn } from './request-body.ts'
 import { aiWriteV1Outcome } from './turn-funnel.ts'
@@ -23,7 +23,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
   const hasPrompt = (): boolean => fields.prompt.trim() !== ''
   const showsPreview = (): boolean => {
     const generated = panel.findGenerated()
-    return generated !== null && showsSomething(generated)
+    return generated !== null && hasVisibleContent(generated)
   }
   const changesEnvelope = (): boolean => {
     const { subject, recipients } = fields.v2Preview?.applied.changed ?? {}
@@ -37,8 +37,8 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     abortController?.abort()
     panel.endTurn()
     // At once, because whoever parks the panel reads its state right after this.
-    if (isGenerating) panel.takeBackWish()
-    preview.bringBack()
+    if (isGenerating) panel.restorePrompt()
+    preview.restoreWaitingProposal()
   }
 
   const handleStop = (): void => {
@@ -171,7 +171,7 @@ export const createSettling = (panel: PanelContext, preview: ProposalPreview) =>
     /** Cleans up when the session has closed, whoever closed it. */
     shutDown(): void {
       abortTurn()
-      // Words that were dictated so far are part of the wish.
+      // Words that were dictated so far are part of the prompt.
       dictation.commit()
       const { prompt } = fields
       resetState()

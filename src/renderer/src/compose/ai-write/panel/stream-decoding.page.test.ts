@@ -48,11 +48,11 @@ test.for([
   ['<p>Hello</p>', null],
   ['<Clarify> Tom &amp; ', { question: 'Tom &', complete: false }],
   ['<clarify>Tom &amp; <b>\n&#73;da</b>?</CLARIFY> x', { question: 'Tom & <b>\nIda</b>?', complete: true }],
-] as const)('a question back is read while it arrives: %s', ([text, expected]) => {
+] as const)('a question of the assistant is read while it arrives: %s', ([text, expected]) => {
   expect(extractClarifyQuestion(text)).toEqual(expected)
 })
 
-test('a turn without a draft is told by its kind, or by holding nothing but marks', () => {
+test('a turn without a draft is recognised by its kind, or by holding nothing but marks', () => {
   const markers = '<!--subject_updated -->\n<!-- RECIPIENTS_UPDATED-->'
   const turn = (content: string, metadata?: object) =>
     isControlTurn({ type: 'assistant', content, metadata: metadata ?? null })

@@ -1,4 +1,4 @@
-// Runs the turns: one wish of the user and its answer each. At most one runs at a time.
+// Runs the turns: one prompt of the user and its answer each. At most one runs at a time.
 
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -15,7 +15,7 @@ import { type AiWriteFeature, type AiWriteOutcome, aiWriteV1Outcome } from './tu
 
 export const QUICK_ACTIONS = ['shorter', 'moreFormal'] as const
 
-/** Whether the server offers no assistant to this account. Sending the wish again is then no use. */
+/** Whether the server offers no assistant to this account. Sending the prompt again is then no use. */
 const isRefused = (error: unknown): boolean => /^HTTP 403\b/.test(messageOf(error))
 
 export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
@@ -79,7 +79,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
 
   const restorePromptIfUnanswered = (epoch: number): void => {
     if (epoch !== fields.sessionEpoch || !inputs.session.isOpen || fields.isGenerating) return
-    if (panel.takeBackWish()) void panel.focusPromptIfFree()
+    if (panel.restorePrompt()) void panel.focusPromptIfFree()
   }
 
   const startGeneration = async (
@@ -88,7 +88,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
   ): Promise<void> => {
     if (fields.isGenerating || !prompt.trim()) return
     const { sessionEpoch: epoch, chatHistory } = fields
-    preview.setAside()
+    preview.hideWaitingProposal()
     const request = buildRequestData(panel, prompt, chatHistory)
     const { subject, to, cc, bcc } = inputs.emailContext
     const [reqId, abortController] = [crypto.randomUUID(), new AbortController()]
@@ -116,7 +116,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
     // After a stop, the next turn may be running already.
     if (fields.abortController === abortController) {
       panel.endTurn()
-      preview.bringBack()
+      preview.restoreWaitingProposal()
     }
     if (!outcome.ok) restorePromptIfUnanswered(epoch)
   }
@@ -132,7 +132,7 @@ export const createTurns = (panel: PanelContext, preview: ProposalPreview) => {
       await startGeneration(prompt)
     },
 
-    /** Sends a wish again whose proposal was refused. */
+    /** Sends a prompt again whose proposal was refused. */
     async regenerate(): Promise<void> {
       const prompt = fields.v2RetryPrompt
       if (fields.isGenerating) return

@@ -96,7 +96,7 @@ test('several changes are made at once, and what none names stays equal to the l
   })
 })
 
-test('a repeated signature is known before its marks are scrubbed away', () => {
+test('a repeated signature is recognised before its marks are scrubbed', () => {
   const scrub = (html: string) => html.replace(/ (id|onclick)="[^"]*"/g, '')
   const html = `<p onclick="run()">b</p>${SIGNATURE}`
   expect(apply(DRAFT, [replace(html)], {}, scrub)).toMatchObject({ bodyHtml: `<p>b</p>${SIGNATURE}${QUOTE}` })
@@ -107,7 +107,7 @@ const DEFORMED = [
 ]
 const STALE = [{ code: 'stale_revision', detail: 'Selection position is stale or ambiguous' }]
 
-/** The selection stands in brackets; without them it is the word "two", wherever that is. */
+/** Brackets mark the selection. Without them it is the word "two", wherever that is. */
 test.for<[name: string, source: string, html: string, after: unknown]>([
   ['a word behind an emoji', '<p>👋 one [two]</p>', '<b>2</b>', '<p>👋 one <b>2</b></p>'],
   ['a word that is there twice', '<p>two [two]</p>', '2', '<p>two 2</p>'],

@@ -30,7 +30,7 @@ const PIECES = [
   ...['<div id="vedovud-reference-message-container">', '<hr class="gmail_quote_separator">'],
 ]
 
-test('whatever a body is made of, its parts are the body, and a change of one leaves the others as they were', () => {
+test('the parts of any body add up to it, and a change of one leaves the others as they were', () => {
   for (let seed = 0; seed < 500; seed++) {
     const random = seededRandom(seed)
     const bodyHtml = Array.from({ length: random.below(12) }, () => random.pick(PIECES)).join('')

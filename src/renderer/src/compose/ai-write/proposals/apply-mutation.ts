@@ -38,7 +38,7 @@ export const applyMutation = (
   const rejections = validateMutation(mutation, snapshot, supported)
   if (rejections.length > 0) return { ok: false, rejections }
 
-  const withoutCopies = copyFilterOf(snapshot.segments)
+  const withoutCopies = getCopyFilter(snapshot.segments)
   const changed = { body: false, subject: false, recipients: false }
   let { segments, subject, to, cc, bcc } = snapshot
   let clarification: string | undefined
@@ -91,7 +91,7 @@ type CopyFilter = (targetId: string, html: string) => string
 /** Kept, because a proposal that arrives in pieces is applied many times to one draft, whose quote can be long. */
 const copyFilters = new WeakMap<Segments, CopyFilter>()
 
-const copyFilterOf = (segments: Segments): CopyFilter => {
+const getCopyFilter = (segments: Segments): CopyFilter => {
   const filter = copyFilters.get(segments) ?? createCopyFilter(segments)
   copyFilters.set(segments, filter)
   return filter

@@ -1,19 +1,19 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { buildAiWriteDiff } from './diff.ts'
 
-/** A comparison ends early when it takes long, as the first of a script may on a busy machine. */
+/** Holds the clock. A comparison ends early when it takes long, as the first one may on a busy machine. */
 const holdClock = () => {
   vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   onTestFinished(() => void vi.useRealTimers())
 }
 
-/** Removed text in [], new text in {}, and the rest of the HTML as it is. */
+/** Shows removed text in [], new text in {}, and the rest of the HTML as it is. */
 const show = (before: string, after: string, mode?: 'word' | 'paragraph'): string => {
   let simplified = ''
   const root = document.createElement('div')
   root.append(buildAiWriteDiff(before, after, document, () => (simplified = ' simplified'), mode))
   const own = ['color:var(--color-text-tertiary)', 'background-color:var(--color-ai-accent-soft)']
-  // Outer ones last: the text of a mark is read from inside.
+  // Outer marks come last, because their text is read from inside.
   for (const marked of [...root.querySelectorAll<HTMLElement>('[data-ai-write-change]')].toReversed()) {
     const isOld = marked.dataset.aiWriteChange === 'deleted'
     expect(marked.getAttribute('style')).toContain(own[isOld ? 0 : 1])
@@ -101,7 +101,7 @@ test.for<[name: string, build: (words: readonly string[]) => string]>([
   ['words', words => words.join(' ')],
   ['paragraphs', words => words.map(word => `<p>${word}</p>`).join('')],
 ])('a comparison of too many %s ends early, says so and loses nothing', ([, build]) => {
-  // The same words in another order share enough that nothing can be left out beforehand.
+  // The same words in another order are so similar that nothing can be left out beforehand.
   const words = Array.from({ length: 40_000 }, (_, index) => `w${(index * 7919) % 40_009}`)
   const [before, after] = [build(words), build(words.toReversed())]
   let isSimplified = false

@@ -59,7 +59,7 @@ export const buildAiWriteDiff = (
     onSimplified,
     segmenter: new Intl.Segmenter(undefined, { granularity: 'word' }),
     deadline: performance.now() + BUDGET_MS,
-    textOf: rememberTexts(),
+    textOf: createTextCache(),
   }
   const diff = gather(document, compareChildren(comparison, old, current))
   diff.normalize()
@@ -73,7 +73,7 @@ const parseWithoutSplitMarks = (html: string, document: Document): DocumentFragm
   return content
 }
 
-const rememberTexts = (): ((node: Node) => string) => {
+const createTextCache = (): ((node: Node) => string) => {
   const texts = new Map<Node, string>()
   return node => {
     const text = texts.get(node) ?? String(Reflect.get(Node.prototype, 'textContent', node))

@@ -12,7 +12,7 @@ const build = (change: Partial<SnapshotInput> = {}) =>
     ...change,
   })
 
-/** As the server counts. */
+/** Counts code points, as the server does. */
 const sliceCodePoints = (text: string, start?: number, end?: number) => [...text].slice(start, end).join('')
 
 test('a body is cut into its parts, which together are the body', () => {

@@ -10,7 +10,7 @@ import type {
 
 export type ProposalOutcome = Readonly<
   | { kind: 'mutation'; mutation: DraftMutation }
-  /** The wish is asked again, for a plain text. */
+  /** The prompt is asked again, for a plain text. */
   | { kind: 'fallback'; reason: string }
   | { kind: 'rejected'; rejections: readonly MutationRejection[] }
   | { kind: 'aborted' }

@@ -54,7 +54,7 @@ export const createProposalPreview = (panel: PanelContext) => {
   const showAnchor = (): void => session.anchorEl?.scrollIntoView({ block: 'nearest' })
 
   /** Moves the panel above the changes. They may hide the element in which it stood. */
-  const liftAnchor = (): void => {
+  const moveAnchorAboveChanges = (): void => {
     const { anchorEl } = session
     if (!anchorEl?.parentElement) return
     fields.v2AnchorHome = { parent: anchorEl.parentElement, nextSibling: anchorEl.nextSibling }
@@ -121,7 +121,7 @@ export const createProposalPreview = (panel: PanelContext) => {
       const { startContainer, startOffset, endContainer, endOffset } = savedRange
       selection = { range: savedRange, home: { startContainer, startOffset, endContainer, endOffset } }
     }
-    liftAnchor()
+    moveAnchorAboveChanges()
     const stamp = Date.now()
     const pairs = resolvePreviewRegions(editor, base, applied, anchorEl).flatMap((region, index) => {
       if (!region.changed) return []
@@ -194,10 +194,10 @@ export const createProposalPreview = (panel: PanelContext) => {
     show,
     revert,
     restoreAnchorHome,
-    liftAnchor,
+    moveAnchorAboveChanges,
 
     /** Reads the editor with the panel back at its own place. Nothing is drawn in between. */
-    readWithAnchorAtHome<Answer>(read: () => Answer): Answer {
+    readWithAnchorInPlace<Answer>(read: () => Answer): Answer {
       const home = fields.v2AnchorHome
       if (!home) return read()
       moveAnchorTo(home)
@@ -263,13 +263,13 @@ export const createProposalPreview = (panel: PanelContext) => {
       forgetPairs()
     },
 
-    /** Takes a waiting proposal out of the message for the next turn: the wish is about the text without it. */
-    setAside(): void {
+    /** Takes a waiting proposal out of the message for the next turn: the prompt is about the text without it. */
+    hideWaitingProposal(): void {
       earlier = fields.v2Preview
       revert()
     },
     /** Shows the earlier proposal again once the turn has ended, unless there is something newer. */
-    bringBack(): void {
+    restoreWaitingProposal(): void {
       const proposal = earlier
       earlier = null
       if (!proposal || proposal !== fields.v2Preview || !session.isOpen) return

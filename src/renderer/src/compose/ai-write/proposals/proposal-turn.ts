@@ -1,4 +1,4 @@
-// Runs a turn that is answered with a proposal: sends the draft with the user's wish, and shows what comes back.
+// Runs a turn that is answered with a proposal: sends the draft with the user's prompt, and shows what comes back.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -11,7 +11,7 @@ import type {
   MutationRejection,
   SnapshotSegment,
 } from '#shared/types/ai-write.ts'
-import { leaveOutEmbeddedPictures } from '../embedded-pictures.ts'
+import { removeEmbeddedPictures } from '../embedded-pictures.ts'
 import type { PanelContext } from '../panel/panel-context.ts'
 import { toolStatusKeys } from '../panel/stream-decoding.ts'
 import type { AiWriteInteractionEntry, AiWriteTurnMetadata, AppliedDraft } from '../panel-state.ts'
@@ -29,7 +29,7 @@ import { readDraft } from './read-draft.ts'
 
 export type ProposalTurnResult =
   | 'aborted'
-  /** The same wish is asked again for a plain text, under a new request id. */
+  /** The same prompt is asked again for a plain text, under a new request id. */
   | 'fallback'
   | 'rejected'
   /** There was nothing to change, and the answer says why. */
@@ -59,7 +59,7 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
         supports_suggested_actions: true,
       }),
       // The offsets of a highlight count in the whole body, which must then be sent complete.
-      ...(!snapshot.highlight && { editor_segments: leaveOutQuotedPictures(segments) }),
+      ...(!snapshot.highlight && { editor_segments: removeQuotedPictures(segments) }),
       user_selection_text: snapshot.highlight?.text ?? selections.map(({ text }) => text).join('\n'),
       chat_history: fields.v2InteractionHistory,
       attachment_sources: inputs.attachmentContextSources.map(source => ({ ...source })),
@@ -97,9 +97,9 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
         ? (['clarify', 'answered'] as const)
         : (['v2_proposal', 'previewed'] as const)
     const { subject, to, cc, bcc } = applied
-    const segments = leaveOutQuotedPictures(base.segments)
+    const segments = removeQuotedPictures(base.segments)
     const editor_at_request = { ...base, segments, bodyHtml: joinHtml(segments) }
-    const body_html = joinHtml(leaveOutQuotedPictures(applied.segments))
+    const body_html = joinHtml(removeQuotedPictures(applied.segments))
     const entries: readonly AiWriteInteractionEntry[] = [
       { role: 'user', content: request.user_prompt, metadata: { editor_at_request } },
       {
@@ -211,9 +211,9 @@ export const createProposalTurn = (panel: PanelContext, preview: ProposalPreview
  * Leaves out pictures of the quote, in which nothing is changed. The user's own pictures stay, since a new text has to
  * include them.
  */
-const leaveOutQuotedPictures = <Segment extends SnapshotSegment>(segments: readonly Segment[]) =>
+const removeQuotedPictures = <Segment extends SnapshotSegment>(segments: readonly Segment[]) =>
   segments.map(segment =>
-    segment.id === QUOTE_SEGMENT_ID ? { ...segment, html: leaveOutEmbeddedPictures(segment.html) } : segment,
+    segment.id === QUOTE_SEGMENT_ID ? { ...segment, html: removeEmbeddedPictures(segment.html) } : segment,
   )
 
 const joinHtml = (segments: readonly SnapshotSegment[]): string => segments.map(({ html }) => html).join('')

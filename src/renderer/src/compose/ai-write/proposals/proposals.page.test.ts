@@ -135,7 +135,7 @@ test('subject and recipients show in the panel and leave the text alone', async 
   ])
 })
 
-test('what comes early shows and goes again, and a stop or a send leaves nothing of it', async () => {
+test('the beginning of a proposal shows for a while, and a stop or a send leaves nothing of it', async () => {
   const { ask, preview, answer, editor, session, panel, prompt, cancelled, request } = await openPanel(
     BODY.replace('see', '|see|'),
   )
@@ -146,7 +146,7 @@ test('what comes early shows and goes again, and a stop or a send leaves nothing
   await expect.element(page.getByText('Reading your message…').first()).toBeVisible()
   preview(early)
   await expect.element(page.getByText('meet you soon.')).toBeVisible()
-  // The panel has moved, and with it the field that the user types in.
+  // The panel has moved, and with it the field in which the user is typing.
   expect([editor.firstElementChild, document.activeElement]).toEqual([session.anchorEl, prompt.element()])
   answer({ type: 'v2-status', stage: 'retrieving', tools: ['search_contacts'] })
   await expect.element(page.getByText('Looking through your contacts…').first()).toBeVisible()
@@ -232,7 +232,7 @@ test('a save while the assistant thinks is no change of the message, but another
   await expect.element(page.getByRole('alert')).toMatchTextContent('has changed in the meantime')
 })
 
-test('a quoted mail goes out without the bytes of its pictures, also with later wishes', async () => {
+test('a quoted mail goes out without the bytes of its pictures, also with later prompts', async () => {
   const picture = (bytes: string) => `<img src="${bytes && `data:image/gif;base64,${bytes}`}">`
   const quote = (bytes: string) => `<div class="gmail_quote">Lunch?${picture(bytes)}</div>`
   const { ask, propose, request } = await openPanel(TEXT + quote('R0lG'))
@@ -243,11 +243,11 @@ test('a quoted mail goes out without the bytes of its pictures, also with later 
   await ask('Friendlier')
   const history = JSON.stringify(request().chat_history)
   expect(history).not.toContain('R0lG')
-  // The next proposal brings the last one along, and with it the pictures of the text.
+  // The request for the next proposal includes the last one, with the pictures of the user's text.
   expect(history).toContain('T3du')
 })
 
-test('a proposal for a text that has changed is refused, and the wish can be sent again', async () => {
+test('a proposal for a text that has changed is refused, and the prompt can be sent again', async () => {
   const { ask, propose, editor, session, prompt, requests, tracked } = await openPanel()
   const shorter = { type: 'replace_body', target_id: 'text', html: '<p>Short</p>' } as const
   await ask('Shorter')
@@ -271,7 +271,7 @@ test.for<[name: string, events: readonly PanelAnswer[]]>([
   ['the server asks for it', [{ type: 'v2-error', message: 'HTTP 500', fallback: 'v1' }]],
   ['it cannot be read', [{ type: 'v2-rejected', rejections: [], fallback: 'v1' }]],
   ['there is none', []],
-])('without a proposal the wish is answered with a text: %s', async ([, events]) => {
+])('without a proposal the prompt is answered with a text: %s', async ([, events]) => {
   const { ask, answer, preview, editor, requests } = await openPanel('<p>Hi</p>')
   await ask('Write')
   preview({ type: 'replace_body', target_id: 'body', html: '<p>Early</p>' })
@@ -283,7 +283,7 @@ test.for<[name: string, events: readonly PanelAnswer[]]>([
   answer({ type: 'chunk', data: '<p>Plain</p>' }, { type: 'done' })
   await expect.element(button('Accept')).toBeVisible()
 
-  // A proposal would know nothing of the text that waits.
+  // A proposal would ignore the text that waits, so a text is asked for.
   await ask('Shorter')
   expect(requests[2]).not.toHaveProperty('variant')
   answer({ type: 'chunk', data: '<p>Pl</p>' }, { type: 'done' })
@@ -292,13 +292,13 @@ test.for<[name: string, events: readonly PanelAnswer[]]>([
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
-test('a proposal that waits outlives a question, a refusal and a stop, and gives way to a newer one', async () => {
+test('a waiting proposal stays after a question, a refusal and a stop, and is replaced by a newer one', async () => {
   const { ask, propose, answer, editor, request, session } = await openPanel()
   await ask('Shorter')
   propose({ type: 'replace_body', target_id: 'text', html: '<p>Short</p>' })
   await expect.element(page.getByText('Short', { exact: true })).toBeVisible()
 
-  // Beside it the user can go on.
+  // The user can go on writing beside the proposal.
   editor.lastElementChild?.append('!')
   const body = BODY.replace('book', 'book!')
   await ask('And friendlier')
@@ -380,7 +380,7 @@ test('beside a proposal the user can go on, and loses neither words nor pictures
   propose({ type: 'replace_body', target_id: 'text', html: `<p>Look: <img src="data:,"></p>` })
   await expect.element(page.getByText('Look:')).toBeVisible()
   expect(request().editor_segments[0]?.html).toContain('pending-1')
-  // The upload ends, for each copy that the editor shows.
+  // The upload ends for each copy that the editor shows.
   for (const image of editor.querySelectorAll('[data-pending-id]')) {
     image.removeAttribute('data-pending-id')
     image.className = 'vdv-inline-image'

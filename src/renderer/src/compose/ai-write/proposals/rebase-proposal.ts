@@ -1,5 +1,5 @@
 import type { EditorSnapshot } from '#shared/types/ai-write.ts'
-import { renewImages, withoutImageMarks } from '../../pictures/renew-images.ts'
+import { renewImages, stripImageMarks } from '../../pictures/renew-images.ts'
 import type { AppliedDraft } from '../panel-state.ts'
 
 /**
@@ -20,7 +20,7 @@ export const rebaseProposal = (
     if (latest === undefined) return null
     if (proposed.get(id) === html) proposed.set(id, latest)
     // A reopened message shows its pictures from other addresses.
-    else if (withoutImageMarks(latest) !== withoutImageMarks(renewImages(html, editor))) return null
+    else if (stripImageMarks(latest) !== stripImageMarks(renewImages(html, editor))) return null
   }
   const segments = applied.segments.map(segment => ({ ...segment, html: proposed.get(segment.id) ?? '' }))
   return { ...applied, segments, bodyHtml: segments.map(({ html }) => html).join('') }

@@ -20,7 +20,7 @@ test.for([
   expect(split.map(({ isSignature }) => isSignature)).toEqual(pieces.map((_, index) => index % 2 === 1))
 })
 
-test('a copy of a signature is known by its marks, and taken out only when all of them are known', () => {
+test('a copy of a signature is recognised by its marks, and removed only when all of them are known', () => {
   expect([...activeSignatureMarkers(BOTH)]).toEqual(['id:vedovud-signature', 'data-vdv-sig:1'])
   const known = new Set(['id:vedovud-signature'])
   expect(stripMarkedSignatures(`<p>Hi</p>${BOTH}${SIGNATURE}!`, known)).toBe(`<p>Hi</p>${BOTH}!`)

@@ -7,7 +7,7 @@ import { validateMutation } from './validate-mutation.ts'
 const SIGNATURE = '<div id="vedovud-signature">Ada</div>'
 const BODY = `<p>Hello Ben</p>${SIGNATURE}<div class="gmail_quote">Old</div><p>Below</p>`
 
-/** The selection lies in the text, and so does the caret unless the case says otherwise. */
+/** The selection is in the text, and so is the caret unless the case says otherwise. */
 const build = (textBeforeCursor = 'Hello') =>
   buildEditorSnapshot({
     ...{ bodyHtml: BODY, subject: 'Lunch', to: [], cc: [], bcc: [] },
@@ -91,7 +91,7 @@ test.for<[name: string, operations: readonly DraftOperation[], faults: readonly 
   expect(found.map(({ code, detail }) => `${code}: ${detail}`)).toEqual(faults)
 })
 
-test('all that is wrong is told at once', () => {
+test('all faults of a proposal are reported at once', () => {
   const mutation = { contract_version: '', request_id: '', base_revision: 'old', summary: '' }
   const found = validateMutation({ ...mutation, operations: [replace('gone'), subject] }, build(), [
     'replace_body',

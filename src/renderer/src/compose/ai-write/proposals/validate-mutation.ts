@@ -33,7 +33,7 @@ export const validateMutation = (
     ...checkVersions(mutation, snapshot),
     ...checkEach(operations, snapshot, supported),
     ...checkSharedSegments(placed),
-    ...checkLoners(operations),
+    ...checkExclusiveOperations(operations),
     ...checkDiscarded(operations, placed, snapshot),
     ...SINGLETON.filter(type => operations.filter(operation => operation.type === type).length > 1).map(
       type => conflict(`${type} appears twice`),
@@ -105,7 +105,7 @@ function* checkSharedSegments(placed: readonly Placed[]): Generator<MutationReje
   }
 }
 
-function* checkLoners(operations: Operations): Generator<MutationRejection> {
+function* checkExclusiveOperations(operations: Operations): Generator<MutationRejection> {
   const hasCompany = (type: OperationType): boolean =>
     operations.some(operation => operation.type === type) &&
     operations.some(operation => operation.type !== type)

@@ -14,12 +14,12 @@ import { flattenGeneratedForInlineFlow } from './inline-flow.ts'
 import {
   closeCut,
   dropEmptyPieces,
+  hasVisibleContent,
   isOfAssistant,
   joinHalves,
   readCuts,
   SPLIT_AFTER,
   SPLIT_BEFORE,
-  showsSomething,
 } from './join-halves.ts'
 import type { AiWriteMarkedRange, AiWritePreview } from './session-state.ts'
 
@@ -103,7 +103,7 @@ const unwrapAnswer = (generated: Element): void => {
     node => !isOfAssistant(node) && !(node instanceof Text && !node.data.trim()),
   )
   const [only] = others
-  if (others.length === 1 && only instanceof HTMLBRElement && showsSomething(generated)) only.remove()
+  if (others.length === 1 && only instanceof HTMLBRElement && hasVisibleContent(generated)) only.remove()
   unwrap(generated)
 }
 

@@ -19,7 +19,7 @@ const OF_ASSISTANT = `${AI_WRITE_ANCHOR_SELECTOR}, ${AI_WRITE_PREVIEW_SELECTOR}`
 export const isOfAssistant = (node: Node): boolean => node instanceof Element && node.matches(OF_ASSISTANT)
 
 /** Whether there is text or a picture. Line breaks don't count. */
-export const showsSomething = (node: Element | DocumentFragment): boolean =>
+export const hasVisibleContent = (node: Element | DocumentFragment): boolean =>
   Boolean(node.textContent?.trim()) || node.querySelector(NO_TEXT) !== null
 
 /**
@@ -28,7 +28,7 @@ export const showsSomething = (node: Element | DocumentFragment): boolean =>
  */
 export const isTextDisplaced = (editor: Element): boolean =>
   editor.querySelector(AI_WRITE_REPLACED_SELECTOR) !== null ||
-  [...editor.querySelectorAll(`[${SPLIT_AFTER}]`)].some(showsSomething)
+  [...editor.querySelectorAll(`[${SPLIT_AFTER}]`)].some(hasVisibleContent)
 
 export const writeCuts = (element: Element, { start, end }: Cuts): void =>
   element.setAttribute(CUTS, `${start} ${end}`)
@@ -122,7 +122,7 @@ export const removeAiWriteMarks = (content: Element): void => {
 
 const joinBlock = (before: Element, after: Element, cuts: number): void => {
   const isDivided = hasTextBetween(before, after)
-  if (isDivided && showsSomething(after)) {
+  if (isDivided && hasVisibleContent(after)) {
     if (!isHollow(before)) {
       dropEmptyPieces(before.lastChild, cuts, 'lastChild')
       dropEmptyPieces(after.firstChild, cuts, 'firstChild')
@@ -137,7 +137,7 @@ const joinBlock = (before: Element, after: Element, cuts: number): void => {
   after.remove()
   closeCut(lastChild, firstChild, cuts, 'first')
   // The accepted text replaces an empty line.
-  if (isDivided && !showsSomething(before)) before.remove()
+  if (isDivided && !hasVisibleContent(before)) before.remove()
 }
 
 const hasTextBetween = (before: Element, after: Element): boolean => {

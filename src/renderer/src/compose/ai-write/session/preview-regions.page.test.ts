@@ -19,7 +19,7 @@ test.for([
 const parse = (html: string): HTMLElement => Object.assign(document.createElement('div'), { innerHTML: html })
 
 test.for([
-  // The bar is the answer, which stands right behind the text that it replaces.
+  // The bar stands for the answer, right behind the text that it replaces.
   ['<p>a</p>|<p>b</p>', '<p>x</p><p>y</p>'],
   ['a|<p>b</p>', 'x<br>y'],
   ['<br>|b', 'x<br>y'],

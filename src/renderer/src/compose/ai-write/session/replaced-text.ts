@@ -2,7 +2,7 @@
 
 import { elementAt } from '../../editor/element-at.ts'
 import { AI_WRITE_ANCHOR_SELECTOR, AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../marks.ts'
-import { countCutElements, showsSomething, writeCuts } from './join-halves.ts'
+import { countCutElements, hasVisibleContent, writeCuts } from './join-halves.ts'
 
 const ROWS = 'table, thead, tbody, tfoot, tr'
 
@@ -44,7 +44,7 @@ export const widenToBlock = (selection: Range, editor: Element): Range => {
   before.setEnd(range.startContainer, range.startOffset)
   after.setStart(range.endContainer, range.endOffset)
   after.setEnd(block, block.childNodes.length)
-  if (![before, after].some(rest => rest.toString().trim() || showsSomething(rest.cloneContents())))
+  if (![before, after].some(rest => rest.toString().trim() || hasVisibleContent(rest.cloneContents())))
     range.selectNode(block)
   return range
 }

@@ -125,7 +125,7 @@ test.for([
     session.commit('discard')
     expect(editor.innerHTML).toBe(original)
 
-    // The same after a look at another message.
+    // The editor is rebuilt from its HTML, as after a look at another message.
     editor.innerHTML = shown
     const preview = {
       generatedContainerId: editor.querySelector('[id^=ai-generated]')?.id ?? '',
@@ -297,7 +297,7 @@ test('the next answer takes the place of the last, and keeps what both would rep
   openSession()
   const first = propose(session, 'one', INLINE)
   session.prepareRegeneration()
-  // Another composer of the same window has one too.
+  // Another composer of the same window has a highlight too.
   const other = openEditor('<p>|x</p>')
   other.openSession()
   propose(other.session, 'other', BLOCK)
@@ -368,7 +368,7 @@ test('an answer runs nothing, loads nothing and changes nothing but its own text
   )
   const shown = editor.querySelector('[id^=ai-generated]')?.innerHTML ?? ''
   session.commit('accept')
-  // Proves that a request would be seen, and that those before it are.
+  // This request proves that requests are seen, and that those before it would have been.
   editor.append(Object.assign(new Image(), { src: address('last') }))
   await expect.poll(() => requests.has(address('last'))).toBe(true)
   expect([...requests].filter(name => name.includes('tracker'))).toEqual([address('last')])

@@ -27,7 +27,7 @@ const showEditor = (html: string): HTMLElement => {
   return editor
 }
 
-/** Selects what stands between the marks "[" and "]" of the editor's text, and takes the marks out. */
+/** Selects the text between the marks "[" and "]", and removes the marks. */
 const selectMarked = (editor: HTMLElement): Range | null => {
   const range = document.createRange()
   const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT)
@@ -149,7 +149,7 @@ const centerOf = (element: Element): [x: number, y: number] => {
   return [left + width / 2, top + height / 2]
 }
 
-/** An editor that hosts the card and the entries of the right-click menu as a composer does. */
+/** An editor that shows the card and provides the entries of the right-click menu, as a composer does. */
 const showHost = async (html: string) => {
   await page.viewport(700, 400)
   const events = recordCalls<[name: string, properties: Record<string, unknown>]>()

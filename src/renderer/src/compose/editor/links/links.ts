@@ -4,7 +4,7 @@ import { singlePasteUrl } from '#renderer/core/html/link-detection.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { elementAt } from '../element-at.ts'
 import { endsIndentedLine } from '../indented-line.ts'
-import { FONT_AND_EMPHASIS, nameFontAt } from '../inserted-font.ts'
+import { FONT_AND_EMPHASIS, writeFontAt } from '../inserted-font.ts'
 
 /** What the link card edits. The range covers the link, if there is one. */
 export type LinkEdit = Readonly<{ range: Range; anchor: HTMLAnchorElement | null }>
@@ -95,7 +95,7 @@ export const applyLinkToRange = (
   restoreSelection(editor, replaced)
   if (label || replaced.collapsed) {
     const link = `<a href="${escapeHtml(url)}">${escapeHtml(label || url)}</a>`
-    const html = nameFontAt(replaced.startContainer, editor, link, FONT_AND_EMPHASIS)
+    const html = writeFontAt(replaced.startContainer, editor, link, FONT_AND_EMPHASIS)
     const inserted = endsIndentedLine(replaced) ? `<div>${html}</div>` : html
     editor.ownerDocument.execCommand('insertHTML', false, inserted)
   } else {

@@ -22,22 +22,22 @@ import { sanitizePastedColors } from '../../body/color-scrub.ts'
 import { findQuoteBoundary, isQuotedNode } from '../../body/quote-boundary.ts'
 import type { ComposerContext } from '../../composer-context.ts'
 import type { createFormatCommands } from '../../format/format-commands.ts'
-import { dropHeldPictures, holdsPictures } from '../../pictures/held-pictures.ts'
+import { dropHeldPictures, hasHeldPictures } from '../../pictures/held-pictures.ts'
 import { insertHtmlAtCaret } from '../../pictures/inline-images.ts'
 import { findSignature, unmarkSignatures } from '../../signatures/signature-placement.ts'
 import type { createBodyInput } from '../body-input.ts'
 import { removeIdleSpans } from '../idle-spans.ts'
-import { nameFontIn } from '../inserted-font.ts'
-import { removeLightInk } from '../light-ink.ts'
+import { writeFontIn } from '../inserted-font.ts'
+import { removeLightTextColors } from '../light-text-colors.ts'
 import { addLineAfterBox } from '../line-after-box.ts'
 import { rangeAtPoint } from '../links/link-placement.ts'
 import { applyLinkToRange, captureRangeIn, rangeForLinkEdit, restoreSelection } from '../links/links.ts'
 import { keepOuterBlanks } from './pasted-blanks.ts'
-import { writeOutEmoji } from './pasted-emoji.ts'
-import { writeOutHighlights } from './pasted-highlights.ts'
-import { leavePageLayout } from './pasted-layout.ts'
+import { replaceEmojiPictures } from './pasted-emoji.ts'
+import { replaceHighlights } from './pasted-highlights.ts'
+import { removePageLayout } from './pasted-layout.ts'
 import { endWithEmptyLine, isAtLineEnd, wrapLooseLines } from './pasted-lines.ts'
-import { leaveRestOfLink, takeRestOfLink } from './pasted-links.ts'
+import { appendRestOfLink, putCaretBeforeRestOfLink } from './pasted-links.ts'
 import { embedLocalPictures, removeLostPictures } from './pasted-pictures.ts'
 import { inlineStyleSheets } from './pasted-styles.ts'
 
@@ -78,16 +78,16 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     if (!body) return
     const caret = captureRangeIn(body)
     addLineAfterBox(content, caret !== null && isOnEmptyLine(caret, body))
-    const cutsLink = caret !== null && takeRestOfLink(body, caret, content)
+    const cutsLink = caret !== null && appendRestOfLink(body, caret, content)
     // Read again, since the selection may now include the rest of a link.
     const place = captureRangeIn(body)
     if (place && isAtLineEnd(body, place)) wrapLooseLines(content, place)
     const fallback = content.innerHTML
-    if (caret) nameFontIn(content, caret.startContainer, body)
+    if (caret) writeFontIn(content, caret.startContainer, body)
     removeIdleSpans(content)
     keepFirstNewlines(content)
     if (!document.execCommand('insertHTML', false, content.innerHTML)) insertHtmlAtCaret(body, fallback)
-    if (cutsLink) leaveRestOfLink(body)
+    if (cutsLink) putCaretBeforeRestOfLink(body)
     actions.onBodyInput()
   }
 
@@ -108,15 +108,15 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
     removeAiWriteMarks(content)
     const caret = editor.value && captureRangeIn(editor.value)
     const signature = editor.value && findSignature(editor.value)
-    if (signature && !(caret && holdsAll(caret, signature))) unmarkSignatures(content)
+    if (signature && !(caret && coversElement(caret, signature))) unmarkSignatures(content)
     inlineStyleSheets(content)
     if (!isCaretInQuote()) dropHeldPictures(content)
-    leavePageLayout(content)
-    writeOutEmoji(content)
-    writeOutHighlights(content)
+    removePageLayout(content)
+    replaceEmojiPictures(content)
+    replaceHighlights(content)
     const { colorsStripped: colors, backgroundsStripped: backgrounds } = sanitizePastedColors(content)
     if (colors > 0 || backgrounds > 0) track('compose_paste_colors_sanitized', { colors, backgrounds })
-    removeLightInk(content)
+    removeLightTextColors(content)
     convertForeignNewlines(content, html, transfer.getData('text/plain'))
     // The editing commands understand only a `br` as the end of a line.
     convertStyledNewlinesToBr(content)
@@ -128,7 +128,7 @@ export const createPasteAndDrop = ({ state, editor, actions }: ComposerContext<N
   useEventListener(editor, 'beforeinput', event => {
     const { inputType, dataTransfer } = event
     if (inputType !== 'insertFromDrop' || !dataTransfer || isCaretInQuote()) return
-    if (!holdsPictures(dataTransfer.getData('text/html'))) return
+    if (!hasHeldPictures(dataTransfer.getData('text/html'))) return
     event.preventDefault()
     insertContent(parseForeignHtml(dataTransfer))
   })
@@ -239,7 +239,7 @@ const extractDroppedFiles = ({
  * Whether the selection holds all text of the element. When everything is selected, the selection ends in the last
  * word, and not behind its element.
  */
-const holdsAll = (selection: Range, element: Element): boolean => {
+const coversElement = (selection: Range, element: Element): boolean => {
   const last = listTextNodes(element).findLast(({ data }) => data.trim() !== '')
   return (
     selection.comparePoint(element, 0) === 0 &&

@@ -4,7 +4,7 @@ import { getAttribute, selectAll, setAttribute } from '#renderer/core/html/dom-a
  * Replaces `mark` elements by styled text. The browser's editing commands leave a `mark` as it is, so its colour could
  * not be removed.
  */
-export const writeOutHighlights = (content: HTMLElement): void => {
+export const replaceHighlights = (content: HTMLElement): void => {
   for (const mark of selectAll(content, 'mark')) {
     const text = document.createElement('span')
     const ownStyle = getAttribute(mark, 'style') ?? ''

@@ -20,13 +20,13 @@ const PLACE = ['position', 'inset', 'top', 'right', 'bottom', 'left', 'z-index']
 const HEIGHT = ['height', 'max-height', '-webkit-line-clamp']
 
 /** Call it after the style sheets have been written into the elements. */
-export const leavePageLayout = (content: HTMLElement): void => {
+export const removePageLayout = (content: HTMLElement): void => {
   unwrapParagraphs(content)
   unwrapListItems(content)
   for (const element of listElements(content)) {
     if (element instanceof HTMLTableElement) {
       removeHiddenColumns(element)
-      leaveHiddenRows(element)
+      shortenMergedCells(element)
     }
     if (isHidden(element)) {
       removeElement(element)
@@ -108,7 +108,7 @@ const findColumns = (table: HTMLTableElement): ReadonlyMap<HTMLTableCellElement,
  * Shortens merged cells by the hidden rows that they cover. Without those rows they would reach further down and push
  * others aside. A cell that begins in a hidden row moves to the next one.
  */
-const leaveHiddenRows = (table: HTMLTableElement): void => {
+const shortenMergedCells = (table: HTMLTableElement): void => {
   const rows = [...table.rows]
   if (!rows.some(isHidden)) return
   const columns = findColumns(table)

@@ -3,14 +3,14 @@
 
 import { AI_WRITE_BLOCK_CONTENT_SELECTOR } from '../../ai-write/marks.ts'
 import { elementAt } from '../element-at.ts'
-import { EMPHASIS, nameFontIn } from '../inserted-font.ts'
+import { EMPHASIS, writeFontIn } from '../inserted-font.ts'
 import { captureRangeIn, restoreSelection } from '../links/links.ts'
 
 /**
  * Appends the rest of the link at `place` to `content`, as a link of its own, and selects the old text. Answers whether
  * there was any.
  */
-export const takeRestOfLink = (editor: HTMLElement, place: Range, content: HTMLElement): boolean => {
+export const appendRestOfLink = (editor: HTMLElement, place: Range, content: HTMLElement): boolean => {
   const link = elementAt(place.commonAncestorContainer)?.closest('a[href]')
   // For whole lines the browser does this itself.
   const isWithinLine = content.querySelector(AI_WRITE_BLOCK_CONTENT_SELECTOR) === null
@@ -24,7 +24,7 @@ export const takeRestOfLink = (editor: HTMLElement, place: Range, content: HTMLE
   const restOfLink = link.cloneNode() as Element
   restOfLink.append(words)
   // Bold text around the link ends before what is pasted.
-  nameFontIn(restOfLink, link, editor, EMPHASIS)
+  writeFontIn(restOfLink, link, editor, EMPHASIS)
   content.append(restOfLink)
   const replaced = place.cloneRange()
   replaced.setEnd(rest.endContainer, rest.endOffset)
@@ -33,7 +33,7 @@ export const takeRestOfLink = (editor: HTMLElement, place: Range, content: HTMLE
 }
 
 /** Puts the caret before the rest of the link, once all of it is in the text. */
-export const leaveRestOfLink = (editor: HTMLElement): void => {
+export const putCaretBeforeRestOfLink = (editor: HTMLElement): void => {
   const caret = captureRangeIn(editor)
   const before = caret?.startContainer.childNodes[caret.startOffset - 1]
   const link = elementAt(caret?.startContainer)?.closest('a') ?? before

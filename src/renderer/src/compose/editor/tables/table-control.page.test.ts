@@ -10,13 +10,13 @@ import { navigateComposeTable } from './tables.ts'
 const trigger = page.getByRole('button', { name: 'Table', exact: true })
 const panel = page.getByRole('dialog', { name: 'Table' })
 
-/** Its empty first line is where the browser would rather put a changed table. */
+/** The signature begins with an empty line, into which the browser would put a changed table. */
 const SIGNATURE = '<div id="vedovud-signature"><br>Ada</div>'
 
 const openedAddresses = recordCalls<[address: string]>()
 let changeCount: number
 
-/** An editor below the control, wired as the composer wires them. The caret stands in the element marked `id="at"`. */
+/** An editor below the control, connected as in the composer. The caret stands in the element marked `id="at"`. */
 const write = (html: string, dir = 'ltr'): HTMLElement => {
   changeCount = 0
   const editor = shallowRef<HTMLElement | null>(null)
@@ -41,7 +41,7 @@ const write = (html: string, dir = 'ltr'): HTMLElement => {
   return body
 }
 
-/** "#a #b / c |" is a header row above a row whose empty second cell has the caret. */
+/** Builds a table from a text: "#a #b / c |" is a header row above a row whose empty second cell has the caret. */
 const toHtml = (grid: string): string => {
   const rows = grid.split(' / ').map(row => {
     const cells = row.split(' ').map(cell => {

@@ -12,7 +12,7 @@ const manager = page.getByRole('dialog', { name: 'Rules of the check' })
 const button = (name: string | RegExp) => manager.getByRole('button', { name, exact: true })
 const uses = (title: string) => manager.getByRole('checkbox', { name: `Use the rule “${title}”` })
 
-/** The stored rules, with so many of the user's own. */
+/** The stored rules, with this number of the user's own. */
 const storedRules = (customCount: number) => {
   const customRules = Array.from({ length: customCount }, (_, index) => ({
     ...customRule,
@@ -71,7 +71,7 @@ test('a rule is written and saved by keyboard, and only once nothing is missing'
   await button('Add rule').click()
   const name = manager.getByRole('textbox', { name: 'Name' })
   await expect.element(name).toHaveFocus()
-  // Its name is selected.
+  // The name of the new rule is selected.
   await userEvent.keyboard('{Delete}')
   await expect.element(manager.getByText('Something is missing in “New rule”.')).toBeVisible()
   for (const needsRules of ['Save', 'Try on sent mail'])
@@ -113,7 +113,7 @@ test('the original of a built-in rule comes back with its switch, and all rules 
 test('no more rules can be added than the server takes, until one is removed', async () => {
   await showManager(MAX_SEND_CHECK_CUSTOM_RULES)
   await expect.element(button('Add rule')).toBeDisabled()
-  // The last one would open below the end of the list.
+  // The texts of the last rule would open below the end of the list.
   button('Add rule').element().scrollIntoView({ block: 'end' })
   await button(`Edit: Own ${MAX_SEND_CHECK_CUSTOM_RULES - 1}`).click()
   const words = manager.getByRole('textbox', { name: 'Question about the message' })

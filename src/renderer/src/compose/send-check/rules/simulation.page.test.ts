@@ -49,7 +49,7 @@ const run = {
   accountErrors: [{ account: 'studio@mail.example', reason: 'timeout' }],
 }
 
-/** The stored rules find a file missing; the changed ones find three other things, all in one line. */
+/** The stored rules find that a file is missing; the changed ones find three other things, all in one line. */
 const evaluate = ({
   itemId,
   settings: rules,

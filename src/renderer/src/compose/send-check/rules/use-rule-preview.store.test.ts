@@ -44,7 +44,7 @@ test.for(['a change', 'a sign-out'] as const)('%s ends a running preview on the 
   if (cause === 'a change') change({ subject: 'Oak' })
   else signOut()
   expect(preview.busy.value).toBe(false)
-  // Although the server holds its answer.
+  // This ends although the server still holds its answer.
   await running
   held.resolve()
   expect([preview.result.value, preview.error.value]).toEqual([null, null])

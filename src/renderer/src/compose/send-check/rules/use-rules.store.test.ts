@@ -92,7 +92,7 @@ test('rules without words, or too long together, are not sent', async () => {
   expect([rules.valid.value, await rules.save()]).toEqual([false, false])
   question.instructions = instructions
   expect(rules.valid.value).toBe(true)
-  // Two bytes each: every field is within its own limit.
+  // Each letter has two bytes, so every field is within its own limit.
   for (const id of ['sender', 'recipient', 'attachment', 'reply_all', 'placeholder'])
     rules.find(id).question.instructions = 'ä'.repeat(6000)
   expect([rules.valid.value, await rules.save()]).toEqual([false, false])

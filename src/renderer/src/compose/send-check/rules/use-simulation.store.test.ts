@@ -24,7 +24,7 @@ const openSimulation = async () => {
     settings,
     withoutAttachments: { ...settings, overrides: { attachment: { enabled: false, question: null } } },
     countChecks: () => world.backend.requests.to(EVALUATE).length,
-    /** Checks wait until it is called. */
+    /** Makes all checks wait until the returned function is called. */
     hold() {
       const { promise, resolve } = Promise.withResolvers<void>()
       world.backend.faults.plan(EVALUATE, { heldUntil: promise }, 3)
@@ -55,7 +55,7 @@ test('a hundred messages are checked three at a time, and a review before a send
 
   simulation.invalidate()
   await simulation.compare(settings)
-  // The stored rules have been tried already.
+  // The stored rules were tried in the first run.
   expect(countChecks()).toBe(200)
   expect(countFindings(simulation)).toBeGreaterThan(withFewerRules)
 })
@@ -72,7 +72,7 @@ test('what is cancelled stops at once, and only the missing checks are made late
   const abandoned = simulation.compare(settings, true)
   await backend.requests.waitFor(EVALUATE, 11)
   simulation.cancel()
-  // Although the server holds its answer.
+  // This ends although the server still holds its answer.
   await abandoned
   release()
   expect([simulation.busy.value, simulation.phases.value.size, simulation.error.value]).toEqual([

@@ -1,7 +1,7 @@
 // Deletes drafts that the user has discarded, or now sends from another account.
 
 import { nextTick } from 'vue'
-import { stillHoldsFiles } from '#renderer/compose/left-draft.ts'
+import { leavesFilesBehind } from '#renderer/compose/left-draft.ts'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
 import type { createListPosition } from '../list-position.ts'
 import type { createViewSwitch } from '../view-switch.ts'
@@ -27,7 +27,7 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
     session.pendingDirty = false
     if (session.successor) void abandon(session.successor, isReplaced)
     const composer = composerRef.value
-    if (isReplaced && composer && (await stillHoldsFiles(composer))) return
+    if (isReplaced && composer && (await leavesFilesBehind(composer))) return
     return discardServerDraft(mail, { ...session, isReplaced })
   }
 

@@ -1,7 +1,7 @@
 // Compares drafts, and converts them for the main process.
 
 import { buildRfcReplyHeaders } from '#renderer/compose/reply-headers.ts'
-import { groupIdOfAnswer } from '#renderer/compose/reply-recipients.ts'
+import { resolvePostGroupId } from '#renderer/compose/reply-recipients.ts'
 import { useSignatures } from '#renderer/compose/store/signature-store.ts'
 import { addrArraysEqual, composerIsUnedited } from '#renderer/compose/unedited-rule.ts'
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
@@ -150,7 +150,7 @@ const describeConversation = (
   return {
     threadId: origin?.threadId ?? null,
     conversationId: origin?.conversationId ?? null,
-    groupId: isReply || isStored ? groupIdOfAnswer(content, origin) : null,
+    groupId: isReply || isStored ? resolvePostGroupId(content, origin) : null,
     ...headers,
   }
 }

@@ -180,7 +180,7 @@ export type ComposerApi = Readonly<{
     arrival: Promise<readonly ComposeAttachmentRef[]>,
   ): Promise<void>
   /** Adds files that an earlier composer of the same draft has uploaded. */
-  takeUploadedFiles(files: readonly ComposeAttachmentRef[]): void
+  addUploadedFiles(files: readonly ComposeAttachmentRef[]): void
   /** Call it before the message becomes another draft: the server copies its files out of the one that it leaves. */
   copyFilesFromDraft(emailId: string): void
   /** Turns half-typed recipients into chips. Call it before the last save. */

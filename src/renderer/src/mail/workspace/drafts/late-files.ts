@@ -149,7 +149,7 @@ export const createLateFiles = (context: Context) => {
       }
       const shown = findOpenDraft()
       const present = shown && isSameDraft(shown.session, entry.latest.session) ? shown : entry.latest
-      if (present.session !== left.session) present.composer.takeUploadedFiles(files)
+      if (present.session !== left.session) present.composer.addUploadedFiles(files)
       if (changedId && present !== shown) turnIntoNewDraft(present, changedId)
       const draft = readUnsavedDraft(context, present)
       const isSaved = draft === null || (await actions.saveWithoutWaiting(draft))

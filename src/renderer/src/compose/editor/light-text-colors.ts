@@ -15,7 +15,7 @@ const WHITE = { r: 255, g: 255, b: 255 }
 const LOWEST_CONTRAST = 2
 
 /** Removes the colors, except on a background of their own. */
-export const removeLightInk = (content: HTMLElement): void => {
+export const removeLightTextColors = (content: HTMLElement): void => {
   const counts = { colorsStripped: 0, backgroundsStripped: 0 }
   const onPaint = new Set<Element | null>()
   for (const element of listElements(content)) {
