@@ -51,7 +51,7 @@ test.each([
   ['outlook', 'ann@mail.test', undefined],
   ['google', 'ann@mail.test', undefined],
   ['gmail', ' ', undefined],
-])('a reconnect link for "%s" and "%s" finds the mailbox %s', (platform, email, found) => {
+])('a reconnect link for "%s" and "%s" finds the account %s', (platform, email, found) => {
   const accounts = ['imap', 'gmail'].map(id => account({ id, platform: id, email: 'Ann@mail.test' }))
   accounts.push(account({ id: 'nameless', platform: 'gmail', email: '' }))
   expect(matchAccountForReconnect(accounts, email, platform)?.id).toBe(found)
@@ -62,11 +62,11 @@ test.each([
   ['microsoft', 'outlook', true],
   ['imap', null, true],
   ['teams', null, false],
-])('%s signs in with %s, and can make folders: %s', (platform, ...rules) => {
+])('%s signs in with %s, and can create folders: %s', (platform, ...rules) => {
   expect([mailProviderForAccount({ platform }), supportsFolderCreation({ platform })]).toEqual(rules)
 })
 
-test('what an account has: its folders at any depth, its unread mail, and an address that is not said twice', () => {
+test('an account knows its folders at any depth and its unread mail, and shows its address only once', () => {
   const inbox = {
     id: 'A1',
     wellKnownName: 'inbox',

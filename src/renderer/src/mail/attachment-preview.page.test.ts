@@ -77,7 +77,7 @@ const openPreview = (
 
 const press = (keys: string) => userEvent.keyboard(keys)
 
-test('a file that failed is read again when its turn comes or the network is back, and can be saved all the same', async () => {
+test('a file that failed is read again when the user returns to it or the network is back, and can be saved all the same', async () => {
   let isOnline = false
   const asked = openPreview([file('', { mimeType: 'text/plain', messageId: 'm0' }), file('b.txt')], () =>
     isOnline ? new TextEncoder().encode('Back') : null,
@@ -100,7 +100,7 @@ test('a double click saves a file once, and so does a key that is held down', as
   window.dispatchEvent(new KeyboardEvent('keydown', { key: 's', ctrlKey: true, repeat: true }))
   await press('{Control>}s{/Control}')
   expect(asked.saved).toHaveLength(2)
-  // On a Russian keyboard.
+  // The S key on a Russian keyboard.
   window.dispatchEvent(new KeyboardEvent('keydown', { key: 'ы', code: 'KeyS', ctrlKey: true }))
   await expect.poll(() => asked.saved).toHaveLength(3)
 })
@@ -129,7 +129,7 @@ test('paging back and forth reads each file once, and never shows the text or ti
   expect(asked.read).toEqual(['a.txt', 'b.txt'])
 })
 
-test('where people read from right to left, the left arrow leads on to the next file', async () => {
+test('in a language that is read from right to left, the left arrow shows the next file', async () => {
   openPreview([file('a.txt'), file('b.txt')])
   await speak('he-IL')
   await press('{ArrowLeft}')
@@ -143,7 +143,7 @@ test('a picture of a kind that the browser does not know is not said to have fai
   await expect.element(page.getByRole('alert')).toHaveTextContent('No preview for this kind of file')
 })
 
-test('a drawing that keeps the browser busy for ever keeps nobody from the next file', async () => {
+test('a drawing that keeps the browser busy for ever does not block the next file', async () => {
   const levels = [1, 2, 3, 4, 5, 6, 7, 8, 9].map(
     level => `<g id="a${level}">${`<use href="#a${level - 1}"/>`.repeat(10)}</g>`,
   )
@@ -166,7 +166,7 @@ test('no file is read that cannot be shown', async () => {
   expect(asked.read).toEqual([])
 })
 
-test('a PDF of the mailbox is saved by its viewer, or by us when it did not come', async () => {
+test('a PDF from a message is saved by its viewer, or by our own button when it did not load', async () => {
   openPreview([file('x.pdf', { size: 100 * 2 ** 20 })])
   const frame = page.getByTestId('attachment-preview-pdf-frame')
   await expect.element(frame).toHaveAttribute('src', expect.stringMatching(/^https:\/\/preview\..*\/x\.pdf$/))
@@ -183,7 +183,7 @@ test('a PDF of the mailbox is saved by its viewer, or by us when it did not come
   await expect.element(save).toBeVisible()
 })
 
-test('HTML that calls itself a PDF is shown as one, and a page shows as its source', async () => {
+test('a PDF that is declared as HTML is opened as a PDF, and a web page is shown as its source', async () => {
   const html = '<script>parent.hacked = true</script>'
   const types: string[] = []
   const createUrl = URL.createObjectURL
@@ -219,7 +219,7 @@ test('a drawing shows also when its sender has called it XML', async () => {
   await expect.poll(() => document.querySelector('iframe')?.title).toBe('plan.svg')
 })
 
-test('a drawing whose styles nest without end shows without them, and leaves the window standing', async () => {
+test('a drawing whose styles are nested too deep is shown without them and does not crash the window', async () => {
   const sheet = `<style>${'a{'.repeat(50_000)}</style>`
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20">${sheet}</svg>`
   openPreview([file('plan.svg')], () => new TextEncoder().encode(drawing))
@@ -251,7 +251,7 @@ test('Escape closes the menu of applications first and the window second', async
   expect(asked.closed).toBe(1)
 })
 
-test('a window that was told nothing says so', async () => {
+test('a window that was opened without any files says so', async () => {
   showComponent(AttachmentPreviewApp)
   await expect.element(page.getByText('There is no file to show here.', { exact: false })).toBeVisible()
 })

@@ -9,7 +9,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import EmailDetailWindow from './email-detail-window.vue'
 
-/** `closings` says for each try of the window to close whether the dialog was still there. */
+/** `closings` has an entry for each time the window tried to close: whether the dialog was still open. */
 const openWindow = (dialog: Locator, ...plugins: Plugin[]) => {
   const closings: string[] = []
   const { push } = openPageBridge(
@@ -37,7 +37,7 @@ const openWindow = (dialog: Locator, ...plugins: Plugin[]) => {
   return { push, closings }
 }
 
-test('the window of a message that has gone stays until the user is done with forwarding it', async () => {
+test('the window of a message that was deleted stays open while the user forwards it', async () => {
   const dialog = page.getByRole('dialog', { name: 'Forward to Dezarud' })
   const { push, closings } = openWindow(dialog)
   await page.getByRole('button', { name: 'Forward', exact: true }).click()
@@ -48,7 +48,7 @@ test('the window of a message that has gone stays until the user is done with fo
   await expect.poll(() => closings).toEqual(['afterwards'])
 })
 
-test('it also stays until the user is done with its meeting', async () => {
+test('it also stays open while the user adds its meeting', async () => {
   const done = page.getByRole('button', { name: 'Done' })
   const port: MailTodoPort = {
     findScheduleSuggestion: () => ({ todo: { id: 'todo' }, scheduleCalendar: {} }),
@@ -68,7 +68,7 @@ test('it also stays until the user is done with its meeting', async () => {
   await expect.poll(() => closings).toEqual(['afterwards'])
 })
 
-test('a message to the guest of a meeting leaves from the mailbox of the meeting', async () => {
+test('a message to a guest of a meeting is sent from the account of the meeting', async () => {
   const requests: unknown[] = []
   openPageBridge(
     {

@@ -33,7 +33,7 @@ const opened = (id: string, fields: Partial<EmailRow> = {}): IpcResult<EmailOpen
   },
 })
 
-/** A screen with one button, which has the focus, below the modal. `answer` ends the reading of a message. */
+/** Opens the dialog over a screen with one focused button. `answer` ends the read of a message. */
 const openScreen = async (...plugins: Plugin[]) => {
   const reads = new Map<string, PromiseWithResolvers<IpcResult<EmailOpenResponse>>>()
   const readMarks = recordCalls()
@@ -89,7 +89,7 @@ test('only the latest message shows and is marked read, and one that fails loads
   await expect.poll(() => marked).toEqual([[mark]])
 })
 
-test('each Escape closes one layer, also from inside the message, and Tab goes round in it', async () => {
+test('each Escape closes one layer, also from inside the message, and Tab stays in the dialog', async () => {
   const { below, request, answer } = await openScreen()
   await request('m1')
   answer('m1')
@@ -114,7 +114,7 @@ test('each Escape closes one layer, also from inside the message, and Tab goes r
   expect(snapshotContext().has('mail.reader.open')).toBe(false)
 })
 
-test('its files are in reach, and an answer or a message to somebody is asked of the mail screen', async () => {
+test('its files can be opened, and replies and new messages are written on the mail screen', async () => {
   const { request, answer, emails } = await openScreen()
   await request('m1')
   answer('m1', opened('m1', { attachments: [PLAN] }))
@@ -133,7 +133,7 @@ test('its files are in reach, and an answer or a message to somebody is asked of
   await expect.element(modal).not.toBeInTheDocument()
 })
 
-test('a note for the team chat stays, with the focus, when something else closes the message', async () => {
+test('a note for the team chat stays open and focused when another screen would close the message', async () => {
   const { request, answer } = await openScreen()
   await request('m1')
   answer('m1')
@@ -151,7 +151,7 @@ test('a note for the team chat stays, with the focus, when something else closes
   await expect.element(modal).not.toBeInTheDocument()
 })
 
-test('what is written about its meeting stays, too', async () => {
+test('a form for its meeting stays open, too', async () => {
   const port: MailTodoPort = {
     findScheduleSuggestion: () => ({ todo: { id: 'todo' }, scheduleCalendar: {} }),
     ensureTodosLoaded() {},

@@ -4,7 +4,7 @@ import { failureOf, openList } from '#tests/support/store/open-list.ts'
 import { askFirstReads } from './first-reads.ts'
 import { useEmailStore } from './store/email/email-store.ts'
 
-/** A window that has shown an inbox opens again. */
+/** Opens a window again that has shown an inbox. */
 const openAgain = async () => {
   const { main, store, folder } = await openList()
   store.activeFolderKey = 'inbox'
@@ -13,7 +13,7 @@ const openAgain = async () => {
   const countReads = () => [main.callsOf('listAccounts').length, main.callsOf('listFromCache').length]
   return {
     main,
-    /** How often the screen reads accounts and inbox by itself. */
+    /** Returns how often the screen itself reads the accounts and the inbox. */
     async showInbox() {
       const before = countReads()
       const reopened = useEmailStore()
@@ -25,7 +25,7 @@ const openAgain = async () => {
   }
 }
 
-test('a window shows what was read before its screen was there, once', async () => {
+test('a window uses the data that was read before its screen was ready, once', async () => {
   const { main, showInbox } = await openAgain()
   await askFirstReads()
   expect(await showInbox()).toEqual([0, 0])
@@ -33,7 +33,7 @@ test('a window shows what was read before its screen was there, once', async () 
   expect(await showInbox()).toEqual([1, 1])
 })
 
-test('an inbox that is opened only after another folder is read anew', async () => {
+test('an inbox that is opened after another folder is read again', async () => {
   const { showInbox } = await openAgain()
   await askFirstReads()
   const reopened = useEmailStore()
@@ -44,7 +44,7 @@ test('an inbox that is opened only after another folder is read anew', async () 
   expect(await showInbox()).toEqual([1, 1])
 })
 
-test('it reads anew after a failure, a push of newer accounts and a sign-out', async () => {
+test('the screen reads the data itself after a failure, a push of newer accounts and a sign-out', async () => {
   const { main, showInbox } = await openAgain()
   const stops = (['listAccounts', 'listFromCache'] as const).map(read =>
     main.intercept(read, () => failureOf('mailbox_not_open')),

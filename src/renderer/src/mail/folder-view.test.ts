@@ -71,7 +71,7 @@ test.each([
   ])
 })
 
-test('two spam folders of one IMAP mailbox are told apart by their names', () => {
+test('two spam folders of one IMAP account keep their own names', () => {
   const junk = folder('Junk', { wellKnownName: 'junkemail' })
   const labelsOf = (...more: readonly Folder[]) =>
     [junk, ...more].map(({ id }) => labelForFolderId({ folders: { primary: [junk], more } }, id, t))
@@ -79,7 +79,7 @@ test('two spam folders of one IMAP mailbox are told apart by their names', () =>
   expect(labelsOf(folder('Bills'))).toEqual(['<mail.folders.spam>', 'Bills'])
 })
 
-test('all accounts are marked read only in the folders that allow it, and that one of them has', () => {
+test('mark all read in all accounts is offered only for folders that allow it and that an account has', () => {
   const accounts = [{ folders: { primary: [folder('INBOX'), folder('SENT')] } }, {}]
   const targets = (['inbox', 'sent', 'spam'] as const).map(key => aggregateMarkAllReadTarget(accounts, key))
   expect(targets).toEqual([{ kind: 'aggregate', folderKey: 'inbox', accountCount: 1 }, null, null])

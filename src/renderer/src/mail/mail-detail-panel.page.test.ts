@@ -51,7 +51,7 @@ const file = (id: string, fields: Partial<EmailAttachment> = {}): EmailAttachmen
 const people = (count: number): string[] =>
   Array.from({ length: count }, (_, index) => `Person ${index} <p${index}@example.com>`)
 
-/** Returns the panel's properties, for the test to change. */
+/** Returns the panel's properties, which the test can change. */
 const showPanel = (given: PanelProps, ...plugins: Plugin[]) => {
   const props: { -readonly [Name in keyof PanelProps]: PanelProps[Name] } = shallowReactive({ ...given })
   showComponent(
@@ -95,7 +95,7 @@ test('loading and a failure hide the message that the host still holds', async (
   Object.assign(props, { loading: true, error: null })
   await expect.element(page.getByRole('status', { name: 'Loading the message' })).toBeVisible()
   props.loading = false
-  // The keyboard goes on in the text.
+  // The keyboard focus moves into the text.
   const hasTextFocus = () => document.activeElement?.matches('.body-frame')
   await expect.poll(hasTextFocus).toBe(true)
 
@@ -111,7 +111,7 @@ test('loading and a failure hide the message that the host still holds', async (
   await expect.poll(hasTextFocus).toBe(true)
 })
 
-test('a message that did not load is asked for again by itself, less and less often. Each begins anew', async () => {
+test('a message that did not load is requested again by itself, less and less often, and each message starts with the first pause', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const onRetry = vi.fn()
@@ -173,7 +173,7 @@ test.each(['en-US', 'ar-EG'] as const)('a crowded message fits the narrowest pan
   expectNoOverlap()
 })
 
-test('the next message is read on by keyboard where the last one was', async () => {
+test('the keyboard focus stays in the text when the next message opens', async () => {
   const props = showPanel({ detail: email() })
   await waitForBody()
   const last = document.querySelector<HTMLIFrameElement>('.body-frame')
@@ -185,7 +185,7 @@ test('the next message is read on by keyboard where the last one was', async () 
   expect(frameDocument()?.body.textContent).toContain('Next')
 })
 
-test('whoever reads a message by keyboard goes on when it is drawn anew', async () => {
+test('the keyboard focus stays in the text when the message is drawn again', async () => {
   const props = showPanel({ detail: email({ htmlBody: '<p>Plan</p>' }) })
   await waitForBody()
   const last = document.querySelector<HTMLIFrameElement>('.body-frame')
@@ -281,7 +281,7 @@ test('files stand below a short text and open, unless they are pending or the me
   expect(previews).toHaveLength(2)
   expect(document.querySelector('.att-download-btn')).toBeNull()
 
-  // The text shows the last of four pictures that have the same Content-ID. One of the others is its copy.
+  // The text shows the last of four pictures with the same Content-ID. One of the others is a copy of it.
   const others = ['first', 'second'].map(id => ({ ...picture, id, filename: `${id}.png` }))
   const namesakes = [{ ...picture, id: 'copy' }, ...others]
   props.detail = email({ attachments: [...namesakes, ...attachments], htmlBody: '<img src="cid:logo">' })
@@ -308,7 +308,7 @@ test('all files of a message show where its text leaves room, and at a long text
   expect(boxOf('.attachment-strip').bottom).toBeLessThanOrEqual(boxOf('.mail-detail').bottom)
 })
 
-test('offers the actions that its host answers, and hands it the links to people', async () => {
+test('the panel offers the actions that its host handles, and passes mailto links to it', async () => {
   const { links } = openBridge()
   const [onReplyAll, onSummarize, onComposeTo, onForwardToDezarud] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()]
   const htmlBody =
@@ -337,12 +337,12 @@ test('offers the actions that its host answers, and hands it the links to people
   clickInBody('#me[data-vdv-mention-me]')
   clickInBody('#share')
   clickInBody('#broken')
-  // The middle button follows a link, too; the others have work of their own.
+  // The middle button follows a link too; the other buttons do not.
   for (const pressed of [1, 2, 3])
     frameDocument()
       ?.querySelector('#web')
       ?.dispatchEvent(new MouseEvent('auxclick', { button: pressed, bubbles: true, cancelable: true }))
-  // The second half of a double click.
+  // The second click of a double click.
   frameDocument()
     ?.querySelector('#web')
     ?.dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))
@@ -353,7 +353,7 @@ test('offers the actions that its host answers, and hands it the links to people
   ])
 })
 
-test('the rest of the conversation stands around the open message, without drafts and strangers', async () => {
+test('the rest of the conversation is shown around the open message, without drafts and messages of other conversations', async () => {
   const onOpenMessage = vi.fn()
   const member = (id: string, day: number, fields: Partial<EmailRow> = {}) =>
     email({ id, snippet: id, date: `2026-03-${day}T08:00:00Z`, ...fields })
@@ -376,7 +376,7 @@ test('the rest of the conversation stands around the open message, without draft
   expect(onOpenMessage.mock.calls).toEqual([[thread[0]]])
 })
 
-test('a meeting that is being added keeps its form over a change of message, and marks only its own', async () => {
+test('the form for a meeting stays open when the message changes, and marks only its own meeting as added', async () => {
   let modal: ComponentPublicInstance | undefined
   const port: MailTodoPort = {
     findScheduleSuggestion: ({ messageId }) => ({ todo: { id: `todo-${messageId}` }, scheduleCalendar: {} }),
@@ -409,7 +409,7 @@ test('a meeting that is being added keeps its form over a change of message, and
   await expect.element(page.getByText('The form')).not.toBeInTheDocument()
 })
 
-test('what is written about a meeting stays when another message opens', async () => {
+test('text in the form for a meeting stays when another message opens', async () => {
   const port: MailTodoPort = {
     findScheduleSuggestion: ({ messageId }) => ({ todo: { id: `todo-${messageId}` }, scheduleCalendar: {} }),
     ensureTodosLoaded() {},

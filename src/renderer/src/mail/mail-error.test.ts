@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { MailIpcError, reconnectFailureKey, unwrap } from './mail-error.ts'
 
-test('null and false are answers, absent data is a failure', () => {
+test('null and false count as data, and absent data is a failure', () => {
   for (const data of [null, false, 0]) expect(unwrap({ success: true, data }, 'send')).toBe(data)
   for (const answer of [{ success: true }, { success: false }, undefined])
     expect(() => unwrap(answer as IpcResult<unknown>, 'send')).toThrow(
@@ -10,7 +10,7 @@ test('null and false are answers, absent data is a failure', () => {
     )
 })
 
-test('a failure keeps what screens act on', () => {
+test('an error keeps the fields that screens act on', () => {
   const error = {
     message: 'No',
     code: 'reconnect-unsupported',

@@ -7,7 +7,7 @@ import { failureOf } from '#tests/support/store/open-list.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useMail } from './mail-facade.ts'
 
-test('a failed change throws, but a failed batch answers its envelope', async () => {
+test('a failed change throws, but a failed batch returns its envelope', async () => {
   const main = openStores(await openQuietMailbox())
   for (const name of ['markRead', 'markReadBatch'] as const) main.intercept(name, () => failureOf('refused'))
   const message = { emailId: 'm1', accountId: 'gmail-a' }
@@ -21,7 +21,7 @@ test('a send is timed, also when it fails', async () => {
   expect(perfSpan.aggregator.drain()).toMatchObject([{ name: 'mail.send', count: 1 }])
 })
 
-test('adding a mailbox starts the funnel of a further one, and of the first when no list is to be had', async () => {
+test('adding an account is reported as a further one, and as the first when the list cannot be read', async () => {
   const main = openStores(await openQuietMailbox())
   for (const name of ['addAccount', 'connectImapSmtp'] as const)
     main.intercept(name, () => failureOf('refused'))

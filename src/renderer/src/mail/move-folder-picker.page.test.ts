@@ -54,7 +54,7 @@ test('a search finds folders by name, label and path, and the keys choose among 
   expect(events).toEqual(['select Alpha', 'close'])
 })
 
-test('a search shows also the end of a long path, which tells two folders apart', async () => {
+test('a search also shows the end of a long path, which distinguishes two folders', async () => {
   const children = [exampleFolder('Contracts 2025'), exampleFolder('Contracts 2026')]
   const { search } = showPicker([exampleFolder('Correspondence with the building authority', { children })])
   await search.fill('contracts')

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { resolveEmailAccount } from './resolve-email-account.ts'
 
-test('a mail is found in the mailbox that has cached it, and an address of two mailboxes is counted', async () => {
+test('the account of an e-mail is the one that has cached it, and an address of two accounts is reported as ambiguous', async () => {
   const { gmail, outlook, store, main, sync, settle } = await openWorkspace()
   await settle()
   const { id: messageId } = outlook.deliver({ subject: 'Plan' })

@@ -38,7 +38,7 @@ test.each([
   expect(messageCarriesFiles(email)).toBe(carriesFiles)
 })
 
-test('a picture is told by its size, by its name only without one', () => {
+test('a picture is identified by its size, and by its name only without a size', () => {
   const countKeys = (...parts: EmailAttachment[]) => new Set(parts.map(threadEntryDedupeKey)).size
   expect([
     countKeys(logo('a'), logo('b')),

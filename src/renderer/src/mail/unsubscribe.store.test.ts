@@ -40,7 +40,7 @@ test.each([
   expect(useAppToast().toasts.value[0]?.text).toBe(text)
 })
 
-test('the next list can be left before the last one has answered', async () => {
+test('the user can unsubscribe from the next list before the previous one has answered', async () => {
   const answer = Promise.withResolvers<object>()
   const unsubscribe = vi.fn((_message: unknown) => answer.promise)
   vi.stubGlobal(BRIDGE_GLOBAL, { mail: { unsubscribe } })
@@ -62,7 +62,7 @@ test.each([
   ['?subject=&body=', 'unsubscribe', 'unsubscribe'],
   ['', 'unsubscribe', 'unsubscribe'],
 ])(
-  'a list that wants a message gets one from the address on it, with a text: "%s"',
+  'a list that wants a message gets one from the subscribed address, with a text: "%s"',
   async (query, subject, body) => {
     const url = `mailto:leave@news.example${query}`
     const fill = { subject, body, accountId: 'a' }

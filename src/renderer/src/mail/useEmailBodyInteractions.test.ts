@@ -4,7 +4,7 @@ import { buildInlineAttachmentMaps } from './useEmailBodyInteractions.ts'
 
 const PART = { filename: '', mimeType: 'image/png', size: 5, isInlineFromApi: true }
 
-test('the maps hold the referenced parts, the later of two, and the post of a group', () => {
+test('the maps contain the parts that the text refers to: of two with one Content-ID the later one, also in a group post', () => {
   const maps = buildInlineAttachmentMaps({
     id: 'mail',
     accountId: 'account',
@@ -26,7 +26,7 @@ test('the maps hold the referenced parts, the later of two, and the post of a gr
   })
 })
 
-test('a picture without a type shows in the text; one that no browser draws can still be downloaded', () => {
+test('a picture without a type shows in the text; one that no browser can show can still be downloaded', () => {
   const part = { ...PART, mimeType: 'application/octet-stream' }
   const { images, downloads } = buildInlineAttachmentMaps({
     id: 'mail',

@@ -29,9 +29,9 @@ const showDraggable = async () => {
   return {
     ...list,
     drag,
-    /** Null when the line does not let itself be dragged. */
+    /** Returns null when the line cannot be dragged. */
     startDrag(key: string) {
-      // A busy machine removes those of earlier drags late.
+      // A busy machine removes the images of earlier drags late.
       const earlierImages = document.querySelectorAll('.drag-image').length
       const dataTransfer = new DataTransfer()
       const start = new DragEvent('dragstart', { dataTransfer, bubbles: true, cancelable: true })
@@ -56,7 +56,7 @@ test('a line carries its message, its conversation or the selection around it', 
   await frames()
   const dragged = ['a b', 'INBOX', undefined, '2 messages']
   expect(startDrag('row:b')).toEqual(dragged)
-  // Two mailboxes may have no folder in common. A single one is all there is.
+  // With two accounts the selected messages may have no common folder. With one they always have.
   const { accounts, activeAccountId } = store
   store.activeAccountId = null
   expect(startDrag('row:b')).toEqual(dragged)

@@ -23,7 +23,7 @@ const showList = async (folder: EmailRow[]) => {
     click: (id: string, ...modifiers: ('Shift' | 'Control')[]) =>
       userEvent.click(list.line(`row:${id}`), { modifiers }),
     check: (key: string) => userEvent.click(checkbox(key)),
-    /** What an action would reach. */
+    /** The messages that an action would change. */
     selected(): string {
       list.events.length = 0
       list.api.bulkMarkRead(true)
@@ -89,7 +89,7 @@ test('a range also takes the messages of a closed conversation that lie below th
   await click('a', 'Shift')
   await expect.poll(selected).toBe('a1 a3 m0')
   expect(summary.value).toMatchObject({ count: 3, removableCount: 2 })
-  // The user's own answer stays read.
+  // The user's own reply stays read.
   api.bulkMarkRead(false)
   expect(events.at(-1)).toBe('bulk-mark-read a3 m0')
 })
@@ -141,14 +141,14 @@ test('a conversation is checked before its server has answered, which can only a
   server.threadsAnswered = answer.promise
   await click('m0')
   await check('row:a')
-  // Before, an action would have reached the open message.
+  // Checked at once, as an action would otherwise change the open message.
   await expect.poll(selected).toBe('a2 a3')
   folder.push(oldest)
   answer.resolve()
   await expect.poll(selected).toBe('a1 a2 a3')
 })
 
-test('checking a conversation of which only one message is here yet does not mark that as read', async () => {
+test('checking a conversation of which only one message is loaded does not mark that as read', async () => {
   const [newest, , oldest] = conversation('a', 20)
   if (!newest || !oldest) throw new Error('The conversation has no messages')
   const folder = [newest, ...singles(3)]
@@ -270,7 +270,7 @@ test('the list follows the end of a range that the keyboard extends', async () =
   await expect.poll(() => bottomOf(line('row:m20'))).toBeLessThanOrEqual(bottomOf(region))
 })
 
-test('select-all says that older mail is not covered, and its delete asks and deletes what it asked about', async () => {
+test('after select-all the list says that older mail is not selected, and a delete asks first and deletes exactly that selection', async () => {
   const { api, store, events, summary } = await showList(singles(150, { 7: { unread: true } }))
   api.selectAllLoaded()
   await frames()
@@ -291,7 +291,7 @@ test('select-all says that older mail is not covered, and its delete asks and de
   expect([events[0]?.split(' ').length, api.hasSelection()]).toEqual([101, false])
 })
 
-test('one click takes a conversation that was never opened out of a selection of all', async () => {
+test('one click deselects a conversation that was never opened after all were selected', async () => {
   const [newest, , oldest] = conversation('a', 20)
   if (!newest || !oldest) throw new Error('The conversation has no messages')
   const { api, store, check, checkbox, selected } = await showList([newest, ...singles(200), oldest])
@@ -302,7 +302,7 @@ test('one click takes a conversation that was never opened out of a selection of
   await expect.poll(selected).toMatch(/^m0 /)
 })
 
-test('at the end of a folder select-all says that the mail above the loaded rows is not covered', async () => {
+test('at the end of a folder the list says after select-all that the mail above the loaded rows is not selected', async () => {
   const { api, store, region, scrollTo, summary } = await showList(singles(900))
   await scrollTo(region.scrollHeight)
   await expect.poll(() => store.listHasMore).toBe(false)
@@ -343,7 +343,7 @@ test.for([
   expect([api.hasSelection(), document.querySelector('[role="alertdialog"]')]).toEqual([false, null])
 })
 
-test('the selection stays while its user scrolls far away, and loses only what has left the folder', async () => {
+test('the selection stays while the user scrolls far away, and loses only messages that have left the folder', async () => {
   const folder = singles(2000)
   const { api, store, check, click, selected, scrollTo, settle } = await showList(folder)
   const listsFirst = () => store.emails.some(({ id }) => id === 'm0')

@@ -6,13 +6,16 @@ import { frames, showExampleList } from '#tests/support/page/example-list.ts'
 const NEWEST_MS = Date.UTC(2020, 0, 1)
 const dateOf = (index: number) => NEWEST_MS - index * 60_000
 
-/** Of every five messages the first two are one conversation, so lines and positions never agree. */
+/**
+ * Of every five messages the first two are one conversation, so that the number of lines differs from that of
+ * messages.
+ */
 const createFolder = (count: number) =>
   Array.from({ length: count }, (_, index) =>
     exampleEmail(`m${index}`, dateOf(index), { threadId: `t${index % 5 === 1 ? index - 1 : index}` }),
   )
 
-test('what is on screen is compared again once the servers answer', async () => {
+test('the messages on screen are compared with the server again once the servers answer', async () => {
   const { reconciles, push } = await showExampleList(createFolder(20))
   await expect.poll(() => reconciles).toHaveLength(1)
   for (const state of ['offline', 'online'] as const) {
@@ -83,7 +86,7 @@ test('cached mail shows under the scrollbar while a server is slow with its olde
   }
 })
 
-test('new mail moves no line in view, also while the list is hidden, and shows to who waits at the top', async () => {
+test('new mail moves no line in view, also while the list is hidden, and appears when the user is at the top', async () => {
   const folder = createFolder(300)
   const { region, store, isHidden, places, scrollTo, settle } = await showExampleList(folder)
   const arrive = async (id: string, threadId: string) => {
@@ -132,7 +135,7 @@ test('a thousand new messages at once push out neither the lines in view nor the
   expect(summary.value?.count).toBe(500)
 })
 
-test('a failed page is not asked for over and over: the pager takes its place', async () => {
+test('a failed page is not requested over and over: a button takes its place', async () => {
   const { events, server, places, scrollTo, store } = await showExampleList(createFolder(300))
   server.isDown = true
   await scrollTo(3500)
@@ -145,7 +148,7 @@ test('a failed page is not asked for over and over: the pager takes its place', 
   expect(events).toEqual(['load-more scroll', 'load-more explicit_pager'])
 })
 
-test('who waits at the end sees older mail once a failed load has brought what was missing above', async () => {
+test('a user at the end of the list sees older mail once a failed load has brought what was missing above', async () => {
   const { events, server, scrollTo, store } = await showExampleList(createFolder(300))
   server.isDown = true
   await scrollTo(3500)
@@ -170,7 +173,7 @@ test('older mail that is due once the servers answer pushes no line out of view'
   expect([places(), store.loadMoreFailed]).toEqual([before, false])
 })
 
-test('a message that goes at the end of the loaded ones moves no line in view', async () => {
+test('removing the last loaded message moves no line in view', async () => {
   const folder = createFolder(1000)
   const { region, events, store, places, scrollTo, settle } = await showExampleList(folder)
   await scrollTo(region.scrollHeight / 2)
@@ -214,7 +217,7 @@ test('a reveal waits for its line and ends with it clear of the heading; a wheel
 })
 
 test('a message that opens inside its conversation is in view, and the keyboard goes on from it', async () => {
-  // However slow the frames are, the list goes on looking for the message.
+  // Without real time the list does not give up, however slow the frames are.
   vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const folder = createFolder(300)
@@ -253,7 +256,7 @@ test('the keyboard keeps its place in the list through scrolling, a jump and the
 test('the keyboard keeps its place when the lines are redrawn before the list hears of the scrolling', async () => {
   const { region, places, scrollTo } = await showExampleList(createFolder(300))
   await userEvent.tab()
-  // Just before the virtualiser looks where a scroll has come to rest, which it does after 150 ms.
+  // Scrolls on just before the list notices after 150 ms that the scrolling has ended.
   const scrollsOn = () => setTimeout(() => region.scrollTo({ top: 2500 }), 150)
   region.addEventListener('scroll', scrollsOn, { capture: true, once: true })
   await scrollTo(100)
@@ -262,7 +265,7 @@ test('the keyboard keeps its place when the lines are redrawn before the list he
   await expect.poll(() => places().some(({ key }) => key === focusedKey())).toBe(true)
 })
 
-test('a clicked line keeps the focus when an answer lifts its conversation to the top', async () => {
+test('a clicked line keeps the focus when a reply moves its conversation to the top', async () => {
   const folder = createFolder(5)
   const { line, places, settle, store } = await showExampleList(folder)
   await userEvent.click(line('row:t4'))
@@ -273,7 +276,7 @@ test('a clicked line keeps the focus when an answer lifts its conversation to th
   expect(document.activeElement).toBe(line('row:t4'))
 })
 
-test('after an answer the keys go on from the message that was open, also when it was read outside the list', async () => {
+test('after a reply the keys continue from the message that was open, also when it was read outside the list', async () => {
   const { api, store, line, settle } = await showExampleList(createFolder(5))
   store.markSelected(exampleEmail('m3', dateOf(3), { threadId: 't3' }))
   await settle()
@@ -289,7 +292,7 @@ test('after an answer the keys go on from the message that was open, also when i
   await expect.element(line('row:t3')).toHaveFocus()
 })
 
-test('settled scrolling reconciles the dates on screen once, and nothing in all accounts or out of sight', async () => {
+test('after scrolling the dates on screen are compared once, but not in the view of all accounts or while hidden', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const folder = Array.from({ length: 100 }, (_, index) => exampleEmail(`m${index}`, dateOf(index)))

@@ -49,7 +49,7 @@ test('the keyboard alone opens a conversation, walks its messages and closes it'
   })
 })
 
-test('the row of an open conversation leads from an answer that is being written back to the mail', async () => {
+test('Enter on the row of an open conversation leads from a reply that is being written back to the mail', async () => {
   const { events, store, members, settle } = await showConversations()
   await userEvent.tab()
   await userEvent.keyboard('{Enter}')
@@ -60,7 +60,7 @@ test('the row of an open conversation leads from an answer that is being written
   expect([members().length, events]).toEqual([3, ['select a3', 'select a3']])
 })
 
-test('an action by key means the line to which the arrows have led, also the next one when that has left', async () => {
+test('a key acts on the line to which the arrows have led, and then on the next one', async () => {
   const { api, events, store, line, settle, scrollTo } = await showConversations()
   const folders = { primary: [exampleFolder('INBOX')], more: [] }
   store.accounts = store.accounts.map(account => ({ ...account, folders }))
@@ -68,7 +68,7 @@ test('an action by key means the line to which the arrows have led, also the nex
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
   expect([api.actOnChosenLine('archive'), events]).toEqual([false, ['select old0']])
 
-  // A click that opens a conversation, or closes it, leaves the focus there, but nothing marks that line.
+  // A click that opens or closes a conversation leaves the focus on its line, but the user has not chosen that line.
   await userEvent.keyboard('{ArrowUp}')
   for (const _ of ['open', 'closed']) {
     await userEvent.click(line('row:a').querySelector('button') as HTMLElement)
@@ -79,7 +79,7 @@ test('an action by key means the line to which the arrows have led, also the nex
   await userEvent.keyboard('{ArrowDown}')
   expect(api.actOnChosenLine('archive')).toBe(true)
   await expect.poll(() => events.at(-1)).toBe('thread-archive b')
-  // A press that comes sooner than the list is read again means the next one too.
+  // A key press before the list is read again also applies to the next line.
   await expect.element(line('row:thread-old0')).toHaveFocus()
   store.emails = store.emails.filter(({ threadId }) => threadId !== 'b')
   await settle()
@@ -88,7 +88,7 @@ test('an action by key means the line to which the arrows have led, also the nex
   store.emails = store.emails.filter(({ id }) => id !== 'old2')
   await settle()
   await expect.element(line('row:thread-old3')).toHaveFocus()
-  // A draft cannot be archived: the next press still means it.
+  // A draft cannot be archived, so the focus stays on it.
   store.emails = store.emails.map(email => (email.id === 'old3' ? { ...email, isDraft: true } : email))
   await settle()
   api.actOnChosenLine('archive')
@@ -106,7 +106,7 @@ test('an action by key means the line to which the arrows have led, also the nex
   await userEvent.keyboard('{ArrowUp}{ArrowUp}')
   expect(api.findChosenEmail()).toBeNull()
 
-  // Scrolling takes the focus along, to a line that nobody has chosen.
+  // Scrolling moves the focus to a line that the user has not chosen.
   await userEvent.keyboard('{ArrowDown}{ArrowDown}')
   expect(api.findChosenEmail()?.id).toBe('a2')
   await scrollTo(400)
@@ -114,7 +114,7 @@ test('an action by key means the line to which the arrows have led, also the nex
   expect(api.findChosenEmail()).toBeNull()
 })
 
-test('the arrow that leads on in the text opens a conversation, and the other one closes it', async () => {
+test('the arrow in reading direction opens a conversation, and the other one closes it', async () => {
   const { members } = await showConversations()
   await userEvent.tab()
   for (const [locale, onwards, back] of [
@@ -150,7 +150,7 @@ test('a double click opens the message that was clicked, also when its first cli
   expect(events).toEqual(['expand-thread a', 'select b3', 'open-window b3'])
 })
 
-test('an open conversation among sent mail names who has answered', async () => {
+test('an open conversation among sent mail names the people who have replied', async () => {
   const ada = 'Ada <ada@mail.test>'
   const sent = ['question', 'reminder'].map((id, day) =>
     exampleEmail(id, day, { threadId: 't', from: ada, to: ['Ben <ben@mail.test>'] }),
@@ -179,7 +179,7 @@ test('closing a conversation does not go back to the message of an earlier click
   expect([members(), events]).toEqual([[], ['select old0']])
 })
 
-test('with nothing open, as after a closed answer, a click on an open conversation opens its newest message', async () => {
+test('with no open message, as after a closed reply, a click on an open conversation opens its newest message', async () => {
   const { api, events, line, members } = await showConversations()
   api.openThread('b')
   await frames()
@@ -218,7 +218,7 @@ test('odd mail stays inside its line, and markup stays text', async () => {
   expect(lines()[1]?.textContent).toContain('(No recipient)')
 })
 
-test('an empty list says why, and a failed one offers to try again', async () => {
+test('an empty list says why it is empty, and a failed one offers to try again', async () => {
   const { events, store } = await showExampleList([])
   const status = () => page.getByRole('status').query()?.textContent
   await expect.poll(status).toContain('No mail here')
@@ -241,7 +241,7 @@ test('an empty list says why, and a failed one offers to try again', async () =>
   await expect.element(page.getByRole('treegrid')).toHaveFocus()
 })
 
-test('an empty list of snoozed or scheduled mail speaks of no filter that narrows only folders', async () => {
+test('an empty list of snoozed or scheduled mail does not mention a filter that only applies to folders', async () => {
   const { store } = await showExampleList([])
   const status = () => page.getByRole('status').query()?.textContent
   store.$patch({ filterFlagged: true, activeFolderId: SNOOZED_FOLDER_ID })

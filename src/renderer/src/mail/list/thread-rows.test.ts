@@ -32,7 +32,7 @@ const opened = (...members: EmailRow[]): Conversations => ({
   openThreads: new Set(['t']),
 })
 
-test('rows stand by their latest sort time, each for its newest message', () => {
+test('rows are sorted by their latest sort time, and each shows its newest message', () => {
   const emails = [
     exampleEmail('alone', 50, { threadId: null }),
     member('first', 50),

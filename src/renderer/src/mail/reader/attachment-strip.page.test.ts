@@ -58,7 +58,7 @@ test('the menu of a file offers the applications for that file, and tells when o
   expect(opened).toMatchObject([{ messageId: 'm1', attachmentId: 'id of b.txt', appPath: '/apps/b.txt' }])
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
 
-  // Another file that opens says nothing about that one.
+  // Opening another file shows no error about the first one.
   await more.first().click()
   await page.getByRole('menuitem', { name: 'Viewer of a.txt' }).click()
   await expect.poll(() => opened).toHaveLength(2)

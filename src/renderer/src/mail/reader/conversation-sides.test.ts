@@ -10,14 +10,14 @@ const message = (id: string, day: number, messageId: string | null = null) => ({
   isDraft: false,
 })
 
-test('the open message stands once in its conversation, also after it has got another id there', () => {
+test('the open message appears once in its conversation, also after it has got another id there', () => {
   const first = message('first', 1)
   const open = message('sent', 2, '<sent@example.com>')
   const copy = message('copy', 3, 'sent@example.com')
   const last = message('last', 4)
   expect(splitConversation(open, [last, copy, first])).toEqual({ earlier: [first], later: [last] })
-  // Mail to oneself lies in two folders, and each is a message of its own.
+  // Mail to oneself lies in two folders, as two separate messages.
   expect(splitConversation(open, [copy, open, first])).toEqual({ earlier: [first], later: [copy] })
-  // Without a Message-ID nothing tells that two are the same.
+  // Without a Message-ID it is not known that two messages are the same.
   expect(splitConversation(message('sent', 2), [last, first])).toEqual({ earlier: [first], later: [last] })
 })

@@ -30,7 +30,7 @@ const open = (folders: readonly string[], folderId: string | null = null) => {
     openings,
     reads,
     answer: (index = 0, threadMessages: readonly EmailRow[] | null = null) => {
-      // Only a conversation comes with the folders of its messages.
+      // Only conversations contain the folders of their messages.
       const { folders: _, ...opened } = email
       openings[index]?.resolve({ email: opened, threadMessages } as EmailOpenResponse)
     },
@@ -68,7 +68,7 @@ test.each([null, 'INBOX'])('the window of a message from folder %s names all its
   expect(reader.ownFolderIds.value).toEqual(['INBOX'])
 })
 
-test('a folder that does not show the message is not the one that it can leave', async () => {
+test('the window stays open when its message leaves a folder that did not show it', async () => {
   const { mail, reader, reads, answer, leave } = open(['TRASH'], 'INBOX')
   mail.listOriginFolderMembers.mockResolvedValueOnce([])
   const loading = reader.load()
@@ -81,7 +81,7 @@ test('a folder that does not show the message is not the one that it can leave',
   await reader.refreshFromCache(OWN)
   expect(reader.gone.value).toBeNull()
   mail.listOriginFolderMembers.mockResolvedValue([])
-  // The user has cleared the stored mail: it came from the server, and is in no folder yet.
+  // The user has cleared the stored mail, so the message comes from the server and is in no folder yet.
   reads.push(
     () => emailIn(['TRASH']),
     () => {
@@ -111,7 +111,7 @@ test.each([
   expect(reader.gone.value).toBe(reason)
 })
 
-test('what arrives during the load counts once its folder is known', async () => {
+test('pushes during the load are handled once the folder is known', async () => {
   const { mail, reader, answer, leave } = open(['INBOX'])
   const members = Promise.withResolvers<EmailRow[]>()
   mail.listThreadMessages.mockReturnValueOnce(members.promise)
@@ -182,7 +182,7 @@ test('a failed load can be repeated, and only the newest one counts', async () =
 })
 
 test.each(['email-gone', 'not_found'])(
-  'the window closes when its message, read anew, is not there any more: %s',
+  'the window closes when its message no longer exists at the next read: %s',
   async code => {
     const { reader, reads, answer } = open(['INBOX'], 'INBOX')
     const loading = reader.load()

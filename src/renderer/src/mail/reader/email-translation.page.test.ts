@@ -81,7 +81,7 @@ const openMessage = async (htmlBody: string) => {
   return { props, runs, cancelled, printed, tell, translate, end, start, pickLanguage }
 }
 
-test('the text changes in its place, as text, and the original comes back to the letter', async () => {
+test('the text is replaced in place, as plain text, and the original returns unchanged', async () => {
   const paragraph = '<p>Siehe <a href="https://example.com/a">den <b>Plan</b></a> &amp; www.example.org </p>'
   const { runs, translate, end, start } = await openMessage(
     `<style>p { color: red }</style>${paragraph.repeat(400)}<p>&nbsp;</p>`,
@@ -109,11 +109,11 @@ test('the text changes in its place, as text, and the original comes back to the
   await button('Show original').last().click()
   expect(bodyOf()?.parentElement?.outerHTML).toBe(before.markup)
   await expect.element(button('Translate')).toBeVisible()
-  // The pressed button has gone.
+  // The pressed button has disappeared.
   await expect.poll(() => document.activeElement).not.toBe(document.body)
 })
 
-test('another language begins with the original, nothing of the first one follows, and it is printed', async () => {
+test('another language is translated from the original, without late texts of the first one, and it is printed', async () => {
   const { runs, cancelled, printed, translate, end, start, pickLanguage } =
     await openMessage('<p>eins</p><p>zwei</p>')
   await start(() => pickLanguage('French'))
@@ -170,7 +170,7 @@ test('the header of a printed translation is read from its own side', async () =
   expect(directions).toEqual(['ltr', 'ltr', 'rtl'])
 })
 
-test('a run that fails puts the original back and says so, until the next one', async () => {
+test('a translation that fails restores the original and shows an error until the next one', async () => {
   const { runs, tell, translate, start } = await openMessage('<p>eins</p>')
   await start(() => button('Translate').click())
   translate(() => 'one')
@@ -186,7 +186,7 @@ test.each([
   ['the theme changes', () => setTheme('dark')],
   ['another message opens', props => Object.assign(props, { detail: { ...props.detail, id: 'm2' } })],
 ] satisfies [string, (props: { detail: EmailRow }) => unknown][])(
-  'the message is drawn anew with its original text, and the run ends, when %s',
+  'the message is drawn again with its original text, and the translation ends, when %s',
   async (_, redraw) => {
     const { props, runs, cancelled, translate, start } = await openMessage(
       '<p>eins</p><img src="https://example.com/a.png">',

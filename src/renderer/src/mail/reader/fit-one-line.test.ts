@@ -3,7 +3,7 @@ import { fitAttachments, fitRecipients } from './fit-one-line.ts'
 
 const chipsOf = (count: number): number[] => Array.from({ length: count }, () => 100)
 
-// The label and its gap take 20, the label of Cc 36, the overflow button 44; n chips need 104 n - 4.
+// In pixels, the label and its gap take 20, the label of Cc 36, the overflow button 44, and n chips 104 n - 4.
 test.each([
   ['no recipients', { row: 500, toCount: 0, ccCount: 0 }, 0, false],
   ['all fit exactly', { row: 328, toCount: 3, ccCount: 0 }, 3, false],

@@ -44,7 +44,7 @@ const showMessage = (
 const row = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: false })
 const toggle = () => page.getByRole('button', { name: /more files? in this conversation/ })
 
-test('the files of the other messages stand below their senders, and open among those of their message', async () => {
+test('the files of the other messages are listed below their senders, and open together with the others of their message', async () => {
   const own = fileOf('open', 'own.pdf')
   const files = [own, fileOf('Ben', 'plan.pdf'), fileOf('Eve', 'costs.pdf'), fileOf('Ben', 'photo.pdf')]
   const { previews } = showMessage(files)
@@ -66,7 +66,7 @@ test('the files of the other messages stand below their senders, and open among 
   expect(previews).toMatchObject([[{ messageId: 'Ben', attachments, initialIndex: 1 }]])
 })
 
-test('a file that is only listed is asked for once, then opens or says why not', async () => {
+test('a file without an id is requested once, and then opens or shows an error', async () => {
   const asked = new Map<string, PromiseWithResolvers<Awaited<ReturnType<HydrateThreadEntry>>>>()
   const [plan, lost] = [fileOf('Ben', 'plan.pdf', false), fileOf('Eve', 'lost.pdf', false)]
   const { previews } = showMessage([plan, lost], ({ messageId }) => {
@@ -88,7 +88,7 @@ test('a file that is only listed is asked for once, then opens or says why not',
   expect(previews).toMatchObject([[{ messageId: 'Ben', attachments: [{ id: 'Ben/plan.pdf' }] }]])
 })
 
-test('a file name in a quoted header becomes a link once its file is known, and the reader stays in place', async () => {
+test('a file name in a quoted header becomes a link once its file is known, and the text does not scroll', async () => {
   const quote = `<blockquote>From: Ben<br>Attachments: plan.pdf<br><br>${PATH}</blockquote>`
   const { props, previews } = showMessage([fileOf('Ben', 'plan.pdf', false)], undefined, PATH + quote)
   const frame = () => document.querySelector<HTMLIFrameElement>('.body-frame')
@@ -108,7 +108,7 @@ test('a file name in a quoted header becomes a link once its file is known, and 
     .toMatchObject([[{ messageId: 'Ben', initialIndex: 0 }]])
 })
 
-test('after midnight the files of yesterday stand below their day', async () => {
+test('after midnight the files of yesterday show their day', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const received = new Date(2026, 2, 11, 10, 24)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { highlightTerms, splitIntoTerms } from './highlight-terms.ts'
 
 test.each([
-  ['a single letter marks nothing', 'a & b', 'a', 'a &amp; b'],
+  ['a single letter is not highlighted', 'a & b', 'a', 'a &amp; b'],
   ['markup stays text inside and outside a mark', '<img src=x>', 'img', '&lt;<mark>img</mark> src=x&gt;'],
   ['the longer of two words counts', 'lighthouse', 'light lighthouse', '<mark>lighthouse</mark>'],
   ['marks that touch or overlap join', 'abcdef', 'abc cde ef', '<mark>abcdef</mark>'],

@@ -25,7 +25,10 @@ const emailOf = (id: string): EmailRow =>
 
 const blank = { template: '<i />' }
 
-/** Opened over another screen than the inbox. Finds one contact, and two messages for "lar" or for the contact. */
+/**
+ * Opens the panel over another screen than the inbox. It finds one contact, and two messages for "lar" or for the
+ * contact.
+ */
 const openPanel = async () => {
   const searches: MailSearch[] = []
   openPageBridge({
@@ -100,7 +103,7 @@ test('the keyboard alone walks through people and mail, and opens a message from
   ])
 })
 
-test('keys that come before the answer to new words choose from its rows, not from the older ones', async () => {
+test('keys that are pressed before the new results arrive choose from these, not from the older ones', async () => {
   const { store, emailStore } = await openPanel()
   await userEvent.keyboard('lar')
   await expect.element(mailRow('2')).toBeVisible()
@@ -110,7 +113,7 @@ test('keys that come before the answer to new words choose from its rows, not fr
   expect([emailStore.listSearchTerm, emailStore.pendingOpenEmail?.emailId]).toEqual(['pine', '3'])
 })
 
-test('a folder that had the focus does not keep the arrow keys from the mail that was found', async () => {
+test('a folder that had the focus does not take the arrow keys, which move through the results', async () => {
   const { store, field } = await openPanel()
   await userEvent.keyboard('{Escape}')
   const folders = document.body.appendChild(document.createElement('nav'))
@@ -142,9 +145,10 @@ test('after midnight the time of a found message gives way to its day', async ()
   await expect.element(mailRow('1')).toHaveAttribute('aria-description', expect.stringContaining('Mar 12'))
 })
 
-test('what the assistant has added is no longer named once a further page brings it too', async () => {
+test('a message that the assistant has added is no longer counted as such once a further page contains it too', async () => {
   const { store, field } = await openPanel()
-  // Letter by letter, a slow machine would search in between, and the last answer would come after the rows.
+  // Filled at once: when typing letter by letter, a slow machine would search in between, and the last answer would
+  // come after the rows.
   await field.fill('lar')
   await expect.element(mailRow('2')).toBeVisible()
   const email = emailOf('3')
@@ -160,7 +164,7 @@ test('what the assistant has added is no longer named once a further page brings
   await expect.element(mailRow('3')).toBeVisible()
 })
 
-test('a person leads to their mail or to a new message, and the panel remembers what was searched', async () => {
+test('a contact leads to their mail or to a new message, and the panel remembers the search text', async () => {
   const { searches, intents, store, field } = await openPanel()
   await userEvent.keyboard('lar')
   await contactRow().click()
@@ -217,7 +221,7 @@ test('Enter filters the inbox, presses a button that has the focus, and Escape o
   for (const close of closings) {
     store.openOverlay()
     await expect.element(field).toHaveFocus()
-    // What is typed can be marked beyond the edge of the panel.
+    // The typed text can be selected beyond the edge of the panel.
     const { left, top } = await boxAtRest(() => field.element())
     await mouse('press', left + 20, top + 10)
     await mouse('move', 2, 300)

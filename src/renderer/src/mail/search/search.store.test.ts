@@ -12,7 +12,7 @@ import { useSearch } from './use-search.ts'
 const NOON = Date.UTC(2026, 0, 1, 12)
 const MINUTE_MS = 60_000
 
-/** Each message gets its place among the others as its age in minutes, unless it tells another. */
+/** Opens a search over these messages. The age of each in minutes is its index, unless it sets another date. */
 const openSearch = async (emails: readonly Parameters<typeof filedEmail>[3][]) => {
   const world = await openQuietMailbox(0)
   const folder = { accountId: world.mail.of('gmail').accountId, folderId: 'INBOX' }
@@ -77,7 +77,7 @@ test('typing sends one request, and an older answer changes nothing, also when i
   expect([store.instant.status, found(), search.instantPending.value]).toEqual(['idle', [], false])
 })
 
-test('pages follow each other without repeats, also where a whole page is of one time', async () => {
+test('pages follow each other without repeats, also when all messages of a page have the same time', async () => {
   const noon = new Date(NOON).toISOString()
   const { main, search, store, type, settled, found } = await openSearch([
     ...Array.from({ length: 120 }, () => ({ subject: 'alarm', date: noon })),
@@ -95,7 +95,7 @@ test('pages follow each other without repeats, also where a whole page is of one
   expect([store.instant.hasMore, store.instant.loadingMore, found().length]).toEqual([false, false, 50])
 })
 
-test('a search that fails ends the wait for a further page of the one before', async () => {
+test('a failed search ends the wait for a further page of the previous one', async () => {
   const { main, search, store, type, settled } = await openSearch(
     Array.from({ length: 60 }, () => ({ subject: 'alarm' })),
   )
@@ -110,7 +110,7 @@ test('a search that fails ends the wait for a further page of the one before', a
   expect([store.instant.status, store.instant.loadingMore]).toEqual(['error', false])
 })
 
-test('a pinned contact lists its mail, filters narrow it, and an empty answer says what was searched', async () => {
+test('a pinned contact lists its mail, filters reduce it, and an empty result says how much was searched', async () => {
   const eve = { from: 'Eve <eve@x.test>', platform: 'gmail' }
   const { main, search, store, type, settled, found } = await openSearch([
     { ...eve, unread: true },
@@ -141,7 +141,7 @@ test('a pinned contact lists its mail, filters narrow it, and an empty answer sa
   expect([store.overlayOpen, store.activeContact, store.filters]).toEqual([false, null, []])
 })
 
-test('the assistant puts results in order, and its sweep adds what the words have missed', async () => {
+test('the assistant sorts the results, and its sweep adds messages that the search has missed', async () => {
   const { main, search, store, type, settled, found } = await openSearch(
     Array.from({ length: 60 }, () => ({ subject: 'larch' })),
   )
@@ -185,7 +185,8 @@ test('the assistant puts results in order, and its sweep adds what the words hav
   pushBatch(reqId, ['new', first.id, second.id, fourth.id])
   expect(found()).toEqual([third.id, first.id, 'new', fourth.id])
 
-  // The next page goes on where the first one had ended before it was reordered. What it brings is no longer a find.
+  // The next page continues where the first one had ended before it was sorted. Its messages no longer count as found
+  // by the sweep.
   await search.loadMoreInstant()
   expect(main.callsOf('search').at(-1)).toMatchObject({ beforeDate: third.date })
   expect(found().slice(0, 3)).toEqual([third.id, first.id, fourth.id])

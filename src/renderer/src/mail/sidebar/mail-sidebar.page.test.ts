@@ -89,7 +89,7 @@ test('a click shows the folder, and a chevron opens it in its own account only',
   ])
 })
 
-test('two spam folders of one mailbox bear their own names', async () => {
+test('two spam folders of one account keep their own names', async () => {
   const junk = folder('Junk', { wellKnownName: 'junkemail' })
   const account = exampleAccount('imap', [...SYSTEM, junk], [folder('Spam')])
   showSidebar([account])
@@ -97,7 +97,7 @@ test('two spam folders of one mailbox bear their own names', async () => {
   for (const name of ['Junk', 'Spam']) await expect.element(row(account, name)).toBeVisible()
 })
 
-test('the keyboard enters at the shown folder, walks, unfolds, picks, and leaves with one Tab', async () => {
+test('Tab enters at the shown folder, the keys move, open and choose, and one more Tab leaves the sidebar', async () => {
   const { store } = showSidebar([imap])
   await userEvent.tab()
   await expect.element(row(imap, 'Inbox')).toHaveFocus()
@@ -109,7 +109,7 @@ test('the keyboard enters at the shown folder, walks, unfolds, picks, and leaves
   await expect.element(page.getByRole('button', { name: 'Refresh folders' })).toHaveFocus()
 })
 
-test('the menu offers what the provider and the folder allow, and stays shut with nothing to offer', async () => {
+test('the menu offers what the provider and the folder allow, and does not open without items', async () => {
   const { store, menu } = showSidebar([gmail, outlook, imap], vi.fn())
   for (const { id } of [outlook, imap]) {
     store.pendingFolderReveal = { accountId: id, folderId: 'Railing' }
@@ -141,7 +141,7 @@ test('the menu offers what the provider and the folder allow, and stays shut wit
   }
 })
 
-test('a name with a slash, of 256 characters or of blanks makes no call', async () => {
+test('a name with a slash, with 256 characters or with only spaces sends no request', async () => {
   const createFolder = vi.fn<CreateFolder>()
   await openDraft(createFolder)
   await userEvent.keyboard('a/b{Enter}')
@@ -190,7 +190,7 @@ test("a refusal shows the server's text and keeps the name for another try", asy
   })
 })
 
-test('the late answer for one new folder leaves the row of the next open, until Escape', async () => {
+test('a late answer for one new folder does not close the row for the next one', async () => {
   const answer = Promise.withResolvers<void>()
   await openDraft(() => answer.promise)
   await userEvent.keyboard('Bills{Enter}')
@@ -227,7 +227,7 @@ test('a folder that asks to be revealed comes into view from under its account, 
   await expect.element(row(imap, 'Railing')).toBeInViewport()
 })
 
-test('the folder that shows from the start is in view, however many mailboxes there are', async () => {
+test('the folder that is shown at the start is in view, however many accounts there are', async () => {
   const others = Array.from({ length: 20 }, (_, index) => ({
     ...gmail,
     id: `g${index}`,
@@ -237,7 +237,7 @@ test('the folder that shows from the start is in view, however many mailboxes th
   await expect.element(row(imap, 'Inbox')).toBeInViewport()
 })
 
-test('a folder is marked as read only after a yes, and a failure is told', async () => {
+test('a folder is marked as read only after a confirmation, and a failure is reported', async () => {
   const { menu, markFolderRead } = showSidebar([imap])
   menu.mockReturnValue('markAllRead')
   await rightClick(row(imap, 'Inbox'))

@@ -25,7 +25,7 @@ const send = (subject: string, given: Given): Given => ({
 })
 const PROVIDER_DOWN = { lastError: 'provider_wait:outlook', nextRetryAt: Number.MAX_SAFE_INTEGER }
 
-/** Oldest first. */
+/** Creates an entry. Those with a higher index are newer. */
 const toEntry = (given: Given, index: number): OutboxEntry => ({
   id: `op-${index}`,
   accountId: 'ada',
@@ -72,7 +72,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test("lists the account's unfinished changes in runs, and goes with the last one", async () => {
+test("the chip lists the account's unfinished changes in groups, and disappears with the last one", async () => {
   const { change } = await openChip([
     { opType: 'star', ...PROVIDER_DOWN },
     {},
@@ -97,7 +97,7 @@ test("lists the account's unfinished changes in runs, and goes with the last one
   change([{ status: 'confirmed' }])
   await expect.element(chip).not.toBeInTheDocument()
   change([{}])
-  // With the number that it shows: whoever speaks to the computer says what they see.
+  // The name contains the visible number, because users of voice control say what they see.
   await expect.element(chip).toHaveAccessibleName('1 change has not reached the server')
   expect(panel.query()).toBeNull()
 })
@@ -105,7 +105,7 @@ test("lists the account's unfinished changes in runs, and goes with the last one
 test('a retry counts down, and the clock stops with the panel', async () => {
   const { change } = await openChip([{}])
   await userEvent.keyboard('{Escape}')
-  // No locator waits from here on: waiting moves a faked clock, by as much as the machine is slow.
+  // From here on no locator may wait: waiting moves a fake clock, and more on a slow machine.
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   change([{ nextRetryAt: Date.now() + 1200 }])
   chip.element().dispatchEvent(new MouseEvent('click'))
@@ -148,7 +148,7 @@ test('a send that may have left is never offered again, and a cancel that comes 
   expect(panel.element().contains(document.activeElement)).toBe(true)
 })
 
-test('a cancelled message is offered nowhere else to be taken back', async () => {
+test('a cancelled message no longer has an undo anywhere else', async () => {
   const cancelled: string[] = []
   const stopListening = listenToCancelledSends(opId => void cancelled.push(opId))
   await openChip([send('A', {}), send('B', {})], { isHeld: true })
@@ -158,14 +158,14 @@ test('a cancelled message is offered nowhere else to be taken back', async () =>
   expect([cancelled, useAppToast().toasts.value]).toEqual([['A'], []])
 })
 
-test('a double click deals with one message, and once', async () => {
+test('a double click acts on one message, and only once', async () => {
   const { calls } = await openChip([send('A', {}), send('B', {})])
   await panel.getByRole('button', { name: 'Cancel sending' }).first().dblClick()
   await expect.poll(() => rows().length).toBe(1)
   expect(calls).toHaveLength(1)
 })
 
-test('a message that a recipient has stopped opens as a draft again', async () => {
+test('a message that was stopped by an unknown recipient opens as a draft again', async () => {
   const { calls } = await openChip([
     send('A', { status: 'dead', lastErrorCode: 'unresolved_recipient', emailId: 'mail-a' }),
     send('B', {}),
@@ -176,7 +176,7 @@ test('a message that a recipient has stopped opens as a draft again', async () =
   expect(useEmailStore().pendingEditDraft).toEqual({ emailId: 'mail-a', accountId: 'ada' })
 })
 
-test('the open draft of a message goes when that is tried again, and other mail stays', async () => {
+test('the open draft of a message closes when the send is retried, and other mail stays open', async () => {
   const left: string[] = []
   const stopListening = listenToSentDrafts(emailId => void left.push(emailId))
   const { calls } = await openChip([

@@ -79,12 +79,12 @@ const showFolders = async (drag: Partial<MailDragPayload> = {}) => {
   return { drops, setSidebarFolderOrder, event }
 }
 
-// Each drag takes a busy browser some seconds.
+// Each drag takes some seconds in a busy browser.
 test.for([
-  ['rows of its account that take none', outlook, ['Inbox', 'Outbox', 'Scheduled', 'Snoozed', 'Studio']],
-  ['rows of all mailboxes that take none', null, ['Inbox', 'Sent', 'Snoozed']],
+  ['rows of its account that accept none', outlook, ['Inbox', 'Outbox', 'Scheduled', 'Snoozed', 'Studio']],
+  ['rows of all accounts that accept none', null, ['Inbox', 'Sent', 'Snoozed']],
   ['another account', gmail, ['Trash']],
-] as const)('dragged mail does not land on %s', async ([, account, labels]) => {
+] as const)('dragged mail cannot be dropped on %s', async ([, account, labels]) => {
   const { drops } = await showFolders()
   for (const label of labels) {
     await userEvent.dragAndDrop(mail, row(account, label))
@@ -92,14 +92,14 @@ test.for([
   }
 })
 
-test('dragged mail lands in another folder of its own account', async () => {
+test('dragged mail can be dropped on another folder of its account', async () => {
   const { drops } = await showFolders()
   await userEvent.dragAndDrop(mail, row(outlook, 'Y'))
   await userEvent.dragAndDrop(mail, row(null, 'Archive'))
   expect(drops.map(({ targetFolderId }) => targetFolderId)).toEqual(['Y', 'archive'])
 })
 
-test('Gmail fills some labels itself, and they take no mail', async () => {
+test('mail cannot be dropped on labels that Gmail fills itself', async () => {
   const { drops } = await showFolders({ accountId: gmail.id, sourceFolderId: 'INBOX' })
   await userEvent.dragAndDrop(mail, row(gmail, 'Starred'))
   await userEvent.dragAndDrop(mail, row(null, 'Sent'))
@@ -112,7 +112,7 @@ const dragFolder = (moved: string, target: string, edge: 'before' | 'after') =>
     targetPosition: { x: 60, y: edge === 'before' ? 4 : 24 },
   })
 
-test('a folder is not dragged to where it stands, nor away from its siblings', async () => {
+test('a folder cannot be dragged to its own place, nor away from its siblings', async () => {
   const { setSidebarFolderOrder } = await showFolders()
   for (const [moved, target] of [
     ['B', 'C'],
@@ -127,7 +127,7 @@ test('a folder is not dragged to where it stands, nor away from its siblings', a
   expect(setSidebarFolderOrder).not.toHaveBeenCalled()
 })
 
-test('a folder is dragged to a new place among its siblings, also after mail was dragged in vain', async () => {
+test('a folder can be dragged to a new place among its siblings, also after a refused drag of mail', async () => {
   const { setSidebarFolderOrder, event } = await showFolders()
   await userEvent.dragAndDrop(mail, row(outlook, 'Inbox'))
   event.mockClear()

@@ -53,7 +53,7 @@ test('a second folder that is called Drafts shows its own count, not that of the
   expect(flattenFolders(full.id, siblings, given).map(({ unread }) => unread)).toEqual([7, 1])
 })
 
-test('a closed folder tells of unread mail beneath it; an open one lists its children in the saved order', () => {
+test('a closed folder shows that there is unread mail below it; an open one lists its children in the saved order', () => {
   const unreadBelow = folder('a', { children: [folder('deep', { unreadCount: 2 })] })
   const unordered = folder('constructor', { children: [folder('x')] })
   const tree = [folder('parent', { children: [unreadBelow, unordered, folder('c')] })]

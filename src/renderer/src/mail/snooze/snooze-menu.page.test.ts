@@ -27,7 +27,7 @@ const readRows = () =>
 
 const toIso = (...localTime: [number, number, number, number, number]) => new Date(...localTime).toISOString()
 
-/** On Wednesday, the 18th of November 2026, at 10 o'clock. The button opens the menu, as its owner does. */
+/** Opens the menu by its button, on Wednesday, the 18th of November 2026, at 10 o'clock. */
 const openMenu = async (lastUsedPreset?: string) => {
   await page.viewport(800, 700)
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 10, 18, 10) })
@@ -61,7 +61,7 @@ const openMenu = async (lastUsedPreset?: string) => {
   return { events, removeButton: () => (isButtonThere.value = false) }
 }
 
-test('the keys lead through the usual times, from the one that was used last', async () => {
+test('the keys move through the presets, from the one that was used last', async () => {
   const { events } = await openMenu('next_week')
   expect(readRows()).toEqual([
     'Later today Wed 1:00 PM',
@@ -93,7 +93,7 @@ test.each([
   expect(events).toEqual([pick])
 })
 
-test('the examples of times stand apart also in Chinese', async () => {
+test('the examples of times are separated in Chinese, too', async () => {
   openPageBridge({ config: { setLocale: () => true } })
   onTestFinished(async () => void (await setLocale('en-US')))
   await openMenu()
@@ -101,14 +101,14 @@ test('the examples of times stand apart also in Chinese', async () => {
   await expect.element(page.getByRole('textbox')).toHaveAttribute('placeholder', '周六, 周一 9点, 3天后')
 })
 
-test('a usual time is offered by its name also without the accents', async () => {
+test('a preset is found by its name also without accents', async () => {
   await openMenu()
   await speak('es-ES')
   await page.getByRole('textbox').fill('manana')
   await expect.element(page.getByText('Mañana', { exact: true })).toBeVisible()
 })
 
-test('without a match the wheels remain, and give the focus back to the button', async () => {
+test('without a match only the date and time wheels are offered, and they return the focus to the button', async () => {
   const { events } = await openMenu()
   await field.fill('x'.repeat(10_000))
   await expect
@@ -124,7 +124,7 @@ test('without a match the wheels remain, and give the focus back to the button',
   await expect.element(button).toHaveFocus()
 })
 
-test('Escape takes back the text, then closes; so does the loss of the row below', async () => {
+test('Escape first clears the text and then closes the menu, which also closes when its row is removed', async () => {
   const { events, removeButton } = await openMenu()
   await field.fill('fri')
   await userEvent.keyboard('{Escape}')

@@ -3,7 +3,7 @@ import { parseSnoozeInput } from './snooze-input.ts'
 import { snoozePresets } from './snooze-times.ts'
 import { relativeHint } from './time-labels.ts'
 
-/** A Wednesday. */
+/** The present time of all cases, a Wednesday. */
 const NOW = '2026-11-18T10:00:45'
 
 const inZone = (time: string, zone = 'Asia/Kolkata') => Temporal.ZonedDateTime.from(`${time}[${zone}]`)
@@ -51,7 +51,7 @@ test.each([
   expect(texts.filter(text => parse(text) !== null)).toEqual([])
 })
 
-test('each language has its own days and its own order of day and month', () => {
+test('each language has its own names of days and its own order of day and month', () => {
   for (const [locale, text, time] of [
     ['zh-CN', '周五', '2026-11-20T08:00'],
     ['zh-CN', '下周一', '2026-11-23T08:00'],
@@ -63,7 +63,7 @@ test('each language has its own days and its own order of day and month', () => 
     ['pt-BR', 'sab', '2026-11-21T08:00'],
     ['ru-RU', 'пт 9:00', '2026-11-20T09:00'],
     ['de-DE', '25.12', '2026-12-25T08:00'],
-    // Martes, but also March in no language that says so here.
+    // Martes, not March.
     ['es-ES', 'mar', '2026-11-24T08:00'],
     ['es-ES', '25/12', '2026-12-25T08:00'],
     ['es-ES', '12/25', null],
@@ -84,7 +84,7 @@ test('a clock change moves no morning, and a time that it skips is refused', () 
   ] as const)
     expect([text, parse(text, before)]).toEqual([text, time])
   expect(parse('2:30', { ...before, now: '2027-03-14T01:00' })).toBe('2027-03-15T02:30')
-  // The hour from 1 to 2 comes twice.
+  // On this day the hour from 1 to 2 comes twice.
   const second = Temporal.ZonedDateTime.from('2026-11-01T01:10:30-05:00[America/New_York]')
   expect(parseSnoozeInput('5 min', second, 'en-US')?.toString()).toBe(
     '2026-11-01T01:15:00-05:00[America/New_York]',
@@ -106,7 +106,7 @@ test.each([
   expect(presets.at(-1)?.atIso).toBe('2026-11-23T02:30:00.000Z')
 })
 
-test('the hint counts minutes, then hours, then nights', () => {
+test('the hint counts minutes, then hours, then days', () => {
   const hintFor = (time: string) => relativeHint(inZone(time), inZone(NOW), 'en-US')
   expect(
     ['18T10:01', '18T10:59', '18T11:01', '19T21:59', '19T22:01', '21T08:00'].map(end =>

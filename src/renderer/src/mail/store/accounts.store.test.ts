@@ -38,7 +38,7 @@ test('callers share one load, and only a change that screens show replaces the l
   }
 })
 
-test('pushes pass the hooks and are followed until the last consumer has left', async () => {
+test('pushes pass the hooks and are received until the last consumer has detached', async () => {
   const { main, roster } = await openRoster()
   await roster.load()
   const { accounts } = roster
@@ -66,7 +66,7 @@ test('pushes pass the hooks and are followed until the last consumer has left', 
   expect(roster.accounts).toHaveLength(accounts.length)
 })
 
-test('the next user sees no account of the last one, also when their first load fails, and gets pushes', async () => {
+test('the next user sees no account of the previous one, also when the first load fails, and gets pushes', async () => {
   const { main, roster } = await openRoster()
   roster.attach()
   await roster.load()

@@ -43,7 +43,7 @@ test('only the latest message shows and is marked read, unless it is a group pos
   expect([modal.detail.value, modal.error.value]).toEqual([null, 'This message could not be loaded.'])
 })
 
-test('a refresh replaces only the message that still shows, and a sign-out drops what is under way', async () => {
+test('a refresh replaces only the message that is still shown, and a sign-out drops running reads', async () => {
   const { modal, reads, marked, open, answer, signOut } = openModal()
   const opening = open('shown')
   answer(0, 'shown', { unread: false })

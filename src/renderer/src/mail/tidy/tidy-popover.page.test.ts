@@ -143,7 +143,7 @@ const chooseFolder = async (subject: string, folder: string): Promise<void> => {
   await page.getByRole('option', { name: folder }).click()
 }
 
-test('the user corrects the plan, has the mail moved, and takes it back', async () => {
+test('the user corrects the plan, moves the mail, and undoes it', async () => {
   const { calls, tidy } = await openPopover({
     undo: planId =>
       ok({ planId, restored: calls.undo.length === 1 ? 2 : 1, failed: 2 - calls.undo.length, pending: 0 }),
@@ -194,7 +194,7 @@ test('counts of several accounts add up, and say when there is more or one is mi
   await expect.element(page.getByRole('radio', { name: /Today/ })).toBeDisabled()
 })
 
-test('what a closed popover has asked for is cancelled, and its late answer changes nothing', async () => {
+test('closing the popover cancels its request, and a late answer changes nothing', async () => {
   const answer = Promise.withResolvers<IpcResult<TidyPlan>>()
   const { calls, push } = await openPopover({ plan: () => answer.promise })
   await planNow()
@@ -217,7 +217,7 @@ test('a plan that comes while the user writes elsewhere leaves the focus there',
   await openPopover({ plan: () => answer.promise })
   await planNow()
   await expect.element(page.getByRole('progressbar')).toBeVisible()
-  // As in a question that has opened above.
+  // A field as in a dialog that has opened above.
   const field = document.body.appendChild(document.createElement('textarea'))
   field.style = 'position: fixed; inset: 0 auto auto 0; z-index: 9999'
   field.focus()
@@ -255,7 +255,7 @@ test('mail that moves while the popover is closed goes on, and a toast offers to
   expect(tidy.recap).toBeNull()
 })
 
-test('accounts that fail or may not be sorted leave the others as they are', async () => {
+test('accounts that fail or cannot be sorted do not affect the others', async () => {
   let isDown = true
   const { calls } = await openPopover(
     {
@@ -282,7 +282,7 @@ test('accounts that fail or may not be sorted leave the others as they are', asy
   expect(calls.apply.map(({ planId }) => planId)).toEqual(['plan of ada', 'plan of ada'])
 })
 
-test('an undo from the banner says what is still missing, and leaves a newer banner alone', async () => {
+test('an undo from the banner reports what was not moved back, and does not change a newer banner', async () => {
   const { tidy, calls } = await openPopover({
     undo: planId => (planId === 'b' ? FAILED : ok({ planId, restored: 10, failed: 2, pending: 0 })),
   })
@@ -303,7 +303,7 @@ test('an undo from the banner says what is still missing, and leaves a newer ban
   expect(await undoTidyRecap()).toBe(false)
 })
 
-test('the keyboard is enough, and goes on with the next message when one has left its group', async () => {
+test('all steps work by keyboard, and the focus moves to the next message when one has left its group', async () => {
   const { calls } = await openPopover()
   await expect.element(page.getByRole('radio', { name: /month/ })).toBeChecked()
   page.getByRole('textbox').element().focus()
@@ -314,7 +314,8 @@ test('the keyboard is enough, and goes on with the next message when one has lef
   await userEvent.keyboard('{Tab}{Enter}')
   const bills = button(/^2 messages Bills/)
   await expect.element(bills).toBeVisible()
-  // The title's button, the box of the group, its heading; then the box and the folder of the first message.
+  // Tab passes the button of the title, the checkbox of the group and its heading, and then the checkbox and the
+  // folder of the first message.
   await userEvent.keyboard('{Tab}{Tab}{Tab}{Enter}{Tab}{Tab}{Enter}')
   await expect.element(page.getByRole('listbox')).toHaveFocus()
   await userEvent.keyboard('Trips{Enter}')

@@ -107,7 +107,7 @@ test.each<[string, ReturnType<typeof applied>[], number, string, string | undefi
   expect(composeResult(plans, hardFailures)).toMatchObject({ text, subtext, planIds })
 })
 
-test('the figure catches up with the work done, and never reaches the total ahead of it', () => {
+test('the progress catches up with the finished work, and never reaches the total before it', () => {
   const figures = [0]
   for (let tick = 0; tick < 3000; tick++) figures.push(advanceProgress(figures.at(-1) ?? 0, 40, 100))
   expect(figures[1]).toBe(10)

@@ -3,7 +3,7 @@ import { createAgentDock } from '#renderer/agent/agent-dock.ts'
 import { createMemoryStorage } from '#tests/support/memory-storage.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-test('the assistant gets the open message, with its conversation and with no other', async () => {
+test('the assistant gets the open message with its own conversation', async () => {
   vi.stubGlobal('localStorage', createMemoryStorage())
   const dock = createAgentDock({})
   const attachEmail = vi.fn()

@@ -8,12 +8,12 @@ import { folderOf } from '#tests/support/mailbox/listed-mail.ts'
 import { failureOf, NEWEST_MS } from '#tests/support/store/open-list.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-/** Shows all 100 cached messages. Of the Gmail account 70 are missing between them. */
+/** Shows all 100 cached messages. Between them 70 of the Gmail account are missing. */
 const openWithoutNetwork = async () => {
   const opened = await openWorkspace()
   const { world, main, store, gmail, outlook, settle } = opened
   await settle()
-  // The changes of the Gmail account would bring what is to be missing.
+  // The changes of the Gmail account would bring the messages that must be missing.
   const changes = 'POST /api/vu-zodar/mailbox/emails/changes'
   world.backend.faults.plan(changes, { heldUntil: new Promise(() => undefined) }, 1000)
   const sent: number[] = []
@@ -26,14 +26,14 @@ const openWithoutNetwork = async () => {
     await listFromRemote(world.mailbox, folderOf(world.mailbox, server.accountId, 'trash'))
     sent.push(...dates)
   }
-  // `expect.poll` turns them on, so that later tries come at once.
+  // `expect.poll` advances fake timers, so that later tries come at once.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   afterUse(() => void vi.useRealTimers())
 
   const { opsService } = world.stores()
   const report = opsService.reportNetSignal.bind(opsService)
   let isOnline = false
-  // The answers to earlier requests would prove the network again.
+  // The answers to earlier requests would count as a sign of the network.
   vi.spyOn(opsService, 'reportNetSignal').mockImplementation(signal => {
     if (isOnline) report(signal)
   })
@@ -53,7 +53,8 @@ const openWithoutNetwork = async () => {
     setOnline,
     async scrollTo(index: number): Promise<void> {
       store.windowPlaceId = store.emails[index]?.id ?? null
-      // A read that has begun before knows nothing of the place. After the network's return it would cut the list there.
+      // Lets running reads end: they do not know the user's place, and would cut the list there after the network's
+      // return.
       await settle()
     },
     allDates: sent.toSorted((a, b) => b - a),
@@ -61,7 +62,7 @@ const openWithoutNetwork = async () => {
   }
 }
 
-test('what is missing between the rows comes when the network returns, also after tries that have failed', async () => {
+test('missing rows are loaded when the network returns, also after failed tries', async () => {
   const { main, store, setOnline, scrollTo, allDates, shownDates } = await openWithoutNetwork()
   await scrollTo(90)
   const repair = main.intercept('loadMoreAggregate', () => failureOf('HTTP_500'))
@@ -77,7 +78,7 @@ test('what is missing between the rows comes when the network returns, also afte
   await expect.poll(() => store.loadMoreFailed).toBe(false)
 })
 
-test('it also comes when the last try from before still hangs', async () => {
+test('missing rows are also loaded when the last try without a network still hangs', async () => {
   const { main, store, setOnline, scrollTo, allDates, shownDates } = await openWithoutNetwork()
   await scrollTo(90)
   const hanging = Promise.withResolvers<void>()

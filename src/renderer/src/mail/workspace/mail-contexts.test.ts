@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ContextKey } from '#renderer/core/keymap/contexts.ts'
 import { inMailListOnly, inMailListWithSelectionOrBulk, isComposerOnTop } from './mail-contexts.ts'
 
-test('what lies over the list or the composer keeps its keys from them', () => {
+test('dialogs and panels over the list or the composer block their shortcuts', () => {
   const list: readonly ContextKey[] = ['mode.mail', 'mail.hasAnyMailSelection']
   const composer: readonly ContextKey[] = [...list, 'compose.open']
   const cases: [open: ContextKey[], reachesList: boolean, reachesComposer: boolean][] = [

@@ -77,7 +77,7 @@ test('a narrow window shows the folders or the assistant, and brings back only w
   await expectColumns()
 })
 
-test('what is typed while the first composer still loads runs no shortcut but is written there, and shortcuts work afterwards', async () => {
+test('text that is typed while the first composer loads runs no shortcut but is written there, and shortcuts work afterwards', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   const openHelp = vi.fn()
@@ -96,7 +96,7 @@ test('what is typed while the first composer still loads runs no shortcut but is
   await expect.element(page.getByRole('button', { name: 'New mail' })).toHaveFocus()
 })
 
-test('a message that is begun in a dialog over the mail has the keyboard once that has closed', async () => {
+test('a message that is started from a dialog has the focus once the dialog has closed', async () => {
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [] }) } })
   const isOpen = ref(false)
   const begin = () => {
@@ -114,7 +114,7 @@ test('a message that is begun in a dialog over the mail has the keyboard once th
     },
   })
   const recipients = page.getByRole('combobox', { name: 'To', exact: true })
-  // The first composer of a window is there only later.
+  // The first composer of a window appears later.
   await click('New mail')
   await expect.element(recipients).toHaveFocus()
   await click('Save draft and close')
@@ -156,7 +156,7 @@ test('the key that sends and archives also does both while people are suggested 
   await expect.poll(() => changes).toEqual([{ cc: ['ben@x.test'] }, { archived: 'm1' }])
 })
 
-test('a screen reader says that a draft is not saved, and not each time that it is', async () => {
+test('a screen reader announces that a draft is not saved, but not every successful save', async () => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   const save = Promise.withResolvers<never>()
   openPageBridge({
@@ -187,7 +187,7 @@ test('a message that is being written can be deleted, but neither archived nor m
   for (const name of ['Archive', 'Move']) await expect.element(button(name)).toBeDisabled()
 })
 
-test('what is written about the meeting of a message stays when another window asks for a new message', async () => {
+test('the form for a meeting stays open when another window requests a new message', async () => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   openPageBridge({ mail: { listAccounts: () => ({ success: true, data: [account] }) } })
   const port: MailTodoPort = {
@@ -299,7 +299,7 @@ test('a small or zoomed window shows whom a new message is for and “Send”, a
   await expect.element(page.getByText('Plan.txt')).toBeInTheDocument()
 })
 
-test('settings are as another device has left them once the user is back, or on the next day', async () => {
+test('settings that another device has changed are read when the user returns, and on the next day', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   onTestFinished(() => {
     vi.useRealTimers()
@@ -369,7 +369,7 @@ test('settings are as another device has left them once the user is back, or on 
   await expect.poll(readSettings).toEqual([content, content, content, content, true])
 })
 
-test('a message that was scheduled on another device can be reached once the user is back', async () => {
+test('a message that was scheduled on another device is listed when the user returns', async () => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   let counted = 0
   const listScheduled = () => {
@@ -388,7 +388,7 @@ test('a message that was scheduled on another device can be reached once the use
 test.each([
   ['Snoozed', SNOOZED_FOLDER_ID],
   ['Scheduled', SCHEDULED_FOLDER_ID],
-])('a new look at the list under %s leaves the message open that is being read', async (_, folderId) => {
+])('refreshing the list under %s leaves the open message open', async (_, folderId) => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   let listed = 0
   const failToList = () => {
@@ -431,7 +431,7 @@ test('the filter counts unread mail as the sidebar does while a change waits', a
   await expect.element(page.getByRole('menuitemradio', { name: 'Unread 3' })).toBeVisible()
 })
 
-test('a filter by files narrows the snoozed mail too, and can be taken off there', async () => {
+test('a filter by files also applies to the snoozed mail, and can be removed there', async () => {
   const account = exampleAccount('gmail', [exampleFolder('INBOX', { wellKnownName: 'inbox' })])
   const emails = [exampleEmail('plan', 0, { accountId: account.id, hasAttachments: false })]
   openPageBridge({
@@ -496,7 +496,7 @@ test.each<[string, goOn: () => unknown, focused: string]>([
   await expect.element(retry).toBeVisible()
   await goOn()
   isDown = false
-  // Like the next try that comes by itself, this moves no focus.
+  // Like an automatic retry, this does not move the focus.
   retry.element().dispatchEvent(new MouseEvent('click'))
   await expect.element(page.getByRole('textbox', { name: 'Subject' })).toBeVisible()
   await expect.element(page.getByLabelText(focused, { exact: true })).toHaveFocus()
@@ -504,7 +504,7 @@ test.each<[string, goOn: () => unknown, focused: string]>([
   expect(document.activeElement?.dispatchEvent(letter)).toBe(true)
 })
 
-test('what is typed in another mode is not for a composer that has not opened yet', () => {
+test('text that is typed in another mode does not go into a composer that has not opened yet', () => {
   let isMailShown = true
   const scope = effectScope()
   onTestFinished(() => scope.stop())

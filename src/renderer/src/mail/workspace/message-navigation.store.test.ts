@@ -8,7 +8,7 @@ import type { MailListApi } from '../list/list-types.ts'
 import { describeMailCommands } from './mail-commands.ts'
 import type { Direction } from './workspace-context.ts'
 
-/** Newest first: A, B2, C, B1, where B2 answers B1. */
+/** Opens an inbox with A, B2, C and B1, the newest first. B2 is a reply to B1. */
 const openInbox = async () => {
   const opened = await openWorkspace()
   const { gmail, store, sync, settle } = opened
@@ -22,7 +22,7 @@ const openInbox = async () => {
   gmail.deliver(deliver('A', 1))
   await sync(gmail, 'INBOX')
 
-  /** The open message after each step. */
+  /** Returns the open message after each step. */
   const walk = async (step: (direction: Direction) => unknown, ...directions: readonly Direction[]) => {
     const subjects = []
     for (const direction of directions) {
@@ -44,7 +44,7 @@ test('list steps stop once at a conversation, message steps walk through it, and
   expect(await walk(workspace.smartScrollOrAdvance, 1, 1, 1, 1, 1)).toEqual(['A', 'B2', 'B1', 'C', 'C'])
 })
 
-test('after writing, a list step leads on from the message that was open, also when that one has gone', async () => {
+test('after writing, the next step in the list starts from the message that was open, also when it was removed', async () => {
   const { workspace, store, gmail, sync, walk, idsOf } = await openInbox()
   const write = async (mode: 'new' | 'reply') => {
     await workspace.openComposer(mode, { origin: mode === 'reply' ? store.selection : null })
@@ -63,7 +63,7 @@ test('after writing, a list step leads on from the message that was open, also w
   expect(await walk(workspace.tryAdvanceListRow, 1)).toEqual(['A'])
 })
 
-test('a list step also leads on when what was written has become a draft', async () => {
+test('the next step in the list also works when the written message has become a draft', async () => {
   const { workspace, store, gmail, receive, settle, compose, write, untilQueueRests } = await openComposing()
   for (const subject of ['One', 'Two']) gmail.deliver({ subject })
   await receive('Three')
@@ -104,7 +104,7 @@ test('the ends of a long list open also when their rows are not loaded, unless t
   expect(store.selection?.subject).toBe('1')
 })
 
-test('the key that opens a conversation means the line to which the arrows have led', async () => {
+test('the key that opens a conversation applies to the line to which the arrows have led', async () => {
   const { workspace, store, walk } = await openInbox()
   await walk(workspace.tryAdvanceListRow, 1)
   const chosen = store.emails.find(({ subject }) => subject === 'B2') ?? null
@@ -118,14 +118,14 @@ test('the key that opens a conversation means the line to which the arrows have 
   expect(toggleThreadByKey.mock.calls).toEqual([[chosen?.threadId], [store.selection?.threadId]])
 })
 
-test('without conversations every message is a stop', async () => {
+test('without conversations each message is a step', async () => {
   applyConfirmed({ conversationViewEnabled: false })
   onTestFinished(() => applyConfirmed({ conversationViewEnabled: true }))
   const { workspace, walk } = await openInbox()
   expect(await walk(workspace.advanceMessage, 1, 1, 1, 1)).toEqual(['A', 'B2', 'C', 'B1'])
 })
 
-test('a neighbour is the next one that stays, else the nearest before', async () => {
+test('the neighbour of a message is the next remaining one, or else the nearest one before', async () => {
   const { workspace, walk, idsOf } = await openInbox()
   expect(workspace.listRowNeighbors(idsOf())).toEqual([])
   await walk(workspace.advanceMessage, 1, 1)

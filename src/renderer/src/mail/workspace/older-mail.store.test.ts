@@ -6,13 +6,13 @@ import { folderOf } from '#tests/support/mailbox/listed-mail.ts'
 import { failureOf, NEWEST_MS } from '#tests/support/store/open-list.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-test('older mail of a folder that could not be loaded comes by itself once the servers answer', async () => {
+test('older mail that could not be loaded is loaded by itself once the servers answer', async () => {
   const { world, main, store, gmail, settle } = await openWorkspace()
   await settle()
   const folderIds = [gmail.folderId('trash')]
   for (let n = 0; n < 60; n++) gmail.deliver({ folderIds, date: NEWEST_MS - n * 60_000, attachments: [] })
   await listFromRemote(world.mailbox, folderOf(world.mailbox, gmail.accountId, 'trash'))
-  // `expect.poll` turns them on, so that later tries come at once.
+  // `expect.poll` advances fake timers, so that later tries come at once.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   afterUse(() => void vi.useRealTimers())
   // A sync would bring the rest.

@@ -14,7 +14,7 @@ test('the files of a message that was opened without a network can be opened onc
   if (!row) throw new Error('Nothing was delivered')
   await workspace.selectEmail(row)
   await settle()
-  // As a list brings it.
+  // The file as a list knows it, without its id.
   const listed = { ...file, id: '', contentId: null, isInlineFromApi: false }
   await world.stores().storage.updateEmailAttachments(id, [listed])
   store.detail &&= { ...store.detail, attachments: [listed] }
@@ -32,35 +32,44 @@ test('the files of a message that was opened without a network can be opened onc
 test.each([
   ['with a text', ['Will you come?']],
   ['without one', []],
-])('an open invitation %s shows what was answered in the calendar meanwhile', async (_, paragraphs) => {
-  const { world, gmail, shell, store, workspace, sync, settle } = await openWorkspace()
-  const startsAt = Date.now() + 86_400_000
-  const { id } = gmail.deliver({
-    subject: 'Please come',
-    paragraphs,
-    to: [gmail.owner],
-    invitation: { uid: 'review@mail.test', summary: 'Review', location: '', startsAt, endsAt: startsAt + 1 },
-  })
-  await sync(gmail, 'INBOX')
-  const [row] = store.emails
-  if (!row) throw new Error('Nothing was delivered')
-  await workspace.selectEmail(row)
-  await settle()
-  const answer = () => store.detail?.calendarInvitation?.userResponseStatus
-  expect([store.detail?.subject, answer()]).toEqual(['Please come', null])
+])(
+  'an open invitation %s shows an answer that was given in the calendar meanwhile',
+  async (_, paragraphs) => {
+    const { world, gmail, shell, store, workspace, sync, settle } = await openWorkspace()
+    const startsAt = Date.now() + 86_400_000
+    const { id } = gmail.deliver({
+      subject: 'Please come',
+      paragraphs,
+      to: [gmail.owner],
+      invitation: {
+        uid: 'review@mail.test',
+        summary: 'Review',
+        location: '',
+        startsAt,
+        endsAt: startsAt + 1,
+      },
+    })
+    await sync(gmail, 'INBOX')
+    const [row] = store.emails
+    if (!row) throw new Error('Nothing was delivered')
+    await workspace.selectEmail(row)
+    await settle()
+    const answer = () => store.detail?.calendarInvitation?.userResponseStatus
+    expect([store.detail?.subject, answer()]).toEqual(['Please come', null])
 
-  shell.activeMode.value = 'calendar'
-  await nextTick()
-  gmail.updateInvitation(id, { response: 'ACCEPTED' })
-  shell.activeMode.value = 'mail'
-  const readAnswerLater = async () => {
-    await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
-    return answer()
-  }
-  await expect.poll(readAnswerLater).toBe('ACCEPTED')
-})
+    shell.activeMode.value = 'calendar'
+    await nextTick()
+    gmail.updateInvitation(id, { response: 'ACCEPTED' })
+    shell.activeMode.value = 'mail'
+    const readAnswerLater = async () => {
+      await world.silentRefreshClock.advance(SILENT_REFRESH_SETTLE_MS)
+      return answer()
+    }
+    await expect.poll(readAnswerLater).toBe('ACCEPTED')
+  },
+)
 
-test('below the pane of several selected messages nothing is marked read before it shows', async () => {
+test('a message below the pane of several selected messages is marked as read only when it becomes visible', async () => {
   const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
   for (let age = 0; age < 3; age++) gmail.deliver({ unread: true, date: Date.now() - age * 60_000 })
   await sync(gmail, 'INBOX')
@@ -79,7 +88,7 @@ test('below the pane of several selected messages nothing is marked read before 
   expect(listUnread()).toEqual([true, false, true])
 })
 
-test('what is archived with a selection stays unread if it only opened below its pane', async () => {
+test('a message that is archived with a selection stays unread if it was only open below the pane', async () => {
   const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
   for (let age = 0; age < 2; age++) gmail.deliver({ unread: true, date: Date.now() - age * 60_000 })
   await sync(gmail, 'INBOX')
@@ -95,7 +104,7 @@ test('what is archived with a selection stays unread if it only opened below its
   expect([main.callsOf('archiveBatch').length, main.callsOf('markRead')]).toEqual([1, []])
 })
 
-test('a message that did not load is asked for again without unfolding its conversation in the list', async () => {
+test('a message that did not load is requested again without opening its conversation in the list', async () => {
   const { workspace, store, main, gmail, sync } = await openWorkspace()
   const first = gmail.deliver()
   gmail.deliver({ previous: first })

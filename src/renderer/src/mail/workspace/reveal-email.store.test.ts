@@ -5,7 +5,7 @@ import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import type { MailListApi } from '../list/list-types.ts'
 
-test('an action that comes before the roster opens its message in the other account', async () => {
+test('a request that comes before the accounts are known opens its message in the other account', async () => {
   const { shell, store, main, outlook } = await openWorkspace()
   const [accountId, folderId] = [outlook.accountId, outlook.folderId('archive')]
   const { id: emailId } = outlook.deliver({ folderIds: [folderId] })
@@ -14,7 +14,7 @@ test('an action that comes before the roster opens its message in the other acco
   main.pushInboxAction({ kind: 'openEmail', emailId, accountId, folderId })
   await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
   expect([store.activeAccountId, store.activeFolderKey]).toEqual([accountId, 'archive'])
-  // They would lie over the message.
+  // Open dialogs would cover the message.
   expect(closeOverlays).toHaveBeenCalledOnce()
 })
 
@@ -50,7 +50,7 @@ test.each([
   ['search', { listSearchTerm: 'nowhere' }],
   ['filter', { filterFlagged: true }],
   ['tab', { activeCategory: 'promotion' }],
-])('a message that an earlier %s hides gets its row when it is asked for', async (_, hiding) => {
+])('a message that an earlier %s hides is listed when it is requested', async (_, hiding) => {
   const { store, workspace, gmail, sync, settle } = await openWorkspace()
   const { accountId } = gmail
   const { id: emailId } = gmail.deliver()
@@ -63,7 +63,7 @@ test.each([
   await expect.poll(() => [store.detail?.id, store.emails[0]?.id]).toEqual([emailId, emailId])
 })
 
-test('the chosen tab of an inbox stays when it has the message that is asked for from another folder', async () => {
+test('the chosen tab of an inbox stays when it contains the message that is requested from another folder', async () => {
   const { store, workspace, gmail, sync, settle } = await openWorkspace()
   const { accountId } = gmail
   const { id: emailId } = gmail.deliver({ category: 'primary' })
@@ -77,7 +77,7 @@ test('the chosen tab of an inbox stays when it has the message that is asked for
   expect(store.activeCategory).toBe('primary')
 })
 
-test('a message that was searched for from the list of all mailboxes opens there', async () => {
+test('a message that was searched for from the list of all accounts opens there', async () => {
   const { store, gmail, outlook, sync, settle } = await openWorkspace()
   const { accountId } = gmail
   const { id: emailId, subject } = gmail.deliver({ subject: 'Zanzibar' })
@@ -97,7 +97,7 @@ test('a message that was searched for from the list of all mailboxes opens there
   expect(store.detail?.id).toBe(emailId)
 })
 
-test('a post that was searched for opens in its group, and not from the mailbox of the user', async () => {
+test('a found post opens from its group, and not from the account of the user', async () => {
   const { store, main, outlook, sync, settle } = await openWorkspace()
   const { accountId } = outlook
   const { id: emailId, subject } = outlook.deliver({ subject: 'Zanzibar', folderIds: [GROUP_FOLDER.id] })
@@ -113,7 +113,7 @@ test('a post that was searched for opens in its group, and not from the mailbox 
   expect(main.callsOf('openEmail')).toEqual([])
 })
 
-test('a message older than all that its folder has cached gets its row from the server', async () => {
+test('a message that is older than the cached mail of its folder is loaded into the list from the server', async () => {
   const { store, workspace, gmail } = await openWorkspace()
   const sent = Array.from({ length: 240 }, (_, age) =>
     gmail.deliver({ folderIds: ['SENT'], date: Date.now() - age * 6 * 3_600_000 }),
@@ -151,7 +151,7 @@ test.each([
 test.each([
   ['deleted', false],
   ['taken out of its IMAP folder', true],
-])('a notice of a message that was %s meanwhile says so, and offers no second try', async (_, isImap) => {
+])('opening a message that was %s meanwhile says so, and offers no retry', async (_, isImap) => {
   const { store, main, workspace, gmail } = await openWorkspace()
   const { id: emailId } = gmail.deliver()
   gmail.remove(emailId)
@@ -174,7 +174,7 @@ test('a request that fails while a message is being written in the same folder s
   expect(main.toastTexts()).toEqual(['This message could not be loaded.'])
 })
 
-test('of two requests only the second stays, also when the first answers last', async () => {
+test('of two requests only the second counts, also when the first answers last', async () => {
   const { store, main, intents, gmail, outlook, settle } = await openWorkspace()
   await settle()
   const [first, second] = [outlook.deliver(), gmail.deliver({ folderIds: ['SENT'] })]
@@ -221,7 +221,7 @@ test('a bad request leaves the open message alone, and a failed one says so', as
     emailId,
   ])
 
-  // The pane must not go on showing one message while another is selected.
+  // The pane must not show one message while another is selected.
   await workspace.openEmailFromAction({ emailId: 'unlisted' })
   expect([store.selectedEmailId, store.detail]).toEqual(['unlisted', null])
 

@@ -9,7 +9,7 @@ import MailSelectionToolbar from './selection-toolbar.vue'
 
 const moveFolders = Array.from({ length: 200 }, (_, index) => exampleFolder(`Folder ${index}`))
 
-/** Disabled ones in brackets. */
+/** Lists the buttons, the disabled ones in brackets. */
 const listButtons = () =>
   [...document.querySelectorAll('button')]
     .map(button => (button.disabled ? `(${button.textContent.trim()})` : button.textContent.trim()))
@@ -69,7 +69,7 @@ test.for([
   },
 )
 
-test('the folders for a message close when a notice opens another one: that would be moved', async () => {
+test('the folders for a message close when a toast opens another one, which would be moved otherwise', async () => {
   const props = shallowReactive({ hasSelection: true, moveFolders, selectedId: 'first' })
   showComponent(() => h(MailSelectionToolbar, props))
   await page.getByRole('button', { name: 'Move' }).click()

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { exampleEmail } from '#tests/support/page/example-emails.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-test('among all mailboxes a selection can be moved, and deleted for good, while there is only one', async () => {
+test('in the view of all accounts a selection can be moved and permanently deleted only while there is one account', async () => {
   const { workspace, store, main, settle } = await openWorkspace()
   await settle()
   store.setAccountScope(null)
@@ -15,7 +15,7 @@ test('among all mailboxes a selection can be moved, and deleted for good, while 
   store.activeFolderKey = 'trash'
   await settle()
   store.emails = [exampleEmail('a', 0, { accountId })]
-  // Selected far above the shown rows: another one in the trash, and the answer that came along with it.
+  // Two messages that were selected far above the loaded rows: another one in the trash, and a reply in Sent.
   store.selectedRowsOutside = ['TRASH', 'SENT'].map(folder =>
     exampleEmail(folder, 0, { accountId, folders: [folder] }),
   )
@@ -26,7 +26,7 @@ test('among all mailboxes a selection can be moved, and deleted for good, while 
   expect(main.callsOf('deleteBatch')).toMatchObject([{ items: [{ emailId: 'a' }, { emailId: 'TRASH' }] }])
 })
 
-test('the number on the chosen tab follows mail that changes its tab', async () => {
+test('the number on the chosen tab changes when mail moves to another tab', async () => {
   const { world, store, gmail, sync, settle } = await openWorkspace()
   const { id } = gmail.deliver({ category: 'primary' })
   await sync(gmail, 'INBOX')

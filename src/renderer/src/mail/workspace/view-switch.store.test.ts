@@ -13,7 +13,7 @@ import { useMail } from '../mail-facade.ts'
 import { useSearchStore } from '../search/search-store.ts'
 import { useAccountsStore } from '../store/accounts.ts'
 
-/** One message in the Gmail inbox, which is shown and has it open, and one in Sent. */
+/** Opens the Gmail inbox with one open message. Another one is in Sent. */
 const openWithMessage = async () => {
   const opened = await openWorkspace()
   const { gmail, store, workspace, sync, settle } = opened
@@ -28,13 +28,13 @@ const openWithMessage = async () => {
   return { ...opened, received, readView }
 }
 
-test('the first list is read once, although the accounts bring the last mailbox with them', async () => {
+test('the first list is read once, although the last view is restored with the accounts', async () => {
   const { store, main, gmail, settle } = await openWorkspace()
   await settle()
   expect([store.activeAccountId, main.callsOf('listFromCache').length]).toEqual([gmail.accountId, 1])
 })
 
-test('a list that answers late stays out of the next folder, and coming back reopens the message', async () => {
+test('a list that answers late is not shown in the next folder, and returning to the folder reopens its message', async () => {
   const { store, main, received, settle } = await openWithMessage()
   const late = main.holdNext('listFromCache')
   store.activeFolderKey = 'sent'
@@ -48,7 +48,7 @@ test('a list that answers late stays out of the next folder, and coming back reo
   expect(store.emails.map(({ id }) => id)).toEqual([received.id])
 })
 
-test('a folder that loads slowly does not reopen its message over what the user writes by now', async () => {
+test('a folder that loads slowly does not reopen its message over a new composer', async () => {
   const { store, main, workspace, settle } = await openWithMessage()
   store.activeFolderKey = 'sent'
   await settle()
@@ -62,7 +62,7 @@ test('a folder that loads slowly does not reopen its message over what the user 
   expect(workspace.state.composer?.mode).toBe('new')
 })
 
-test('a message that the user has marked unread stays so when its folder brings it back', async () => {
+test('a message that the user has marked as unread stays so when its folder reopens it', async () => {
   const { store, main, received, workspace, settle } = await openWithMessage()
   await workspace.onPrimaryToggleRead()
   const callsBefore = main.callsOf('markRead').length
@@ -98,7 +98,7 @@ test('a message far down in its folder does not open by itself when the user scr
   expect(store.selection).toBeNull()
 })
 
-test('the list comes back when the user has cleared the mail that the device had', async () => {
+test('the list is loaded again after the user has cleared the mail on this device', async () => {
   const { world, store, gmail, received, settle } = await openWithMessage()
   for (const accountId of [gmail.accountId, null]) {
     store.setAccountScope(accountId)
@@ -114,7 +114,7 @@ test('the list comes back when the user has cleared the mail that the device had
   }
 })
 
-test('a switch by request forgets the search term and the open message, unless it is told to keep them', async () => {
+test('opening another view clears the search text and the open message, unless the options keep them', async () => {
   const { store, workspace, received, settle } = await openWithMessage()
   store.listSearchTerm = 'bridge'
   workspace.navigateToView(null, 'SENT', { keepListSearch: true, preserveComposer: true })
@@ -125,7 +125,7 @@ test('a switch by request forgets the search term and the open message, unless i
     received.id,
   ])
 
-  // The options of a request that switches nothing must not reach the next one.
+  // The options of a request that changes nothing must not apply to the next one.
   workspace.navigateToView(null, 'SENT', { keepListSearch: true })
   workspace.navigateToView(null, 'no such folder')
   await settle()
@@ -133,7 +133,7 @@ test('a switch by request forgets the search term and the open message, unless i
   expect(store.selectedEmailId).toBeNull()
 })
 
-test('whoever asks for the folder on screen gets all of it again after a search', async () => {
+test('opening the shown folder again after a search shows all of its mail', async () => {
   const { store, main, workspace, settle } = await openWithMessage()
   for (const ask of [
     () => workspace.showFolder('inbox'),
@@ -147,7 +147,7 @@ test('whoever asks for the folder on screen gets all of it again after a search'
   }
 })
 
-test('a search looks through all tabs of the inbox, and its end leaves the open message and the chosen tab', async () => {
+test('a search covers all tabs of the inbox, and its end keeps the open message and the chosen tab', async () => {
   const { store, received, settle } = await openWithMessage()
   applyConfirmed({ unifiedCategoriesEnabled: true })
   onTestFinished(() => applyConfirmed({ unifiedCategoriesEnabled: false }))
@@ -215,7 +215,7 @@ test('a found message that did not load can be tried again when the search has e
   await expect.poll(() => store.detail?.id).toBe(received.id)
 })
 
-test('"openInbox" brings back the inbox with its message, and an unknown account changes nothing', async () => {
+test('"openInbox" shows the inbox with its last open message, and an unknown account changes nothing', async () => {
   const { store, main, shell, gmail, outlook, received, readView, settle } = await openWithMessage()
   store.activeFolderKey = 'sent'
   shell.activeMode.value = 'calendar'
@@ -230,7 +230,7 @@ test('"openInbox" brings back the inbox with its message, and an unknown account
   await expect.poll(readView).toEqual([outlook.accountId, 'inbox', null])
 })
 
-test('a draft that the agent has written brings the drafts folder, from any other screen', async () => {
+test('a draft that the agent has written opens the drafts folder, from any other screen', async () => {
   const { main, shell, store, readView, settle } = await openWithMessage()
   const accountId = store.activeAccountId
   const search = useSearchStore()
@@ -241,16 +241,16 @@ test('a draft that the agent has written brings the drafts folder, from any othe
     await settle()
     expect([shell.activeMode.value, ...readView()]).toEqual(['mail', accountId, 'drafts', null])
   }
-  // Nobody has asked for it, so what the user types there goes on.
+  // The user has not asked for it, so an open search stays.
   expect(search.overlayOpen).toBe(true)
 })
 
-test('a draft that the agent has written leads nobody away who is writing on another screen', async () => {
+test('a draft that the agent has written does not interrupt a user who is writing on another screen', async () => {
   const { main, shell, store, settle } = await openWithMessage()
   shell.activeMode.value = 'catch'
   const field = { matches: () => true, value: '' }
   vi.stubGlobal('document', { activeElement: field })
-  // The letter that the user is about to type there must do nothing to the mail.
+  // The next letter that the user types must not run a shortcut of the mail screen.
   for (const [value, mode, isHeld] of [
     ['Archive', 'catch', false],
     ['', 'mail', true],
@@ -283,7 +283,7 @@ test("a request for a folder that is only named like the account's archive shows
   expect(store.pendingFolderReveal).toEqual({ accountId: outlook.accountId, folderId: 'Archive' })
 })
 
-test('a folder that was deleted elsewhere gives way to the inbox, and what is being written stays', async () => {
+test('a folder that was deleted elsewhere is replaced by the inbox, and an open composer stays', async () => {
   const { store, workspace, gmail, readView, settle } = await openWithMessage()
   const roster = useAccountsStore()
   const complete = roster.accounts
@@ -296,7 +296,7 @@ test('a folder that was deleted elsewhere gives way to the inbox, and what is be
     await settle()
     if (mode) await workspace.openComposer(mode)
     expect(readView()).toEqual([gmail.accountId, null, 'Label_1'])
-    // A provider that does not answer lists none at all.
+    // A provider that does not answer lists no folders at all.
     roster.accounts = complete.map(({ folders, ...account }) => account)
     await settle()
     expect(readView()).toEqual([gmail.accountId, null, 'Label_1'])
@@ -314,13 +314,13 @@ test('a folder that was deleted elsewhere gives way to the inbox, and what is be
   }
 })
 
-test('a group that the user is no longer in gives way to the inbox', async () => {
+test('a group that the user has left is replaced by the inbox', async () => {
   const { store, outlook, readView, settle } = await openWithMessage()
   const roster = useAccountsStore()
   const groupFolderId = GROUP_FOLDER_PREFIX + SAMPLE_GROUP.id
   store.$patch({ activeAccountId: outlook.accountId, activeFolderKey: null, activeFolderId: groupFolderId })
   await settle()
-  // Each refresh brings new records.
+  // Each refresh of the accounts brings new objects.
   roster.accounts = structuredClone(toRaw(roster.accounts))
   await settle()
   expect(readView()).toEqual([outlook.accountId, null, groupFolderId])
@@ -329,7 +329,7 @@ test('a group that the user is no longer in gives way to the inbox', async () =>
   expect([...readView(), store.listError]).toEqual([outlook.accountId, 'inbox', null, null])
 })
 
-test('the main process hears of the first folder and of each real one after it', async () => {
+test('the main process is told about the first folder and about each real one after it', async () => {
   const { store, main, gmail, settle } = await openWorkspace()
   await settle()
   for (const [accountId, key, id] of [
@@ -345,7 +345,7 @@ test('the main process hears of the first folder and of each real one after it',
   )
 })
 
-test('a folder whose first sync has failed says so again after a change of the filter, and after a search', async () => {
+test('a folder whose first sync has failed is synced again after a change of the filter, and after a search', async () => {
   const { world, store, gmail, settle } = await openWorkspace()
   await settle()
   world.backend.faults.plan(LIST_ROUTE, { answer: refusal(400, 'Out of order') }, Number.POSITIVE_INFINITY)
@@ -366,7 +366,7 @@ test('a folder whose first sync has failed says so again after a change of the f
   await expectFailure()
 })
 
-test('the star and the other filters exclude each other, at the cost of one load a change', async () => {
+test('the flag filter and the other filters exclude each other, with one load for each change', async () => {
   const { store, main, workspace, settle } = await openWithMessage()
   const change = async (run: () => void) => {
     const [loads, events] = [main.callsOf('listFromCache').length, main.usageEvents().length]

@@ -6,7 +6,7 @@ import { useFlagPulses } from './line-pulses.ts'
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
 
-/** Shows messages by id, a flagged one with a star behind its id. */
+/** Shows messages by id. A star after the id stands for a flag. */
 const showMessages = (...first: string[]) => {
   const rowsOf = (names: readonly string[]) =>
     new Map(
@@ -30,7 +30,7 @@ const showMessages = (...first: string[]) => {
   }
 }
 
-test('only a flag that changes lets its line light up, not a message that comes into the list', async () => {
+test('a line is highlighted when its flag changes, but not when its message comes into the list', async () => {
   const { pulsing, show } = showMessages('a*', 'b')
   await show('a*', 'b', 'c*')
   expect(pulsing()).toEqual([])
@@ -44,7 +44,7 @@ test('only a flag that changes lets its line light up, not a message that comes 
   expect(pulsing()).toEqual([])
 })
 
-test('a second change begins the light anew, with one timer', async () => {
+test('a second change starts the highlight again, with one timer', async () => {
   const { scope, pulsing, show } = showMessages('a')
   await show('a*')
   vi.advanceTimersByTime(500)

@@ -29,7 +29,7 @@ const showList = async (...emails: Parameters<typeof exampleEmail>[]) => {
       const thread = { ...exampleThread(threadId, 1), ...fields }
       store.threadsMetadata = new Map(store.threadsMetadata).set(threadId, thread)
     },
-    /** What a line says beside its words. */
+    /** The marks of a line. */
     marksOf: (key: string) =>
       [...line(key).querySelectorAll('[role="img"], .mail-draft, .chip:not([role="img"])')].map(
         mark => mark.ariaLabel ?? mark.textContent?.trim(),
@@ -76,7 +76,7 @@ test('a folder chip leads to its folder without opening the message, and the set
   await expect.poll(() => marksOf('row:thread-a')).toEqual([])
 })
 
-test('a line lights up when its message is starred', async () => {
+test('a line is highlighted when its message is starred', async () => {
   const { store, line } = await showList(['a', 2], ['b', 1])
   store.emails = store.emails.map(email => ({ ...email, isStarred: email.id === 'a' }))
   // Before any timer can end it.
@@ -125,7 +125,7 @@ test('mail that is back from its snooze has a chip until it is opened, and then 
     ])
 })
 
-test('each view reports once how many of its rows are answered, also the same folder of another account', async () => {
+test('each view reports once how many of its rows were replied to, also the same folder of another account', async () => {
   const { store, usage, describeThread } = await showList(['a', 2], ['b', 1])
   const reports = () => usage.filter(([name]) => name === 'mail_replied_indicator_rendered')
   await expect.poll(reports).toHaveLength(1)

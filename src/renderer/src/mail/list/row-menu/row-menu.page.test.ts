@@ -10,7 +10,7 @@ import { speak } from '#tests/support/page/speak.ts'
 import { useAccountsStore } from '../../store/accounts.ts'
 import { storeChoice } from '../../store/email/accounts/stored-choices.ts'
 
-/** A hundred rows are loaded. */
+/** Shows a list with a hundred loaded rows. */
 const showList = async (...oldest: readonly EmailRow[]) => {
   const list = await showExampleList([
     ...['c2', 'c1'].map((id, index) => exampleEmail(id, -index, { threadId: 'c' })),
@@ -82,7 +82,7 @@ test('the keys alone choose an action, a folder and a time', async () => {
   await expect.poll(() => events.at(-1)).toBe('snooze-thread thread-m1 tomorrow')
 })
 
-test('the time that was used last is marked, also when the list was there before the user was known', async () => {
+test('the last used time is marked, also when the list was shown before the user was known', async () => {
   storeChoice('snoozePreset', 'ada', 'tomorrow')
   const { rightClick } = await showList()
   useAccountsStore().userId = 'ada'
@@ -91,7 +91,7 @@ test('the time that was used last is marked, also when the list was there before
   await expect.element(page.getByRole('menuitem', { name: /^Tomorrow Last used/ })).toBeVisible()
 })
 
-test('a right click on another row opens its menu, and a menu goes with its row', async () => {
+test('a right click on another row opens its menu, and a menu closes when its row is removed', async () => {
   const { rightClick, store, events } = await showList()
   await rightClick('row:c', 0.5)
   await rightClick('row:thread-m0', 0.1)

@@ -13,7 +13,7 @@ const silence = (): string => {
   return URL.createObjectURL(new Blob([head, new Uint8Array(length).fill(128)], { type: 'audio/wav' }))
 }
 
-test('a file that takes the place of a playing one waits until it is played itself', async () => {
+test('a file that replaces a playing one does not start by itself', async () => {
   const src = ref(silence())
   showComponent(() => h(AudioPlayer, { src: src.value }))
   const play = page.getByRole('button', { name: 'Play' })

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { useAttachmentOpenWith } from './open-with.ts'
 
-test('a file that opens late does not bring its programs to the next one', async () => {
+test('a file that opens late does not show its applications for the next one', async () => {
   const opening = Promise.withResolvers<void>()
   const viewerOf = (filename: string) => ({ path: '/viewer', name: `Viewer of ${filename}`, preferred: true })
   openPageBridge({

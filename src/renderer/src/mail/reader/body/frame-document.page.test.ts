@@ -45,13 +45,16 @@ test.each([
 test.each([
   ['Total', 'ltr'],
   ['סך הכל', 'rtl'],
-])('a long table of numbers above “%s” is looked through once for its direction', async (word, direction) => {
-  const htmlBody = `<table>${'<tr><td>12.50</td></tr>'.repeat(2000)}</table><p>${word}</p>`
-  showComponent(EmailBodyFrame, { htmlBody })
-  await expect
-    .poll(() => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.body?.dir)
-    .toBe(direction)
-})
+])(
+  'a long table of numbers above “%s” is searched only once for the direction of its text',
+  async (word, direction) => {
+    const htmlBody = `<table>${'<tr><td>12.50</td></tr>'.repeat(2000)}</table><p>${word}</p>`
+    showComponent(EmailBodyFrame, { htmlBody })
+    await expect
+      .poll(() => document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.body?.dir)
+      .toBe(direction)
+  },
+)
 
 test('a Hebrew newsletter is read from the right, also when its title is English', async () => {
   showComponent(EmailBodyFrame, { htmlBody: '<html><head><title>News</title></head><body><p>שלום</p>' })
@@ -118,7 +121,7 @@ test.each([
 })
 
 test.each(['overflow: hidden', 'height: 100%; overflow-x: hidden'])(
-  'a mail can be read to its end whose page has “%s”',
+  'a mail with the style “%s” for the whole page can be read to its end',
   async style => {
     const htmlBody = `<style>html, body { ${style} }</style>${'<p>Hello</p>'.repeat(100)}<p id="end">Bye</p>`
     showComponent({
@@ -156,7 +159,7 @@ test.each([
   ['dark', false],
   ['dark', true],
 ] as const)(
-  'what is copied out of a message in the %s theme names its pictures on the web only if they are allowed: %s',
+  'text that is copied from a message in the %s theme contains the addresses of web pictures only if they are allowed: %s',
   async (theme, loadRemoteImages) => {
     await chooseTheme(theme)
     const web = 'https://news.test/a.png'
@@ -176,7 +179,7 @@ test.each([
   },
 )
 
-test('a drawing of two lines whose parts show one another does not hold up the window', async () => {
+test('a short drawing whose parts refer to each other does not block the window', async () => {
   const levels = [1, 2, 3, 4, 5, 6, 7, 8, 9].map(
     level => `<g id="a${level}">${`<use href="#a${level - 1}"/>`.repeat(10)}</g>`,
   )

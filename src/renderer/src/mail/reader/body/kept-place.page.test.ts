@@ -75,7 +75,7 @@ test.each([
   ['short', '<p>Plans</p><img><img>'],
   ['long', `<img><img><pre>${TEXT}</pre>`],
 ])(
-  'a message that is %s until its pictures have come stays where it is when the theme changes',
+  'a message that is %s until its pictures have loaded keeps its place when the theme changes',
   async (_, htmlBody) => {
     openPageBridge({ config: { setTheme: () => true } })
     const detail = exampleEmail('one', 0, { htmlBody })
@@ -97,7 +97,7 @@ test.each([
   },
 )
 
-test('whoever reads the end of a newsletter stays there when its pictures are shown', async () => {
+test('a user at the end of a newsletter stays there when its pictures are shown', async () => {
   openPageBridge({})
   const picture = '<p><img src="https://pictures.example/a.png" alt="Plan"></p>'
   const htmlBody = `${picture.repeat(9)}<pre>${TEXT}</pre><p id="end">End</p>`
@@ -113,7 +113,7 @@ test('whoever reads the end of a newsletter stays there when its pictures are sh
   await expect.poll(() => end()?.getBoundingClientRect().top).toBeLessThan(500)
 })
 
-test('whoever reads between the photos of a message stays there when its web pictures are shown, too', async () => {
+test('a user between the photos of a message stays there when its web pictures are shown', async () => {
   openPageBridge({})
   const dot = document.createElement('canvas').toDataURL()
   const photos = `<p><img src="${dot}"></p>`.repeat(3)
@@ -131,11 +131,11 @@ test('whoever reads between the photos of a message stays there when its web pic
   await expect.poll(place).toBeCloseTo(0, 0)
 })
 
-test('whoever reads a newsletter with an embedded picture stays there when its web pictures are shown', async () => {
+test('a user in a newsletter with an embedded picture stays there when its web pictures are shown', async () => {
   openPageBridge({})
   const embedded = `<p><img src="${document.createElement('canvas').toDataURL()}"></p>`
   const web = '<p><img src="https://pictures.example/a.png" alt="Plan"></p>'
-  // Such a field hides what its form is.
+  // A field with this name shadows a property of its form.
   const survey = '<form><input name="nodeType"></form>'
   const htmlBody = `${embedded}${web.repeat(4)}<p id="read">Plans</p>${survey}<pre>${TEXT}</pre>${web}`
   const detail = exampleEmail('one', 0, { htmlBody })
@@ -149,7 +149,7 @@ test('whoever reads a newsletter with an embedded picture stays there when its w
   await expect.poll(() => shown()?.images.length).toBe(6)
   await loadPictures(shown()?.images)
   await expect.poll(place).toBeCloseTo(0, 0)
-  // One that comes slowly takes up its room at once, and tells only when it is complete.
+  // A slow picture takes up its room at once, but reports only when it is complete.
   shown()?.images[1]?.style.setProperty('block-size', '1500px')
   await expect.poll(place).toBeCloseTo(0, 0)
 })

@@ -118,7 +118,7 @@ const bodyTexts = () =>
     frame.contentDocument?.querySelector('body')?.textContent.trim(),
   )
 
-test('an answer shows at once; a failed one says so and leaves the old one, until the message has another', async () => {
+test('an answer is shown at once; a failed one shows an error and the old answer, until the message has another', async () => {
   const { answers, next, props } = openInvitation()
   await expect.element(card.getByText('Pier 4')).toBeVisible()
   await button('Accept').click()
@@ -145,7 +145,7 @@ test('an answer shows at once; a failed one says so and leaves the old one, unti
   }
   await showInMessage('ACCEPTED')
   expect(card.getByText('No connection.', { exact: false }).query()).not.toBeNull()
-  // The server had got it all the same.
+  // The server has received the answer all the same.
   await showInMessage('DECLINED')
   await expect.element(button('Decline')).toHaveAttribute('aria-pressed', 'true')
   expect(card.getByText('No connection.', { exact: false }).query()).toBeNull()
@@ -161,7 +161,7 @@ test.each<[scope: string, before: Statuses, other: Statuses, arrived: Statuses]>
   ['The whole series', [null, null], [null, 'ACCEPTED'], ['ACCEPTED', null]],
   ['The whole series', ['ACCEPTED', 'DECLINED'], ['ACCEPTED', 'TENTATIVE'], ['ACCEPTED', null]],
 ])(
-  'that an answer for “%s” has failed stands there until the message shows it, and not another one: %j, %j, %j',
+  'the error about a failed answer for “%s” stays until the message contains that answer, and not another one: %j, %j, %j',
   async (scope, before, other, arrived) => {
     const fieldsOf = ([userResponseStatus, occurrenceResponseStatus]: Statuses) =>
       ({ recurrence: 'weekly', userResponseStatus, occurrenceResponseStatus }) as const
@@ -221,7 +221,7 @@ test('the time is that of the calendar, and named by its zone when the computer 
   expect(leaf()?.textContent).toContain('Thu')
 })
 
-test('one date and the series are answered apart, also by keyboard', async () => {
+test('one date and the series can be answered separately, also by keyboard', async () => {
   const { answers, next, props } = openInvitation({ recurrence: 'weekly' })
   const answered = { message: '', providerUpdated: true } as const
   next.response = { success: true, data: { ...answered, appliedScope: 'all' } }
@@ -247,7 +247,7 @@ test('one date and the series are answered apart, also by keyboard', async () =>
   await expect.element(button('Maybe')).toHaveAttribute('aria-pressed', 'true')
 })
 
-test('a meeting that missed the calendar can be put there; a refusal is no error', async () => {
+test('a meeting that was not added to the calendar can be added; a refusal is no error', async () => {
   const { next } = openInvitation()
   const data = { message: '', providerUpdated: false, importAvailable: true, importTarget: OFFER } as const
   next.response = { success: true, data }
@@ -286,7 +286,7 @@ test('on an IMAP account only a calendar of the account is offered, and no scope
 })
 
 test.each([{ organizer: null }, { uid: '' }])(
-  'no answer is asked for where nobody would get it, or know what it is to: %j',
+  'no answer is offered when nobody would receive it or know its meeting: %j',
   async fields => {
     openInvitation(fields, { accountId: 'imap-ada@example.com' })
     await expect.element(card.getByText('Pier 4')).toBeVisible()
@@ -294,7 +294,7 @@ test.each([{ organizer: null }, { uid: '' }])(
   },
 )
 
-test('an own meeting moves to the time that a guest proposes', async () => {
+test('the user’s own meeting can be moved to the time that a guest proposes', async () => {
   const day = inHours(25).slice(0, 10)
   const { moves, next, props } = openInvitation(
     {
@@ -384,7 +384,7 @@ test.each([
   expect(document.querySelector('.answers')).toBeNull()
 })
 
-test('an invitation from another mailbox of the user is answered like any other', async () => {
+test('an invitation from another account of the user is answered like any other', async () => {
   const { props } = openInvitation()
   Object.assign(props, { selfAddresses: ['ada@example.com', 'mira@example.com'] })
   await nextTick()
@@ -415,7 +415,7 @@ test('the description shows once: for the body, below the card, or not at all', 
   await expect
     .poll(() => bodyTexts().map(text => text?.replace(/Image/, '')))
     .toEqual(['Bring the samplesThanks'])
-  // The message lacks this one, and nobody would find the meeting.
+  // The message lacks this link, without which nobody would find the meeting.
   const lonely = '<https://meet.lab.test/boats>'
   show({ htmlBody: '<p>Hello</p>', calendarInvitation: invitation({ description: lonely }) })
   await expect.poll(bodyTexts).toEqual([lonely, 'Hello'])
@@ -431,14 +431,14 @@ test('an address in the description begins a message', async () => {
   const { links, props } = openInvitation({ descriptionHtml })
   const onComposeTo = vi.fn()
   Object.assign(props, { onComposeTo })
-  // It gets its height once its links are listened to.
+  // The frame gets its height once the listeners for its links are added.
   await expect.poll(() => document.querySelector('.description')?.clientHeight).toBeGreaterThan(60)
   document.querySelector<HTMLIFrameElement>('.body-frame')?.contentDocument?.querySelector('a')?.click()
   expect(onComposeTo.mock.calls).toEqual([['jo@example.com', { accountId: 'gmail-ada@example.com' }]])
   expect(links).toEqual([])
 })
 
-test('an invitation that nobody can read says so above the message', async () => {
+test('an invitation that cannot be read shows a notice above the message', async () => {
   const { props } = openInvitation()
   const notice = page.getByText('The details of this invitation cannot be shown.', { exact: false })
   await expect.element(card).toBeVisible()

@@ -48,7 +48,7 @@ const read = (theme: 'light' | 'dark', htmlBody = MAIL) => {
 const capture = async (...mail: Parameters<typeof read>): Promise<string> =>
   (await read(...mail)).shown.documentElement.outerHTML
 
-test('a light message prints on white and a dark one on its surface, whatever its own styles insist on', async () => {
+test('a light message is printed on white and a dark one on its dark background, whatever its own styles say', async () => {
   const subject = 'Offer $& <b>$1</b>'
   const print = async (theme: 'light' | 'dark', surfaceColor: string) =>
     draw(buildPrintDocument({ ...EMPTY, subject, surfaceColor, renderedBodyDoc: await capture(theme) }))
@@ -111,7 +111,7 @@ test.each([
   },
 )
 
-test('the header has its own looks, whatever the message does with its headings and tables', async () => {
+test('the styles of the message do not change the headings and tables of the header', async () => {
   const mail = `<style>
     body { text-align: center } h1 { text-transform: uppercase } td { border: 1px solid; white-space: nowrap }
     </style><table><tr><td>1</td></tr></table>`
@@ -129,7 +129,7 @@ test('the header has its own looks, whatever the message does with its headings 
   expect([textAlign, textTransform]).toEqual(['start', 'none'])
 })
 
-test('the header names people once, and is left out when it has nothing to say', () => {
+test('the header names people once, and is left out when it is empty', () => {
   const headerOf = (options: Partial<PrintOptions>) => {
     const html = buildPrintDocument({ ...EMPTY, ...options })
     const header = new DOMParser().parseFromString(html, 'text/html').querySelector('.vdv-print-header-block')

@@ -44,7 +44,7 @@ beforeAll(async () => {
 
 type Preparation = Readonly<{ request: EmailPrintRequest; answer(pdfBase64?: string): void }>
 
-/** Prepares nothing by itself: the test answers. `held` are the prints that the main process still has. */
+/** Opens the preview. The test answers its requests. `held` are the documents that the main process still keeps. */
 const openPreview = async () => {
   const preparations: Preparation[] = []
   const held = new Set<string>()
@@ -92,12 +92,12 @@ const openPreview = async () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const dialog = page.getByRole('dialog', { name: 'Print preview' })
-/** Each document starts a thread, whose large script a busy machine loads slowly. */
+/** Each PDF starts a worker, whose large script a busy machine loads slowly. */
 const LONG = { timeout: 100_000 }
 const statusOfPages = () => document.querySelector<HTMLElement>('.mail-print-pdf-preview')?.dataset.status
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('shows the pages of the last choice only, and gives back every other print', async () => {
+test('the preview shows only the pages of the last choice, and disposes of all other documents', async () => {
   const { preparations, held, onPrint } = await openPreview()
   await button('Letter').click()
   await page.getByRole('checkbox', { name: 'Print subject, people and date' }).click()
@@ -119,11 +119,11 @@ test('shows the pages of the last choice only, and gives back every other print'
   await button('Print').click()
   expect(onPrint.mock.calls).toEqual([[{ artifactId: 'print 3' }]])
   await expect.element(dialog).not.toBeInTheDocument()
-  // It is the host's now.
+  // The document belongs to the host now.
   expect([...held]).toEqual(['print 3'])
 })
 
-test('nothing is kept once the preview has closed, by key or because the message has gone', async () => {
+test('no document is kept once the preview has closed, by key or because the message was closed', async () => {
   const { preparations, held, props, open } = await openPreview()
   preparations[0]?.answer(PDF)
   await expect.poll(statusOfPages, LONG).toBe('rendered:2')
@@ -139,7 +139,7 @@ test('nothing is kept once the preview has closed, by key or because the message
   await expect.poll(() => held.size).toBe(0)
 })
 
-test('a message that is drawn anew while its frame loads is printed as it shows then', async () => {
+test('a message that is drawn again while its frame loads is printed in its new form', async () => {
   const { preparations, props } = await openPreview()
   document.querySelector('iframe')?.contentDocument?.open()
   await button('Letter').click()
@@ -162,7 +162,7 @@ test('a preparation that fails can be repeated, and a PDF that cannot be read sa
     .toHaveTextContent('The pages could not be prepared.')
 })
 
-test('that the PDF of one message could not be saved stays told while another one is saved', async () => {
+test('the error about one PDF that could not be saved stays while another one is saved', async () => {
   const { preparations, props, open, endSave } = await openPreview()
   const save = async (result: unknown) => {
     preparations.at(-1)?.answer(PDF)
@@ -183,13 +183,13 @@ test.each([
   [{ success: true, data: { saved: true } }, ['Saved as PDF']],
   [{ success: true, data: { saved: false, canceled: true } }, []],
   [{ success: false, error: { message: 'ENOSPC' } }, ['The PDF could not be saved.']],
-])('saving closes the preview and tells the truth: %j', async (result, texts) => {
+])('saving closes the preview and reports the real outcome: %j', async (result, texts) => {
   const { preparations, held, endSave } = await openPreview()
   preparations[0]?.answer(PDF)
   await expect.element(dialog.getByText('2 pages')).toBeVisible()
   await button('Save as PDF').click()
   await expect.element(button('Letter')).toBeDisabled()
-  // The main process still needs it.
+  // The main process still needs the document.
   expect(held.size).toBe(1)
   endSave(result)
   await expect.element(dialog).not.toBeInTheDocument()

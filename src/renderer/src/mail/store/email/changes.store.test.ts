@@ -3,7 +3,7 @@ import { filedEmail, folderOf } from '#tests/support/mailbox/listed-mail.ts'
 import { failureOf, NEWEST_MS, numberedIds, openList } from '#tests/support/store/open-list.ts'
 import { isDeleting, startSave } from '../../draft-coordination.ts'
 
-/** m0 to m5 are listed. */
+/** Shows a list with the messages m0 to m5. */
 const openSix = async () => {
   const opened = await openList(6)
   await opened.load()
@@ -87,7 +87,7 @@ test('an open draft that neither the list nor a conversation holds is deleted, t
   expect(store.selectedEmailId).toBeNull()
 })
 
-test('a flag shows at once and is taken back when it is refused; a failed change is told beside the list', async () => {
+test('a flag shows at once and is reverted when it is refused; a failed change is reported beside the list', async () => {
   const { store, main } = await openSix()
   main.intercept('toggleStar', () => failureOf('GROUP_OP_UNSUPPORTED'))
   const flagging = store.setMark({ emailId: 'm0', marked: true })
@@ -99,11 +99,11 @@ test('a flag shows at once and is taken back when it is refused; a failed change
   main.intercept('archive', () => failureOf('database or disk is full'))
   store.markSelectedById('m0', null)
   expect(await store.archiveSelected()).toBe(false)
-  // The open message is as readable as before.
+  // The open message stays open and readable.
   expect([store.listChangeError, store.detailError]).toEqual(['Some mail could not be archived.', null])
 })
 
-test('spam reports go on after a failure, and from the folder in which they began', async () => {
+test('spam reports continue after a failure, and name the folder in which they were started', async () => {
   const { store, main, folder } = await openSix()
   main.intercept('markSpam', () => {
     store.activeFolderKey = 'inbox'
@@ -116,7 +116,7 @@ test('spam reports go on after a failure, and from the folder in which they bega
   expect(store.listChangeError).toBe('Some mail could not be marked as spam.')
 })
 
-test('a phishing report reaches a row that only its menu still knows', async () => {
+test('a phishing report also works for a row that has left the list while its menu was open', async () => {
   const { store, main, folder } = await openSix()
   main.intercept('reportPhishing', () => ({ success: true, data: true }))
   const known = ['m0', 'gone', 'not-chosen'].map(emailId => ({ emailId, accountId: folder.accountId }))
@@ -136,7 +136,7 @@ test("in the list of all accounts each item names its own account's folder", asy
   )
 })
 
-test('a removed conversation leaves its answer in Sent, and one that is moved by itself comes back there', async () => {
+test('removing a conversation leaves its reply in Sent, and a reply that was moved alone returns there', async () => {
   const { store, main, world, load } = await openList()
   const { accountId } = world.mail.of('outlook')
   const [inbox, sent] = [
@@ -175,7 +175,7 @@ test('a removed conversation leaves its answer in Sent, and one that is moved by
   expect(main.callsOf('moveToFolderBatch')).toMatchObject([{ items: [{ emailId: 'answer', ...sent }] }])
 })
 
-test('a move is undone in one batch when all go to one folder, and only counts when all went', async () => {
+test('a move is undone in one batch when all messages return to one folder, and succeeds only when all of them have returned', async () => {
   const { store, main, folder } = await openSix()
   const to = (...folderIds: readonly string[]) =>
     folderIds.map((restoreFolderId, n) => ({

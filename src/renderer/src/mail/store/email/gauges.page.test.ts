@@ -7,7 +7,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { useEmailStore } from './email-store.ts'
 
-test('the performance watch hears how many rows and conversations the store holds', async () => {
+test('the performance report contains how many rows and conversations the store holds', async () => {
   const stats = recordCalls<[PagePerformanceStats]>()
   openPageBridge({ perf: { reportStats: stats.answer } })
   restartStores()

@@ -62,7 +62,7 @@ test('after a start without a network the scheduled mail comes with the first an
   expect(store.selectedEmailId).toBe(openId)
 })
 
-test('what is scheduled while the list is open appears in its place, and a cancel brings its text to Drafts', async () => {
+test('a message that is scheduled while the list is open appears in its place, and a cancel moves its text to Drafts', async () => {
   const { main, store, gmail, schedule, subjects } = await openScheduled()
   await schedule(gmail.accountId, 'between', 2.5)
   await store.probeScheduledVisibility()
@@ -73,7 +73,7 @@ test('what is scheduled while the list is open appears in its place, and a cance
   expect(useReturnedSends().ids).toEqual([id])
 })
 
-test('a cancel whose answer was lost is made up for with the next list, in its number too', async () => {
+test('a cancel whose answer was lost shows with the next list, also in the number', async () => {
   const { main, workspace, store, gmail, subjects, countOf } = await openScheduled()
   main.intercept('cancelScheduled', async answer => {
     await answer()
@@ -85,7 +85,7 @@ test('a cancel whose answer was lost is made up for with the next list, in its n
   expect([subjects(), countOf(gmail)]).toEqual([['second', 'third'], 1])
 })
 
-test('whoever has cancelled a message whose text could not be saved goes on reading so', async () => {
+test('the toast about a cancelled message whose text could not be saved stays after a refresh', async () => {
   const { main, workspace, store, subjects } = await openScheduled()
   main.intercept('cancelScheduled', async answer => {
     await answer()
@@ -99,7 +99,7 @@ test('whoever has cancelled a message whose text could not be saved goes on read
   ])
 })
 
-test('what the agent has scheduled counts at once', async () => {
+test('a message that the agent has scheduled is counted at once', async () => {
   const { gmail, schedule, subjects, countOf } = await openScheduled()
   await schedule(gmail.accountId, 'last', 4)
   announceSentDraft('draft')
@@ -107,7 +107,7 @@ test('what the agent has scheduled counts at once', async () => {
   expect(subjects()).toEqual(['first', 'second', 'third', 'last'])
 })
 
-test('the scheduled mail of a mailbox that another device has removed leaves the list', async () => {
+test('the scheduled mail of an account that another device has removed leaves the list', async () => {
   const { world, gmail, subjects } = await openScheduled()
   world.mail.disconnect(gmail.accountId)
   await world.service.refreshAccountsFromServer({ force: true })
@@ -138,7 +138,7 @@ test('a scheduled message shows the pictures in its text, which count as no file
   expect(store.detail?.htmlBody).toContain('src="data:image/png;base64,AQID"')
 })
 
-test('a scheduled answer shows without the rest of its conversation, also after a refresh', async () => {
+test('a scheduled reply is shown without the rest of its conversation, also after a refresh', async () => {
   const { main, store } = await openScheduled()
   main.intercept('listScheduled', async answer => {
     const { data } = (await answer()) as { data: readonly object[] }
@@ -201,7 +201,7 @@ test.each<[CancelScheduledOutcome, boolean, boolean, boolean?]>([
   expect([!subjects().includes('first'), countOf(gmail)]).toEqual([goes, goes ? 1 : 2])
 })
 
-test('what another device has cancelled leaves the open list, but not what has yet to get into Drafts here', async () => {
+test('a message that another device has cancelled leaves the open list, unless its text is not in Drafts here yet', async () => {
   const { main, store, subjects } = await openScheduled()
   main.intercept('cancelScheduled', () => ({
     success: true,
@@ -213,7 +213,7 @@ test('what another device has cancelled leaves the open list, but not what has y
   expect(subjects()).toEqual(['first'])
 })
 
-test('a late cancel of an open message that the list has lost still names it, and takes no other off the number', async () => {
+test('a late cancel of an open message that has left the list still sends its record, and does not change the number', async () => {
   const { main, store, gmail, countOf } = await openScheduled()
   const openId = store.emails[0]?.id ?? ''
   main.intercept('listScheduled', async answer => {
@@ -229,7 +229,7 @@ test('a late cancel of an open message that the list has lost still names it, an
   expect([countOf(gmail), useReturnedSends().ids]).toEqual([1, []])
 })
 
-test('a failing account hides no other, and its number stays', async () => {
+test('an account that fails does not hide the others, and keeps its number', async () => {
   const { main, store, gmail, outlook, subjects, countOf } = await openScheduled()
   const failure = { success: false, error: { message: 'HTTP_500' } }
   let isAllDown = false
@@ -262,7 +262,7 @@ test('a message that could not leave is marked in the open list and where it is 
   expect([marks(), store.detail?.scheduledMeta?.hasError]).toEqual([[true, false, false], true])
 })
 
-test('what one account did not answer with comes into the open list by itself', async () => {
+test('the mail of an account that did not answer at first appears in the open list by itself', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())
   const { main, store, gmail, subjects } = await openScheduled()
@@ -280,9 +280,9 @@ test('a message that leaves at its time leaves the list and the number too', asy
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())
   const { gmail, outlook, subjects, countOf } = await openScheduled()
-  // At once: the clock also goes on by itself, and a timer was lost when both moved it.
+  // In one step: the clock also goes on by itself, and a timer was lost when both moved it.
   vi.advanceTimersByTime(HOUR_MS)
-  // In steps: the jump may have timed out a request, which is asked again a minute later.
+  // In small steps: the jump may have ended a request by its time limit, and that is repeated a minute later.
   const later = () => {
     vi.advanceTimersByTime(20_000)
     return subjects()

@@ -11,7 +11,7 @@ import { useEmailReaderModalStore } from '../reader-modal.ts'
 import { useEmailStore } from './email-store.ts'
 import { createEmailState } from './state.ts'
 
-test('what a user has seen follows a change, and all of it is gone after the sign-out', async () => {
+test('the shown mail follows a change, and all of it is cleared after the sign-out', async () => {
   const world = await openQuietMailbox()
   const main = openStores(world)
   const [store, modal, mail] = [useEmailStore(), useEmailReaderModalStore(), useMail()]
@@ -52,7 +52,7 @@ test('what a user has seen follows a change, and all of it is gone after the sig
   expect([modal.isOpen, modal.detail, main.toastTexts()]).toEqual([false, null, []])
 })
 
-test('a pushed outage outweighs a read that was under way, and is not the next user’s', async () => {
+test('a pushed outage replaces the answer of a running read, and is not shown to the next user', async () => {
   const main = openStores(await openQuietMailbox())
   const outage = {
     accountId: 'gmail-a',

@@ -13,7 +13,7 @@ import { resolveDropFolderId } from '../../drag/drop-rules.ts'
 import type { MailListApi } from '../../list/list-types.ts'
 import { describeMailCommands } from '../mail-commands.ts'
 
-/** Newest first: A, B and C, all unread, in one folder of the Gmail account. */
+/** Opens a folder of the Gmail account with the unread messages A, B and C, the newest first. */
 const openFolder = async (folderKey: FolderKey = 'inbox') => {
   const opened = await openWorkspace()
   const { gmail, store, workspace, sync, settle } = opened
@@ -84,7 +84,8 @@ test.each([
 test('the next message is read once, while the present one is being archived', async () => {
   const { workspace, store, main, c, open } = await openFolder()
   await open('B')
-  // What was read more than a second ago is read again, and a busy machine can take that long.
+  // Stops the clock: a message that was read more than a second ago is read again, and a busy machine can take that
+  // long.
   vi.useFakeTimers({ toFake: ['performance'] })
   afterUse(() => void vi.useRealTimers())
   const archive = main.holdNext('archive')
@@ -102,12 +103,12 @@ test('a message that was just archived does not open again when the one below it
   await open('B')
   await workspace.onPrimaryArchive()
   expect(store.selection?.subject).toBe('C')
-  // Sooner than the list is read again.
+  // Before the list is read again.
   await workspace.onPrimaryDelete()
   expect(store.selection?.subject).toBe('A')
 })
 
-test('a message that is archived while the server still removes the open one does not open next', async () => {
+test('a message that is archived while the server is still removing the open one does not open next', async () => {
   const { workspace, store, main, b, open } = await openFolder()
   await open('A')
   const removal = main.holdNext('archive')
@@ -158,7 +159,7 @@ test.each(['onPrimarySpam', 'onPrimaryMove'] as const)(
   },
 )
 
-test('each press of the key archives one message and leads on down the list, past what a conversation has below', async () => {
+test('each key press archives one message, first in the open conversation and then from its former place in the list', async () => {
   const { workspace, store, gmail, deliver, sync, open, subjects } = await openFolder()
   let previous = deliver('Oldest', 90)
   previous = deliver('Older', 2.5, { previous })
@@ -185,11 +186,11 @@ test('each press of the key archives one message and leads on down the list, pas
     await expect.poll(subjects).not.toContain(subject)
   }
   expect(opened).toEqual(['Newest', 'Older', 'Oldest', 'A', 'B', 'C'])
-  // Its line has moved by then.
+  // The line of its conversation has moved by then.
   expect(listedAtScroll).toContainEqual(expect.stringMatching(/^Oldest in A B C/))
 })
 
-test("after the last message of a conversation comes the next one of the folder, not the user's own answer in Sent", async () => {
+test("after the last message of a conversation the next one of the folder opens, not the user's own reply in Sent", async () => {
   const { workspace, store, gmail, b, deliver, sync, open, foldersOf } = await openFolder()
   const answer = deliver('Re: B', 0, { previous: b, folderIds: ['SENT'] })
   await sync(gmail, 'SENT')
@@ -253,7 +254,7 @@ test('a closed conversation is flagged, read and moved as a whole', async () => 
   await expect.poll(() => [reply, c].map(foldersOf)).toEqual([['INBOX'], ['INBOX']])
 })
 
-test('a checked conversation is deleted without what it has in the archive', async () => {
+test('a checked conversation is deleted without its archived messages', async () => {
   const { world, workspace, store, gmail, b, deliver, foldersOf } = await openFolder()
   // It has no label at all, and comes into the cache with its conversation.
   const archived = deliver('Re: B', 60, { previous: b, folderIds: [], unread: false })
@@ -264,7 +265,7 @@ test('a checked conversation is deleted without what it has in the archive', asy
   expect(foldersOf(archived)).toEqual([])
 })
 
-test("a conversation that returns from a label to Gmail's inbox loses that label, also on what lay elsewhere", async () => {
+test("a conversation that returns from a label to Gmail's inbox loses that label, also on its messages in other folders", async () => {
   const { world, workspace, store, gmail, b, deliver, sync, foldersOf, undo } = await openFolder()
   for (const name of ['trip', 'work'])
     gmail.addFolder({ id: `Label_${name}`, name, wellKnownName: null, parentId: null })
@@ -292,7 +293,7 @@ test("a conversation that returns from a label to Gmail's inbox loses that label
 })
 
 test.each([
-  ["the user's own answer", ['SENT']],
+  ["the user's own reply", ['SENT']],
   ['archived mail without any label', []],
 ])("%s does not come into Gmail's inbox when its move is undone", async (_, folderIds) => {
   const { workspace, store, gmail, b, deliver, sync, open, foldersOf, undo } = await openFolder()
@@ -311,7 +312,7 @@ test.each([
 })
 
 test.each(['gmail', 'outlook'] as const)(
-  "the undo of a conversation's move leaves what was deleted or has come since: %s",
+  "the undo of a conversation's move does not move messages that were deleted or have arrived since: %s",
   async provider => {
     const opened = await openWorkspace()
     const { workspace, sync, settle } = opened
@@ -345,7 +346,7 @@ test.each([
   ['onThreadArchive', '2 messages archived', []],
   ['onThreadTrash', '2 messages deleted', ['TRASH']],
   ['onThreadMove', '2 messages moved to Trash', ['TRASH']],
-] as const)('%s takes the whole conversation, and so does its undo', async (action, toast, folderIds) => {
+] as const)('%s changes the whole conversation, and so does its undo', async (action, toast, folderIds) => {
   const { workspace, main, gmail, b, deliver, sync, subjects, foldersOf, undo } = await openFolder()
   const members = [deliver('Re: B', 0, { previous: b }), b]
   await sync(gmail, 'INBOX')
@@ -375,7 +376,7 @@ test.each([
   await expect.poll(() => foldersOf(mail)).toEqual(left)
   await undo()
   await expect.poll(() => foldersOf(mail)).toEqual(['INBOX'])
-  // Where the move had ended already, only the server knows that the star has stayed.
+  // If the move has ended already, only the server knows that the star has stayed.
   await sync(gmail, gmail.folderId(view))
   await expect.poll(subjects).toContain('D')
 })
@@ -385,7 +386,7 @@ test.each([
   ['inbox', 'mail that was filed under its own label', ['INBOX', 'Label_1']],
   ['starred', 'mail in the inbox under its label', ['INBOX', 'Label_2']],
   ['sent', 'mail to oneself in the inbox', ['INBOX', 'SENT']],
-  ['sent', 'an answer under its label', ['Label_2', 'SENT']],
+  ['sent', 'a reply under its label', ['Label_2', 'SENT']],
   ['starred', 'filed mail under its label', ['Label_2']],
   ['starred', 'archived mail in the archive', []],
 ] as const)("the undo of a move from Gmail's %s mail leaves %s", async (view, _, folderIds) => {
@@ -404,7 +405,7 @@ test.each([
   ['conversation', 'Label_1'],
   ['message', 'TRASH'],
 ] as const)(
-  "the undo of a move from a Gmail label's list puts a %s back into the inbox as well: from %s",
+  "the undo of a move from a Gmail label's list also returns a %s to the inbox: from %s",
   async (scope, targetFolderId) => {
     const { workspace, gmail, deliver, sync, settle, open, subjects, foldersOf, undo } = await openFolder()
     const mail = deliver('D', 0, { folderIds: ['INBOX', 'Label_2'] })
@@ -418,7 +419,7 @@ test.each([
     await expect.poll(() => foldersOf(mail)).toEqual([targetFolderId])
     await undo()
     await expect.poll(() => foldersOf(mail)?.toSorted()).toEqual(['INBOX', 'Label_2'])
-    // Of what was in the trash only the server still knows the label, and a sync before the undo has ended misses it.
+    // For mail from the trash only the server still knows the label, and a sync before the end of the undo misses it.
     const readAnew = async () => {
       await sync(gmail, 'Label_2')
       return subjects()
@@ -475,7 +476,7 @@ test('a removal opens nothing when it fails, or when the user has moved on meanw
   }
 })
 
-test('of a batch, only what has left is counted, and an open message that stays stays open', async () => {
+test('only the removed messages of a batch are counted, and an open message that was not removed stays open', async () => {
   const { workspace, store, main, a, b, open } = await openFolder()
   await open('A')
   const data = { success: [b.id], failed: [{ emailId: a.id }], opIds: ['op'] }
@@ -484,7 +485,7 @@ test('of a batch, only what has left is counted, and an open message that stays 
   expect([store.selection?.subject, main.toastTexts()]).toEqual(['A', ['Message archived']])
 })
 
-test('a move that partly fails counts and takes back only what has moved', async () => {
+test('a move that partly fails counts only the moved messages, and its undo returns only these', async () => {
   const { workspace, store, main, a, b, open, undo } = await openFolder()
   await open('A')
   const data = { success: [b.id], failed: [{ emailId: a.id }] }
@@ -495,7 +496,7 @@ test('a move that partly fails counts and takes back only what has moved', async
   expect(main.callsOf('moveToFolderBatch')[1]).toMatchObject({ items: [{ emailId: b.id }] })
 })
 
-test('a move from the menu of another account’s row names that account’s folder, and leads there from the calendar too', async () => {
+test('a move from the menu of a row in another account names the folder of that account, and its toast opens the folder, also from the calendar', async () => {
   const { workspace, store, main, shell, outlook, sync, settle, open, followToast } = await openFolder()
   const { id } = outlook.deliver({ subject: 'D' })
   await sync(outlook, outlook.folderId('inbox'))
@@ -524,7 +525,7 @@ test('a move from the menu of another account’s row names that account’s fol
   expect([store.activeFolderKey, store.activeCategory]).toEqual(['inbox', 'all'])
 })
 
-test('mail with several labels shows at once in the folder to which it was moved, when the user looks there', async () => {
+test('mail with several labels is shown in the folder to which it was moved as soon as the user opens that', async () => {
   const { world, workspace, deliver, gmail, sync, open, subjects, foldersOf, followToast } =
     await openFolder()
   const folderIds = ['INBOX', 'Label_1', 'Label_2']
@@ -536,16 +537,16 @@ test('mail with several labels shows at once in the folder to which it was moved
   ] as const) {
     await open(subject)
     await workspace.onPrimaryMove(folderId)
-    // Else it would leave by itself, once Undo is no longer offered.
+    // Otherwise the change would be sent by itself, once the undo is no longer offered.
     world.query('UPDATE op_queue SET next_retry_at = next_retry_at + 600000')
   }
   followToast()
   await expect.poll(subjects).toBe('D')
-  // The notice of the other move still offers Undo, which could not give it all its labels again.
+  // The other move must wait: its toast still offers an undo, which could not restore all labels after that.
   expect(foldersOf(other)).toEqual(folderIds)
 })
 
-/** A is selected, and then the list begins with C. */
+/** Selects A, and then scrolls until the list's window begins with C. */
 const selectAboveWindow = async (folderKey: FolderKey, folderIds: readonly string[]) => {
   const opened = await openFolder(folderKey)
   const { workspace, store, gmail, a, sync, subjects } = opened
@@ -559,7 +560,7 @@ const selectAboveWindow = async (folderKey: FolderKey, folderIds: readonly strin
   return opened
 }
 
-test('mail that was selected far above the shown rows gets its label back when its move is undone', async () => {
+test('mail that was selected far above the loaded rows gets its label back when its move is undone', async () => {
   const folderIds = ['INBOX', 'Label_1']
   const { workspace, a, foldersOf, undo } = await selectAboveWindow('inbox', folderIds)
   await workspace.onBulkMove({ ids: [a.id], targetFolderId: 'Label_2' })
@@ -571,13 +572,13 @@ test('mail that was selected far above the shown rows gets its label back when i
 test.each([
   ['inbox', 'INBOX', 'SPAM'],
   ['spam', 'SPAM', 'INBOX'],
-] as const)('the spam button of the %s reaches mail that was selected far above', async (key, from, to) => {
+] as const)('the spam button of the %s changes mail that was selected far above', async (key, from, to) => {
   const { workspace, a, foldersOf } = await selectAboveWindow(key, [from])
   await workspace.onBulkSpam([a.id])
   await expect.poll(() => foldersOf(a)).toEqual([to])
 })
 
-test('a phishing report can be taken back, and one that reaches nothing says so', async () => {
+test('a phishing report can be undone, and one that finds no message says so', async () => {
   const { workspace, main, a, foldersOf, undo } = await openFolder()
   await workspace.onBulkReportPhishing([a.id])
   await workspace.onBulkReportPhishing(['unknown'])
@@ -587,7 +588,7 @@ test('a phishing report can be taken back, and one that reaches nothing says so'
   await expect.poll(() => foldersOf(a)).toEqual(['INBOX'])
 })
 
-test("the palette's question marks its folder read, once, and a failure is told", async () => {
+test('the palette marks a folder as read once after its question, and a failure is reported', async () => {
   const { workspace, main, gmail, a } = await openFolder()
   workspace.paletteMarkAllReadPending = { kind: 'folder', accountId: gmail.accountId, folderId: 'INBOX' }
   await workspace.onPaletteMarkAllReadConfirm()
@@ -599,7 +600,7 @@ test("the palette's question marks its folder read, once, and a failure is told"
   expect(main.toastTexts()).toContainEqual(expect.stringMatching(/could not be marked/))
 })
 
-test("in a server account's trash nothing is deleted, archived or reported", async () => {
+test('in the trash of a Gmail or Outlook account nothing is deleted, archived or reported', async () => {
   const { workspace, main, gmail, a, open } = await openFolder('trash')
   await open('A')
   const thread = {
@@ -632,7 +633,7 @@ test.for([
   ['inbox', 'markSpam'],
   ['spam', 'markNotSpam'],
 ] as const)(
-  'what is selected while %s mail is being reported stays selected',
+  'messages that are selected while %s mail is being reported stay selected',
   async ([folder, operation]) => {
     const { workspace, main, a, b } = await openFolder(folder)
     let selected = 'A and B'
@@ -671,7 +672,7 @@ test('the undo of a spam report puts the message back into the folder that was o
   expect(main.callsOf('markNotSpam')).toHaveLength(1)
 })
 
-test('in the spam folder the spam action takes mail out, without an undo', async () => {
+test('in the spam folder the spam action moves mail out, without an undo', async () => {
   const { workspace, a, b, c, open, foldersOf } = await openFolder('spam')
   await open('A')
   await workspace.onBulkReportPhishing([a.id])
@@ -681,7 +682,7 @@ test('in the spam folder the spam action takes mail out, without an undo', async
   expect(useAppToast().toasts.value.filter(({ action }) => action)).toEqual([])
 })
 
-test('a conversation leaves spam with its older messages below the loaded rows, and its answer stays in Sent', async () => {
+test('a conversation leaves the spam folder with its older messages below the loaded rows, and its reply stays in Sent', async () => {
   const { workspace, store, gmail, c, deliver, sync, open, foldersOf } = await openFolder('spam')
   const newer = deliver('Re: C', 0, { previous: c })
   const answer = deliver('Re: Re: C', 0, { previous: newer, folderIds: ['SENT'] })

@@ -9,7 +9,7 @@ const refused = { success: false, error: { message: 'No such artifact' } }
 const noPrinter: PrintResult = { printed: false, canceled: false, reason: 'no-printers' }
 const [saved, notSaved]: PdfSaveResult[] = [{ saved: true }, { saved: false, canceled: true }]
 
-test('only what has surely failed is reported, and where there is no printer the message is saved', async () => {
+test('only a certain failure is reported, and without a printer the message is saved', async () => {
   const { main, workspace } = await openWorkspace()
   for (const [printing, saving, texts] of [
     [ok({ printed: true, canceled: false })],
@@ -30,7 +30,7 @@ test('only what has surely failed is reported, and where there is no printer the
   }
 })
 
-test('a dialog that takes its time is announced, for its own job alone', async () => {
+test('a notice is shown while the print dialog is slow, and only for its own job', async () => {
   const { main, workspace } = await openWorkspace()
   const ending = Promise.withResolvers<void>()
   main.intercept('printEmail', async () => {

@@ -19,7 +19,8 @@ const openInbox = async () => {
   const opened = await openWorkspace()
   const { gmail, store, workspace, sync, settle } = opened
   const inboxId = gmail.folderId('inbox')
-  // The list itself pages on to what returns below its last row, and there is no list here.
+  // These keep the returning message above the last row: below it only the list component, which is missing here,
+  // would load it.
   gmail.deliver({ subject: 'Now', date: Date.now() - MINUTE_MS })
   gmail.deliver({ subject: 'Later' })
   await settle()
@@ -45,7 +46,7 @@ const openInbox = async () => {
       await workspace.onSnoozeThread(request)
       return snoozedUntil
     },
-    /** Its time comes, on the server. */
+    /** Ends a snooze on the server. */
     async bringBack({ threadId }: EmailRow): Promise<void> {
       const kept = opened.world.backend.store.of(snoozes)
       const waiting = await waitFor('the snooze', () => kept.find(gmail, threadId ?? ''))
@@ -56,7 +57,7 @@ const openInbox = async () => {
       store.activeFolderId = SNOOZED_FOLDER_ID
       await settle()
     },
-    /** Otherwise a count waits up to 15 seconds for its turn. */
+    /** Counts at once: a count can otherwise wait for up to 15 seconds. */
     hurryCounts: () =>
       opened.main.intercept('listSnoozed', (answer, query) => {
         Object.assign(query as object, { force: true })
@@ -66,7 +67,7 @@ const openInbox = async () => {
   }
 }
 
-test('a snoozed conversation waits under Snoozed, where its time can be changed and taken back', async () => {
+test('a snoozed conversation is listed under Snoozed, where its time can be changed and the change undone', async () => {
   const inbox = await openInbox()
   const { store, workspace, rowOf, subjects, count, snooze, showSnoozed, clickUndo } = inbox
   const later = rowOf('Later')
@@ -91,7 +92,7 @@ test('a snoozed conversation waits under Snoozed, where its time can be changed 
   expect(store.detail?.subject).toBe('Later')
 })
 
-test('an answer to snoozed mail that cannot be loaded does not quote the time of its return', async () => {
+test('a reply to snoozed mail that cannot be loaded does not quote the time of its return', async () => {
   const { main, workspace, rowOf, count, snooze, showSnoozed } = await openInbox()
   const snoozedUntil = await snooze(rowOf('Later'), 60 * MINUTE_MS)
   await expect.poll(count).toBe(1)
@@ -125,7 +126,7 @@ test('reported as spam, a snoozed conversation leaves the list at once, and the 
   expect(count()).toBe(1)
 })
 
-test('the snoozed mail of a mailbox that did not answer at first comes into the open list by itself', async () => {
+test('the snoozed mail of an account that did not answer at first appears in the open list by itself', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true })
   afterUse(() => void vi.useRealTimers())
   const { main, store, gmail, rowOf, subjects, count, snooze, showSnoozed } = await openInbox()
@@ -183,7 +184,7 @@ test.each([
   await expect.poll(() => main.toastTexts()).toEqual([expect.stringMatching(/^Snoozed/), text])
 })
 
-test('what another device snoozes is found under Snoozed, and leaves that view when it is back', async () => {
+test('mail that another device snoozes is listed under Snoozed until it returns', async () => {
   const inbox = await openInbox()
   const { world, store, workspace, gmail, count, rowOf, subjects, showSnoozed } = inbox
   inbox.hurryCounts()
@@ -219,7 +220,7 @@ test('the time that another device has chosen shows in the open list', async () 
   await expect.poll(() => store.emails[0]?.date).toBe(new Date(snoozedUntil).toISOString())
 })
 
-test('snoozed mail that this device does not hold comes into the open list once it is fetched', async () => {
+test('snoozed mail that this device does not have appears in the open list once it is fetched', async () => {
   const { world, gmail, rowOf, subjects, count, snooze, showSnoozed, hurryCounts } = await openInbox()
   hurryCounts()
   const later = rowOf('Later')
@@ -238,7 +239,7 @@ test('snoozed mail that this device does not hold comes into the open list once 
   await expect.poll(subjects).toEqual(['Later'])
 })
 
-test('a conversation that is back is counted anew, and opening it tells the server once', async () => {
+test('when a conversation returns the number is updated, and opening it is reported to the server once', async () => {
   const { world, main, store, gmail, rowOf, subjects, count, snooze, bringBack, hurryCounts } =
     await openInbox()
   hurryCounts()

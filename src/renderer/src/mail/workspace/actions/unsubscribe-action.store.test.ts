@@ -4,7 +4,7 @@ import { useAppToast } from '#renderer/core/toasts.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-test('the message that a list wants opens at once only for who still looks at its mail', async () => {
+test('the message that a list wants for unsubscribing opens at once only while its mail is still shown', async () => {
   const { workspace, store, main, gmail, shell, sync, settle } = await openWorkspace()
   const from = { name: 'Offers', address: 'offers@list.example' }
   gmail.deliver({ subject: 'News', from, isBulk: true })

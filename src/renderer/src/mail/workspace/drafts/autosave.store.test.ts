@@ -8,7 +8,7 @@ import { findOpenNames } from '../../open-names.ts'
 
 type Composing = Awaited<ReturnType<typeof openComposing>>
 
-/** A message that is written while its first or a later save is on its way. */
+/** Writes in a message while its first or a later save is running. */
 const writeDuringSave = async (save: 'first' | 'later') => {
   const composing = await openComposing()
   const { main, workspace, compose, write } = composing
@@ -34,7 +34,7 @@ const WAYS_OUT: Readonly<Record<string, (composing: Composing) => unknown>> = {
 }
 
 test.each(Object.keys(WAYS_OUT).flatMap(way => [[way, 'first'] as const, [way, 'later'] as const]))(
-  'the last words are kept on the way out by %s during the %s save, in one draft',
+  'the last changes are saved in one draft when the composer closes by %s during the %s save',
   async (way, save) => {
     const composing = await writeDuringSave(save)
     const { main, workspace, held, onServer } = composing
@@ -48,7 +48,7 @@ test.each(Object.keys(WAYS_OUT).flatMap(way => [[way, 'first'] as const, [way, '
 )
 
 test.each(['', ', two'])(
-  'an answer becomes a draft elsewhere when another device has removed its mailbox, with what came after its last save: "%s"',
+  'a reply becomes a draft of another account when its account was removed on another device, with the changes since its last save: "%s"',
   async lastWords => {
     const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
     store.activeAccountId = gmail.accountId
@@ -69,14 +69,14 @@ test.each(['', ', two'])(
     await world.service.refreshAccountsFromServer({ force: true })
     await world.service.refreshAccountsFromServer({ force: true })
     expect(drafts()).toHaveLength(1)
-    // A refusal can also come late.
+    // The refusal of a save can also come late.
     const groups = [{ opType: 'draft-upsert', errorClass: 'reject', count: 1 } as const]
     main.push('onOpsDrainErrors', { accountId: gmail.accountId, groups, sendFailures: [] })
     await expect.poll(main.toastTexts).toEqual([expect.stringContaining(outlook.owner.address)])
   },
 )
 
-test('an answer stays open and is saved elsewhere when its mailbox goes while another one is shown', async () => {
+test('a reply stays open and is saved in another account when its account is removed while another one is shown', async () => {
   const { world, main, workspace, store, outlook, gmail, ...composing } = await openComposing()
   const { receive, compose, write, settle, untilQueueRests } = composing
   const { state } = workspace
@@ -104,11 +104,11 @@ test('an answer stays open and is saved elsewhere when its mailbox goes while an
   expect(main.toastTexts()).toEqual([expect.stringContaining(outlook.owner.address)])
   await workspace.onComposerDiscard()
   await expect.poll(drafts).toEqual([])
-  // The notice would name a draft that is gone.
+  // That toast would be about a draft that no longer exists.
   expect(main.toastTexts()).not.toContainEqual(expect.stringContaining(outlook.owner.address))
 })
 
-test('a message whose mailbox is missing from one list waits in an own one, not in the shared one that is shown', async () => {
+test('a message whose account is missing from one list is saved in an account of the user, not in the shared one in view', async () => {
   const { world, main, workspace, store, outlook, gmail, ...composing } = await openComposing()
   const { receive, compose, write, settle, untilQueueRests } = composing
   const imap = world.mail.of('imap')
@@ -145,10 +145,10 @@ test('a message whose mailbox is missing from one list waits in an own one, not 
 })
 
 test.each([
-  ['its mailbox is back', 0],
-  ['the message was thrown away', 1],
+  ['its account is back', 0],
+  ['the message was discarded', 1],
 ])(
-  'nobody is told of a draft in another mailbox whose first save ends when %s',
+  'no toast names a draft in another account whose first save ends when %s',
   async (event, clearedDrafts) => {
     const { world, main, workspace, store, gmail, outlook, compose, write, settle } = await openComposing()
     const refresh = () => world.service.refreshAccountsFromServer({ force: true })
@@ -164,7 +164,7 @@ test.each([
     const held = main.holdNext('upsertDraft')
     const saved = workspace.triggerSave()
     await held.answered
-    if (event === 'its mailbox is back') {
+    if (event === 'its account is back') {
       world.mail.reconnect(gmail.accountId)
       await refresh()
       await expect.poll(() => main.callsOf('upsertDraft')).toHaveLength(3)
@@ -177,7 +177,7 @@ test.each([
   },
 )
 
-test('an answer that is saved in a shared mailbox becomes a draft of the mailbox behind that when it is withdrawn', async () => {
+test('a reply in a shared mailbox becomes a draft of the account behind it when the access ends', async () => {
   const { world, main, workspace, store, gmail, outlook, receive, compose, write } = await openComposing()
   const sharedOwnerEmail = outlook.owner.address
   Object.assign(gmail, { sharedThrough: sharedOwnerEmail })
@@ -195,7 +195,7 @@ test('an answer that is saved in a shared mailbox becomes a draft of the mailbox
   expect(main.toastTexts()).toEqual([expect.stringContaining(sharedOwnerEmail)])
 })
 
-test('a name without an address is known from the first save of its message on, also when nothing follows', async () => {
+test('a name without an address is stored with the first save of its message, also when no other save follows', async () => {
   const { workspace, compose, write } = await openComposing()
   await compose('new')
   const openNames = { to: ['Mira'], cc: [], bcc: [] }
@@ -204,7 +204,7 @@ test('a name without an address is known from the first save of its message on, 
   expect(findOpenNames(workspace.state.composerEmailId ?? '')).toEqual(openNames)
 })
 
-test('what is written during a save is saved once after it, and what is taken back again is too', async () => {
+test('changes during a save are saved once after it, also when they are reverted', async () => {
   const { main, workspace, held, saved, write, untilQueueRests, onServer } = await writeDuringSave('later')
   expect([await workspace.triggerSave(), await workspace.triggerSave()]).toEqual([false, false])
   write('one')
@@ -222,7 +222,7 @@ const findNotice = () =>
     useAppToast().toasts.value.find(({ text }) => text === 'Your draft could not be saved.'),
   )
 
-test('a last save that fails is tried again from its notice, and a quit hears of it', async () => {
+test('a last save that fails can be repeated from its toast, and a quit is warned about it', async () => {
   const { main, workspace, compose, write, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
@@ -241,7 +241,7 @@ test('a last save that fails is tried again from its notice, and a quit hears of
   expect(await main.wouldQuitLoseWords()).toBe(false)
 })
 
-test('a draft that could not be saved outlasts its notice, and is saved once with the next one', async () => {
+test('a draft that could not be saved is kept when its toast closes, and is saved once with the next draft', async () => {
   const { main, workspace, compose, write, onServer, untilQueueRests } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
@@ -260,7 +260,7 @@ test('a draft that could not be saved outlasts its notice, and is saved once wit
   expect(onServer('drafts').toSorted()).toEqual(['one', 'three'])
 })
 
-test('a quit stores also a draft that could not be saved when its composer left', async () => {
+test('a quit also saves a draft that could not be saved when its composer closed', async () => {
   const { main, workspace, compose, write, untilQueueRests, onServer } = await openComposing()
   const stop = main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
@@ -280,7 +280,7 @@ test('a quit stores also a draft that could not be saved when its composer left'
   expect([onServer('drafts'), main.toastTexts()]).toEqual([['one'], []])
 })
 
-test('a quit that asks twice notes a file that still uploads once', async () => {
+test('a quit that asks twice records an unfinished upload only once', async () => {
   const { main, workspace, compose, write, upload } = await openComposing()
   const notes = new Set<string>()
   vi.stubGlobal('localStorage', {
@@ -318,7 +318,7 @@ test('the status follows the queue, also when the server is faster than the answ
   expect(state.composerSaveStatus).toBe('failed')
 })
 
-test('an untouched message makes no draft, whoever asks', async () => {
+test('an untouched message is never saved as a draft', async () => {
   const { main, workspace, compose, write, receive } = await openComposing()
   await compose('reply', { origin: await receive('Question') })
   write('RE: Question', { to: ['Ada <ada@post.example>'] })
@@ -330,7 +330,7 @@ test('an untouched message makes no draft, whoever asks', async () => {
   expect(main.callsOf('upsertDraft')).toEqual([])
 })
 
-test('an answer in a group goes by mail once somebody is added, also after its draft was closed', async () => {
+test('a reply in a group conversation is sent as a mail once a recipient is added, also after its draft was closed', async () => {
   const { workspace, store, compose, write, receive, gmail, untilQueueRests } = await openComposing()
   const origin = { ...(await receive('Question')), groupId: 'group' }
   await compose('reply', { origin })
@@ -359,7 +359,7 @@ const uploadPlan = async (): Promise<ComposeAttachmentRef> => {
   return { ...file, ...result.data, clientId: 'plan', size: 4, status: 'uploaded' }
 }
 
-test('a file that still uploads when the composer leaves comes into the draft, also when it is open again', async () => {
+test('a file that is uploading when the composer closes is added to the draft, also when that is open again', async () => {
   const { main, workspace, store, compose, write, upload, mount, untilQueueRests, onServer } =
     await openComposing()
   const plan = await uploadPlan()

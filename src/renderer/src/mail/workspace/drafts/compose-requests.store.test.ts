@@ -8,7 +8,7 @@ import { FAILURE } from '#tests/support/store/open-reading-store.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
-test('an answer from the window of a group message goes to the group', async () => {
+test('a reply from the window of a group message goes to the group', async () => {
   const { workspace, outlook, sync, settle } = await openWorkspace()
   const folderId = outlook.folders.find(({ id }) => isGroupFolderId(id))?.id ?? ''
   const { accountId } = outlook
@@ -25,13 +25,13 @@ test('an answer from the window of a group message goes to the group', async () 
     })
 })
 
-test('an answer from the window of a message that cannot be read any more says so', async () => {
+test('a reply from the window of a message that can no longer be read shows an error', async () => {
   const { workspace, main, row } = await openWithRow()
   await workspace.replyFromDetachedWindow({ mode: 'reply', emailId: 'gone', accountId: row.accountId })
   expect(main.toastTexts()).toEqual([i18n.global.t('mail.detail.loadFailed')])
 })
 
-test('whoever signs out while the message that they answer is read leaves nothing of it to the next user', async () => {
+test('a sign-out during the read of a message to reply to leaves nothing to the next user', async () => {
   const { workspace, store, main, row } = await openWithRow()
   const replies: unknown[] = []
   const noteReply = () => void replies.push(store.pendingReply)
@@ -47,13 +47,13 @@ test('whoever signs out while the message that they answer is read leaves nothin
   expect([replies, main.toastTexts()]).toEqual([[], []])
 })
 
-test('what has failed for a window that is closed by now is told here', async () => {
+test('a failure of a window that was closed meanwhile is reported in the main window', async () => {
   const { main } = await openWorkspace()
   main.push('onLateFailure', { logKey: 'mail.invite.responseFailed', subject: 'Review' })
   expect(main.toastTexts()).toEqual([i18n.global.t('mail.invite.responseFailed')])
 })
 
-test('what a link in a mail asks to write is text', async () => {
+test('the text of a mailto link is inserted as plain text', async () => {
   const { workspace } = await openWorkspace()
   workspace.requestComposeTo('ada@x.example', {
     alsoTo: ['ben@x.example'],
@@ -73,7 +73,7 @@ test('what a link in a mail asks to write is text', async () => {
     })
 })
 
-test('everybody whom a link names at once is a recipient of their own', async () => {
+test('each person in a mailto link becomes a separate recipient', async () => {
   const { workspace } = await openWorkspace()
   workspace.requestComposeTo('ada@x.example,ben@x.example,', { alsoTo: ['cy@x.example'] })
   await expect
@@ -83,7 +83,7 @@ test('everybody whom a link names at once is a recipient of their own', async ()
   await expect.poll(() => workspace.state.composer?.prefillTo).toEqual(['"Lovelace, Ada" <ada@x.example>'])
 })
 
-test('the people of an event get mail from the account that the event belongs to', async () => {
+test('mail to the people of an event is sent from the account of the event', async () => {
   const { workspace, intents, outlook } = await openWorkspace()
   const { accountId } = outlook
   for (const payload of [
@@ -97,7 +97,7 @@ test('the people of an event get mail from the account that the event belongs to
   }
 })
 
-test('an answer waits for the text that it quotes, and gives way to whatever the user opens meanwhile', async () => {
+test('a reply waits for the text that it quotes, unless the user opens something else meanwhile', async () => {
   const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
   const previous = gmail.deliver({ subject: 'Plan' })
   const { id: latestId } = gmail.deliver({ subject: 'Plan', previous })
@@ -133,7 +133,7 @@ test('an answer waits for the text that it quotes, and gives way to whatever the
   expect(areShortcutsSuspended.value).toBe(false)
 })
 
-test('an answer from the menu of a row does not cover what the user opens meanwhile', async () => {
+test('a reply from the menu of a row does not cover what the user opens meanwhile', async () => {
   const { workspace, store, main, gmail, sync, settle } = await openWorkspace()
   for (const subject of ['Plan', 'Lunch']) gmail.deliver({ subject })
   await settle()
@@ -162,10 +162,10 @@ const openWithRow = async () => {
   return { ...opened, row }
 }
 
-test('an answer from the menu of a row is due without a break until its composer is there', async () => {
+test('a reply from the menu of a row is expected without a gap until its composer is open', async () => {
   const { workspace, main, row } = await openWithRow()
   const { state } = workspace
-  // Each change forgets what was typed for the answer.
+  // Each change of this value would drop the text that was typed for the reply.
   const changes: boolean[] = []
   const isDue = () => state.isAnswerDue || state.composer !== null
   onTestFinished(watch(isDue, due => void changes.push(due), { flush: 'sync' }))
@@ -192,7 +192,7 @@ test.each([
   ['fails', FAILURE, true],
   ['names none', { success: true, data: { attachments: [] } }, false],
 ] as const)(
-  'of a forward whose read for files %s, the composer knows whether any are missing',
+  'the composer of a forward knows whether files are missing when the read for them %s',
   async (_, answer, hasAttachments) => {
     const { workspace, receive, main } = await openComposing()
     const origin = { ...(await receive('Plan')), hasAttachments: true, attachments: [] }

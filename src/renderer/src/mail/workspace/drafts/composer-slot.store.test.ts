@@ -26,7 +26,7 @@ import { findOpenNames, keepOpenNames, moveOpenNames } from '../../open-names.ts
 import { describeMailCommands } from '../mail-commands.ts'
 import { createWorkspace } from '../workspace.ts'
 
-/** A draft of another mail program, as the list of Drafts shows it. */
+/** Opens Drafts with a draft that another mail program has written. */
 const openWithDraft = async (from?: Readonly<{ name: string; address: string }>) => {
   const composing = await openComposing()
   const { gmail, store, sync, settle } = composing
@@ -50,7 +50,7 @@ const openWithDraft = async (from?: Readonly<{ name: string; address: string }>)
   }
 }
 
-test('of two forwards that wait for files the later opens, with the files of its conversation', async () => {
+test('of two forwards that wait for files the later one opens, with the files of its conversation', async () => {
   const { workspace, store, receive, main } = await openComposing()
   const origin = { ...(await receive('Plan')), hasAttachments: false, attachments: [] }
   const held = main.holdNext('getLocalThreadMembers')
@@ -73,7 +73,7 @@ test.each([
   ['reply', '<img src="cid:shown">', 'a1'],
   ['reply', '<p>Text</p>', ''],
 ] as const)(
-  'a %s of %s asks the server for ids that the cache lacks, if files go along',
+  'a %s of %s asks the server for missing ids if files are sent with it',
   async (mode, htmlBody, id) => {
     const { workspace, receive, main } = await openComposing()
     const listed = await receive('Plan')
@@ -89,7 +89,7 @@ test.each([
   },
 )
 
-test('a forward that waits for its files gives way to what the user opens meanwhile', async () => {
+test('a forward that waits for its files does not open when the user opens something else meanwhile', async () => {
   const { workspace, store, gmail, receive, main } = await openComposing()
   gmail.deliver({ subject: 'Lunch' })
   const plan = await receive('Plan')
@@ -108,7 +108,7 @@ test('a forward that waits for its files gives way to what the user opens meanwh
   expect([workspace.state.composer, store.detail?.subject]).toEqual([null, 'Lunch'])
 })
 
-test('a composer that opens before the mailboxes are known stays when they come', async () => {
+test('a composer that opens before the accounts are known stays open when they arrive', async () => {
   const { workspace, store, settle } = await openWorkspace()
   await workspace.openComposer('new', { prefillTo: ['cy@mail.test'] })
   expect(store.accounts).toEqual([])
@@ -117,7 +117,7 @@ test('a composer that opens before the mailboxes are known stays when they come'
   expect(workspace.state.composer?.prefillTo).toEqual(['cy@mail.test'])
 })
 
-test('a composer that another screen asks for comes into sight', async () => {
+test('a composer that another screen requests is shown', async () => {
   const { workspace, store, shell, receive } = await openComposing()
   const origin = await receive('Plan')
   shell.activeMode.value = 'calendar'
@@ -126,7 +126,7 @@ test('a composer that another screen asks for comes into sight', async () => {
   expect(shell.activeMode.value).toBe('mail')
 })
 
-test('no shortcut runs between the key that answers a message and the composer', async () => {
+test('no shortcut runs between the key that starts a reply and the opening of the composer', async () => {
   const { workspace, receive, main } = await openComposing()
   const origin = await receive('Plan')
   const held = main.holdNext('openEmail')
@@ -141,7 +141,7 @@ test('no shortcut runs between the key that answers a message and the composer',
   await waitFor('the shortcuts', () => !areShortcutsSuspended.value)
 })
 
-test('shortcuts work again once the user opens another message than the one that a key was to answer', async () => {
+test('shortcuts work again when the user opens another message while a reply is being prepared', async () => {
   const { workspace, store, gmail, receive, main } = await openComposing()
   gmail.deliver({ subject: 'Lunch' })
   const plan = await receive('Plan')
@@ -161,7 +161,7 @@ test('shortcuts work again once the user opens another message than the one that
   expect([workspace.state.composer, store.detail?.subject]).toEqual([null, 'Lunch'])
 })
 
-test('a message that waits to be sent can be neither answered nor forwarded', async () => {
+test('a scheduled message can be neither replied to nor forwarded', async () => {
   const { workspace, store, receive } = await openComposing()
   const origin = await receive('Plan')
   store.activeFolderKey = null
@@ -172,13 +172,13 @@ test('a message that waits to be sent can be neither answered nor forwarded', as
   await workspace.openComposer('new')
   expect(workspace.state.composer?.mode).toBe('new')
 
-  // From its own window a message of another folder can be.
+  // A message of another folder can be replied to from its own window.
   const { id: emailId, accountId } = origin
   await workspace.replyFromDetachedWindow({ mode: 'reply', emailId, accountId })
   await expect.poll(() => workspace.state.composer?.originMail?.id).toBe(emailId)
 })
 
-test('a draft that takes its time leaves the screen to what is chosen meanwhile', async () => {
+test('a draft that loads slowly does not replace what the user opens meanwhile', async () => {
   const { workspace, draft, compose, write, main, untilQueueRests, onServer } = await openWithDraft()
   await compose('new')
   write('Written')
@@ -199,7 +199,7 @@ test('a draft that takes its time leaves the screen to what is chosen meanwhile'
   expect(onServer('drafts').toSorted()).toEqual(['Stored', 'Written on'])
 })
 
-test('nothing loads any more when the user goes back to the message that is being written', async () => {
+test('loading ends when the user returns to the message that is being written', async () => {
   const { workspace, store, draft, compose, write, main, settle } = await openWithDraft()
   await compose('new')
   write('Written')
@@ -216,7 +216,7 @@ test('nothing loads any more when the user goes back to the message that is bein
   expect([store.selectedEmailId, store.detailLoading]).toEqual([workspace.state.composerEmailId, false])
 })
 
-test('a chosen draft also opens when the message before it is saved for the first time meanwhile', async () => {
+test('a chosen draft also opens when the previous message is saved for the first time meanwhile', async () => {
   const { workspace, draft, compose, write, main } = await openWithDraft()
   await compose('new')
   write('Written')
@@ -228,7 +228,7 @@ test('a chosen draft also opens when the message before it is saved for the firs
   expect(workspace.state.composer).toMatchObject({ mode: 'draft', originMail: { subject: 'Stored' } })
 })
 
-test('the message that is being written is the selected one again when a chosen draft cannot be read', async () => {
+test('the message that is being written is selected again when a chosen draft cannot be read', async () => {
   const { workspace, store, draft, compose, write, main } = await openWithDraft()
   await compose('new')
   write('Written')
@@ -264,13 +264,13 @@ test('a draft that is opened again at once is sent from the address that was cho
   expect(workspace.state.composer?.originMail?.from).toBe('studio@post.example')
 })
 
-test('whom a draft names without an address is still asked for when the draft is opened again', async () => {
+test('recipients without an address are still in the draft when it is opened again', async () => {
   const { workspace, store, draft, gmail, compose, write, mount, untilQueueRests } = await openWithDraft()
   const { state } = workspace
   const openNames = { to: ['Mira'], cc: [], bcc: ['Ode'] }
   await compose('new')
   write('Written', { openNames })
-  // It is saved for the first time while the user reads on, and gets an id of its server after that.
+  // The draft is saved for the first time while the user reads on, and gets an id of its server after that.
   await workspace.selectEmail(draft)
   expect(findOpenNames(draft.id)).toBeUndefined()
   mount()
@@ -286,13 +286,13 @@ test('whom a draft names without an address is still asked for when the draft is
   write('Written to Mira', { openNames: { to: [], cc: [], bcc: [] } })
   await workspace.triggerSave()
   expect(findOpenNames(state.session?.emailId ?? '')).toBeUndefined()
-  // Also when nothing else has changed.
+  // The same when nothing else has changed.
   write('Written to Mira', { openNames })
   await workspace.triggerSave()
   expect(findOpenNames(state.session?.emailId ?? '')).toEqual(openNames)
 })
 
-test('whom a draft names without an address is asked for also while its server still takes an earlier save', async () => {
+test('recipients without an address are kept while the server still processes an earlier save', async () => {
   const { workspace, world, store, gmail, compose, write } = await openWithDraft()
   const { state } = workspace
   const openNames = { to: ['Mira'], cc: [], bcc: [] }
@@ -312,7 +312,7 @@ test('whom a draft names without an address is asked for also while its server s
   upload.resolve()
 })
 
-test('whom a new message names without an address is asked for after a quit that has saved it first', async () => {
+test('recipients without an address are kept when a quit saves a new message for the first time', async () => {
   const { workspace, main, store, gmail, compose, write, untilQueueRests } = await openWithDraft()
   const openNames = { to: ['Mira'], cc: [], bcc: [] }
   await compose('new')
@@ -328,7 +328,7 @@ test('whom a new message names without an address is asked for after a quit that
   expect(findOpenNames(written.id)).toEqual(openNames)
 })
 
-test('whom a draft names without an address is asked for also when it was uploaded before the window listened', async () => {
+test('recipients without an address are kept when the draft was uploaded before the window listened', async () => {
   const { workspace, world, shell, intents, store, gmail, ...composing } = await openWithDraft()
   const { compose, write, untilQueueRests } = composing
   const openNames = { to: ['Mira'], cc: [], bcc: [] }
@@ -344,7 +344,7 @@ test('whom a draft names without an address is asked for also when it was upload
   const written = await waitFor('the row', () =>
     store.emails.find(({ id, subject }) => subject === 'Written' && gmail.find(id)),
   )
-  // As the last run has left them.
+  // The state that the last run of the application has left.
   moveOpenNames(written.id, firstId)
   const nextStart = effectScope()
   afterUse(() => nextStart.stop())
@@ -352,7 +352,7 @@ test('whom a draft names without an address is asked for also when it was upload
   await expect.poll(() => findOpenNames(written.id)).toEqual(openNames)
 })
 
-test('a draft that names somebody without an address is not read again with each count of unread mail', async () => {
+test('a draft with a recipient without an address is not read again with each count of unread mail', async () => {
   const { main, store } = await openComposing()
   keepOpenNames(crypto.randomUUID(), { to: ['Mira'], cc: [], bcc: [] })
   store.accounts = store.accounts.map(account => ({ ...account, unreadCount: account.unreadCount + 1 }))
@@ -361,7 +361,7 @@ test('a draft that names somebody without an address is not read again with each
   expect(main.callsOf('readEmail')).toEqual([])
 })
 
-test('a message that could not be sent still waits in the outbox when its draft was only looked at', async () => {
+test('a message that could not be sent stays in the outbox when its draft was opened but not changed', async () => {
   const composing = await openComposing()
   const { workspace, world, store, gmail, compose, write, send, mount, untilQueueRests } = composing
   await world.config.setUndoSendDelaySeconds(0)
@@ -394,7 +394,7 @@ test('a draft that cannot be read is reported, and leaves the open message in it
   ])
 })
 
-test('a draft that rests shows what another device has written in it since, and words of its own stay apart', async () => {
+test('an unchanged draft shows a newer text of another device, and a changed one becomes a separate draft', async () => {
   const { workspace, draft, gmail, mount, write, writeElsewhere, main, onServer } = await openWithDraft()
   const { state } = workspace
   await workspace.selectEmail(draft)
@@ -404,7 +404,7 @@ test('a draft that rests shows what another device has written in it since, and 
   await writeElsewhere('<p>In the evening</p>')
   await expect.poll(shownText).toBe('<p>In the evening</p>')
 
-  // It is being reviewed before it is sent.
+  // The message is being checked before it is sent.
   mount()
   workspace.onBaselineReady()
   const open = workspace.composerRef
@@ -443,7 +443,7 @@ test('an open draft follows another device also when the list beside it was filt
   await expect.poll(() => workspace.state.composer?.originMail?.htmlBody).toBe('<p>In the evening</p>')
 })
 
-test('what another device has added to a draft and taken out again is gone here too', async () => {
+test('text that another device has added to a draft and removed again is removed here too', async () => {
   const { workspace, draft, mount, main, write, writeElsewhere } = await openWithDraft()
   const { state } = workspace
   await workspace.selectEmail(draft)
@@ -466,7 +466,7 @@ test('what another device has added to a draft and taken out again is gone here 
   }
 })
 
-test('a file that still uploads replaces no words that another device has written in the draft', async () => {
+test('a file that is still uploading does not replace the text that another device has written in the draft', async () => {
   const { workspace, draft, gmail, mount, upload, writeElsewhere, onServer } = await openWithDraft()
   await workspace.selectEmail(draft)
   mount()
@@ -477,7 +477,7 @@ test('a file that still uploads replaces no words that another device has writte
   expect(gmail.find(draft.id)?.written?.html).toBe('<p>At night</p>')
 })
 
-test('words that stay apart from those of another device take the files of their draft along', async () => {
+test('a text that becomes a separate draft keeps the files of the original draft', async () => {
   const { workspace, draft, gmail, mount, write, writeElsewhere } = await openWithDraft()
   const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
   gmail.deliver({ ...gmail.find(draft.id), attachments: [plan] })
@@ -491,7 +491,7 @@ test('words that stay apart from those of another device take the files of their
   await expect.poll(() => apart()?.attachments).toMatchObject([{ filename: 'plan.txt' }])
 })
 
-test('an open Gmail draft goes on as the message that another device has made of it', async () => {
+test('an open Gmail draft shows the new message that another device has replaced it with', async () => {
   const { workspace, draft, gmail, mount, write, world, onServer } = await openWithDraft()
   const { state } = workspace
   const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
@@ -527,7 +527,7 @@ test('an open Gmail draft goes on as the message that another device has made of
 })
 
 test.each(['left open', 'opened again'])(
-  'a draft that could not be saved replaces no words that another device has written meanwhile, and is there once: %s',
+  'a draft that could not be saved does not replace the text that another device has written meanwhile, and exists once: %s',
   async composer => {
     const { workspace, draft, gmail, mount, write, world, untilQueueRests, onServer } = await openWithDraft()
     const open = async (subject: string): Promise<void> => {
@@ -555,7 +555,7 @@ test.each(['left open', 'opened again'])(
   },
 )
 
-/** The composer of a stored draft has gone while a file uploads in it. */
+/** Closes the composer of a stored draft while a file is uploading. */
 const leaveDuringUpload = async () => {
   const opened = await openWithDraft()
   const { workspace, draft, gmail, mount, write, upload } = opened
@@ -576,7 +576,7 @@ const leaveDuringUpload = async () => {
 }
 
 test.each([false, true])(
-  'a late file replaces no words of another device in a Gmail draft, open again: %s',
+  'a late file does not replace the text of another device in a Gmail draft, open again: %s',
   async isOpenAgain => {
     const { draft, gmail, write, world, onServer, open, finish, readDrafts } = await leaveDuringUpload()
     const followed = new Promise(resolve => useMail().onDraftIdRewired(resolve))
@@ -598,7 +598,7 @@ test.each([false, true])(
   },
 )
 
-test('a file that comes after its composer has gone replaces no words that another device has written under the same id', async () => {
+test('a file that is uploaded after its composer has closed does not replace a text that another device has written under the same id', async () => {
   const { draft, gmail, writeElsewhere, finish, readDrafts } = await leaveDuringUpload()
   await writeElsewhere('<p>At night</p>')
   const readCached = () =>
@@ -611,7 +611,7 @@ test('a file that comes after its composer has gone replaces no words that anoth
   ])
 })
 
-test('a draft that could not be saved is saved from its notice with its files', async () => {
+test('a draft that could not be saved can be saved from its toast, with its files', async () => {
   const { workspace, draft, gmail, mount, write, main, onServer } = await openWithDraft()
   const plan = { id: 'plan', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
   gmail.deliver({ ...gmail.find(draft.id), attachments: [plan] })
@@ -629,7 +629,7 @@ test('a draft that could not be saved is saved from its notice with its files', 
   expect(gmail.messages.map(({ attachments }) => attachments[0]?.filename)).toEqual(['plan.txt', 'plan.txt'])
 })
 
-test('a draft whose server keeps it a little otherwise than it was written stays one draft', async () => {
+test('a draft that its server stores slightly differently stays one draft', async () => {
   const { workspace, compose, write, main, untilQueueRests, onServer } = await openComposing()
   main.intercept('readEmail', async answer => {
     const { data, ...rest } = recordOf(await answer())
@@ -651,7 +651,7 @@ test('a draft whose server keeps it a little otherwise than it was written stays
   expect(onServer('drafts')).toEqual(['Plan, written on'])
 })
 
-test('the open draft follows what the user writes in the agent’s card, and keeps words of its own apart', async () => {
+test('the open draft shows the text that the user writes in the agent’s card, and its own changes become a separate draft', async () => {
   const { workspace, compose, mount, write, upload, gmail, untilQueueRests, onServer } = await openComposing()
   const { state } = workspace
   const writeInCard = async (subject: string, bcc: readonly string[] = []) => {
@@ -694,7 +694,7 @@ test('the open draft follows what the user writes in the agent’s card, and kee
 })
 
 test.each(['goes on', 'leaves'])(
-  'who writes in Drafts while the agent’s card still saves the same draft, and %s, has both texts',
+  'both texts are kept when the user writes in Drafts while the agent’s card still saves the same draft, and %s',
   async next => {
     const { workspace, compose, write, untilQueueRests, onServer } = await openComposing()
     const { state } = workspace
@@ -715,7 +715,7 @@ test.each(['goes on', 'leaves'])(
   },
 )
 
-test('the open draft of an IMAP mailbox follows the agent’s card, whose save still waits in the queue', async () => {
+test('the open draft of an IMAP account shows the text of the agent’s card, whose save still waits in the queue', async () => {
   const { workspace, compose, write, store, untilQueueRests } = await openComposing()
   const { state } = workspace
   const accountId = store.accounts.find(({ platform }) => platform === 'imap')?.id ?? ''
@@ -729,7 +729,7 @@ test('the open draft of an IMAP mailbox follows the agent’s card, whose save s
   await expect.poll(() => state.composer?.originMail?.subject).toBe('One, two')
 })
 
-test('a draft of somebody else is opened for reading, unless it lies in the own Drafts', async () => {
+test('the draft of another person is opened for reading, unless it lies in the user’s own Drafts', async () => {
   const stranger = { name: 'Ada', address: 'ada@post.example' }
   const { workspace, store, draft, main, gmail } = await openWithDraft(stranger)
   store.accounts = store.accounts.map(account => ({
@@ -749,7 +749,7 @@ test('a draft of somebody else is opened for reading, unless it lies in the own 
   ])
 })
 
-test('a message that is thrown away during its first save leaves no draft, an unsaved one asks nobody', async () => {
+test('a message that is discarded during its first save leaves no draft, and an unsaved one sends no request', async () => {
   const { workspace, compose, write, main, untilQueueRests, onServer } = await openComposing()
   await compose('new')
   write('Never mind')
@@ -768,7 +768,7 @@ test('a message that is thrown away during its first save leaves no draft, an un
   expect([workspace.state.composer, onServer('drafts')]).toEqual([null, []])
 })
 
-test('“Delete” asks before it takes the message that is being written', async () => {
+test('“Delete” asks before it removes the message that is being written', async () => {
   const { workspace, store, gmail, compose, write, untilQueueRests, onServer } = await openComposing()
   await compose('new')
   write('Plan')
@@ -790,7 +790,7 @@ test('“Delete” asks before it takes the message that is being written', asyn
   expect([workspace.state.composer, onServer('drafts')]).toEqual([null, []])
 })
 
-test('a changed sender moves the draft to its own mailbox, once its files are read, and shows it there', async () => {
+test('changing the sender moves the draft to the new account, once its files are read, and shows it there', async () => {
   const opened = await openComposing()
   const { workspace, store, compose, write, upload, gmail, outlook, main, untilQueueRests } = opened
   await compose('new')
@@ -815,11 +815,11 @@ test('a changed sender moves the draft to its own mailbox, once its files are re
   await untilQueueRests()
   expect([store.activeAccountId, store.activeFolderKey]).toEqual([outlook.accountId, 'drafts'])
   expect(workspace.state.composer).toBe(composer)
-  // Not that a draft was deleted.
+  // In particular no toast that a draft was deleted.
   expect(main.toastTexts()).toEqual([])
 })
 
-test('a draft leaves its former mailbox also when the user takes out a file that is still being read', async () => {
+test('a draft is removed from its former account also when the user removes a file that is still being read', async () => {
   const { workspace, compose, write, upload, gmail, outlook, untilQueueRests } = await openComposing()
   await compose('new')
   write('Moved')
@@ -836,7 +836,7 @@ test('a draft leaves its former mailbox also when the user takes out a file that
   await expect.poll(() => [gmail, outlook].map(({ messages }) => messages.length)).toEqual([0, 1])
 })
 
-test('a draft stays beside that of the new sender when a file in it could not be read', async () => {
+test('the draft of the former sender is kept when one of its files could not be read', async () => {
   const { workspace, compose, write, gmail, outlook, untilQueueRests } = await openComposing()
   await compose('new')
   write('Moved')
@@ -851,7 +851,7 @@ test('a draft stays beside that of the new sender when a file in it could not be
   expect([gmail, outlook].map(({ messages }) => messages.length)).toEqual([1, 1])
 })
 
-test('a draft that is deleted elsewhere takes its composer with it, and the user is told', async () => {
+test('when a draft is deleted elsewhere its composer closes, and the user is told', async () => {
   const { workspace, compose, write, gmail, main } = await openComposing()
   await compose('new')
   write('Saved')
@@ -865,7 +865,7 @@ test('a draft that is deleted elsewhere takes its composer with it, and the user
 })
 
 test.each(['sends', 'schedules'])(
-  'a draft that the agent’s card %s takes its composer with it, which is no deletion',
+  'a draft that the agent’s card %s closes its composer, and is not reported as deleted',
   async how => {
     const { workspace, compose, write, gmail, main, untilQueueRests } = await openComposing()
     await compose('new')
@@ -884,7 +884,7 @@ test.each(['sends', 'schedules'])(
   },
 )
 
-test('what was written since the last save outlives a draft that another device has replaced', async () => {
+test('text since the last save is kept when another device has replaced the draft', async () => {
   const { workspace, compose, write, gmail, main, untilQueueRests, onServer } = await openComposing()
   await compose('new')
   write('Saved')
@@ -899,7 +899,7 @@ test('what was written since the last save outlives a draft that another device 
   expect(workspace.state.composerEmailId).not.toBe(emailId)
 })
 
-test('the open draft can be deleted while a save is on its way, and stays deleted', async () => {
+test('the open draft can be deleted during a save, and stays deleted', async () => {
   const { workspace, store, compose, write, gmail, main, untilQueueRests, onServer } = await openComposing()
   await compose('new')
   write('Saved')
@@ -920,7 +920,7 @@ test('the open draft can be deleted while a save is on its way, and stays delete
   expect(onServer('drafts')).toEqual([])
 })
 
-/** The conversation holds the draft as well. */
+/** Opens a reply whose draft is saved and cached with its conversation. */
 const openSavedAnswer = async () => {
   const opened = await openComposing()
   const { workspace, compose, write, receive, untilQueueRests } = opened
@@ -933,7 +933,7 @@ const openSavedAnswer = async () => {
   return { ...opened, origin, answerId: composer?.id, memberIds: [origin.id, composerEmailId ?? ''] }
 }
 
-test('an answer stays open while its conversation is folded in the list, and archived', async () => {
+test('a reply stays open while its conversation is closed in the list and archived', async () => {
   const { workspace, store, gmail, origin, answerId, memberIds } = await openSavedAnswer()
   const { accountId, threadId } = origin
   workspace.onThreadCollapsed(origin)
@@ -947,7 +947,7 @@ test('an answer stays open while its conversation is folded in the list, and arc
   expect(workspace.state.composer?.id).toBe(answerId)
 })
 
-test('an answer stays open while its conversation is dragged into another folder', async () => {
+test('a reply stays open while its conversation is dragged into another folder', async () => {
   const { workspace, store, gmail, origin, answerId, memberIds: emailIds } = await openSavedAnswer()
   const targetFolderId = 'Label_9'
   gmail.addFolder({ id: targetFolderId, name: 'Plans', wellKnownName: null, parentId: null })
@@ -960,7 +960,7 @@ test('an answer stays open while its conversation is dragged into another folder
   expect(workspace.state.composer?.id).toBe(answerId)
 })
 
-test('a draft that gives way to several selected messages is not deleted by the next key', async () => {
+test('a draft that was closed because several messages were selected is not deleted by the next key', async () => {
   const { workspace, store, compose, write, gmail, untilQueueRests, onServer } = await openComposing()
   await compose('new')
   write('Saved')
@@ -975,7 +975,7 @@ test('a draft that gives way to several selected messages is not deleted by the 
   expect(onServer('drafts')).toEqual(['Saved'])
 })
 
-/** A reply to "Plan" as it opens. No draft is made of it. */
+/** An unchanged reply to "Plan", which is not saved as a draft. */
 const UNTOUCHED = ['RE: Plan', { to: ['ada@post.example'] }] as const
 
 test("the assistant's panel comes back once with its message, also when a reply has become a draft", async () => {
@@ -1002,7 +1002,7 @@ test("the assistant's panel comes back once with its message, also when a reply 
   await workspace.selectEmail(draft)
   expect(promptThere()).toBe('Accept')
 
-  // Whoever closes the message has finished with the assistant.
+  // Closing the message also ends the use of the assistant.
   mount()
   openAssistant('Never mind')
   workspace.onComposerClose()
@@ -1010,7 +1010,7 @@ test("the assistant's panel comes back once with its message, also when a reply 
   expect(promptThere()).toBeUndefined()
 })
 
-test("the assistant's panel of a new message waits for the draft that leaving makes of it", async () => {
+test("the assistant's panel of a new message returns with the draft that is saved when the message closes", async () => {
   const { workspace, store, compose, write, openAssistant, gmail, untilQueueRests } = await openComposing()
   await compose('new')
   write('Invitation')

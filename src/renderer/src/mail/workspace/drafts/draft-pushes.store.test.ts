@@ -17,7 +17,7 @@ const openSavedDraft = async () => {
   return { ...composing, deleteElsewhere }
 }
 
-test('a message can still be taken back when another device deletes its draft while it is sent', async () => {
+test('a send can still be undone when another device deletes the draft meanwhile', async () => {
   const { world, main, workspace, send, deleteElsewhere } = await openSavedDraft()
   await world.config.setUndoSendDelaySeconds(30)
   const answer = main.holdNext('send')
@@ -29,7 +29,7 @@ test('a message can still be taken back when another device deletes its draft wh
   await waitFor('the offer to undo', () => workspace.hasPendingSend)
 })
 
-test('a message that was scheduled although its request seemed to fail is reported once its draft goes', async () => {
+test('a message that was scheduled although its request seemed to fail is reported once its draft is removed', async () => {
   const { main, gmail, store, workspace, deleteElsewhere } = await openSavedDraft()
   const composer = workspace.composerRef
   if (!composer) throw new Error('Nothing is being written')
@@ -42,7 +42,7 @@ test('a message that was scheduled although its request seemed to fail is report
   await expect.poll(main.toastTexts).toContainEqual(expect.stringContaining('May 4'))
 })
 
-test('a message whose draft goes while it is being scheduled is reported once, and not called deleted', async () => {
+test('a message whose draft is removed while it is being scheduled is reported once, and not as deleted', async () => {
   const { main, gmail, workspace, deleteElsewhere } = await openSavedDraft()
   const composer = workspace.composerRef
   if (!composer) throw new Error('Nothing is being written')
@@ -65,7 +65,7 @@ test('a message whose draft goes while it is being scheduled is reported once, a
   expect(main.toastTexts().length).toBeLessThan(2)
 })
 
-test('who looks at another mailbox is told, too, that the open draft was deleted elsewhere', async () => {
+test('the user is told that the open draft was deleted elsewhere, also while another account is shown', async () => {
   const { main, workspace, outlook, deleteElsewhere } = await openSavedDraft()
   workspace.navigateToView(outlook.accountId, outlook.folderId('inbox'), { preserveComposer: true })
   expect(workspace.state.composer).not.toBeNull()

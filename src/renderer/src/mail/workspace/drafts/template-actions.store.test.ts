@@ -11,7 +11,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 import { useTemplateCommand } from '../mail-commands.ts'
 
-/** With the sample user's three templates. */
+/** Opens the mail screen with the sample user's three templates. */
 const openWithTemplates = async (isInternalUser: boolean) => {
   const opened = await openWorkspace()
   await opened.settle()
@@ -27,13 +27,13 @@ const openWithTemplates = async (isInternalUser: boolean) => {
   return { ...opened, templates, menus }
 }
 
-test('a template is chosen in a new message, inserted, and taken out again by the toast', async () => {
+test('a template is chosen in a new message, inserted, and removed again by the toast', async () => {
   const { workspace, main, templates, menus } = await openWithTemplates(true)
   const toolbar = workspace.composeToolbar
   workspace.composeToolbar = null
   const composing = workspace.composeFromTemplate()
   await expect.poll(() => workspace.state.composer?.mode).toBe('new')
-  // The composer takes its time to appear.
+  // The composer appears only now.
   workspace.composeToolbar = toolbar
   await composing
   expect(menus).toEqual(['new'])
@@ -83,7 +83,7 @@ test('a message can become a template once its pictures are uploaded, and only w
   expect(workspace.templateToSave).toBeNull()
 })
 
-test('the key for templates also begins a message, but not behind a dialog', async () => {
+test('the shortcut for templates also opens a new message, but not behind a dialog', async () => {
   const { workspace, menus } = await openWithTemplates(true)
   const scope = effectScope()
   afterUse(() => scope.stop())

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { manualClock } from '#tests/support/manual-clock.ts'
 import { createCoalescedRunner } from './coalesced-runner.ts'
 
-/** `ends` has the end of each run so far. */
+/** `ends` has a function for each run so far, which ends it. */
 const createRunner = () => {
   const clock = manualClock(0)
   const ends: (() => void)[] = []
@@ -36,7 +36,7 @@ test('changes of one moment share a run, and those during a run lead to one more
   await clock.advance(1000)
   expect(starts).toEqual([250, 1300])
 
-  // The run that starts at once also answers what was waiting.
+  // The run that starts at once also covers the waiting request.
   runner.schedule()
   runner.runNow()
   ends[2]?.()

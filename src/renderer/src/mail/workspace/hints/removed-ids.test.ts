@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createRemovedIdLedger, isPureRemoval } from './removed-ids.ts'
 
-test('what is removed after a mark is known until it comes back or is old', () => {
+test('ids that were removed after a mark are remembered until they return or are old', () => {
   let now = 0
   const ledger = createRemovedIdLedger(60_000, () => now)
   ledger.add(['before'])

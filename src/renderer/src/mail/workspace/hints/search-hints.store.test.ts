@@ -13,7 +13,7 @@ const NAMES = ['Ann', 'Ben', 'Cleo', 'Dan'] as const
 const isHintsRead = (request: unknown): boolean =>
   (request as CachedListRequest).limit === LIST_SEARCH_HINTS_LIMIT
 
-/** Of the next removal. */
+/** Waits for the undo of the next removal. */
 const awaitUndo = (): Promise<ToastAction> => {
   const { promise, resolve } = Promise.withResolvers<ToastAction>()
   const takeAction = ([toast]: readonly Readonly<{ action?: ToastAction }>[]) =>
@@ -22,7 +22,7 @@ const awaitUndo = (): Promise<ToastAction> => {
   return promise
 }
 
-/** Matches in the inbox, from four people and newest first, and five sent. */
+/** Opens the mail screen with matches in the inbox, from four people and the newest first, and five in Sent. */
 const openWithMatches = async (inboxCount = 7) => {
   const opened = await openWorkspace()
   const { gmail, store, workspace, sync, settle } = opened
@@ -54,7 +54,7 @@ test('the best matches of the list are named, with how many lie elsewhere', asyn
   await expect.poll(count).toBe(5)
   expect(subjects()).toEqual(['Lantern 0', 'Lantern 1', 'Lantern 2'])
 
-  // Neither is shown for another folder until it has its own.
+  // The hints are hidden in another folder until its own are known.
   workspace.navigateToView(null, 'SENT', { keepListSearch: true })
   await settle()
   await expect.poll(count).toBe(7)
@@ -62,7 +62,7 @@ test('the best matches of the list are named, with how many lie elsewhere', asyn
   await expect.poll(() => workspace.searchHints).toBeNull()
 })
 
-test('what is archived during a slow refresh leaves the top results at once, and only the undo brings it back', async () => {
+test('a message that is archived during a slow refresh leaves the top results at once, and only the undo restores it', async () => {
   const { main, store, workspace, open, subjects, count } = await openWithMatches()
   store.listSearchTerm = 'lantern'
   await expect.poll(count).toBe(5)
@@ -109,7 +109,7 @@ test('an undo also brings back the last match of the list', async () => {
   const undo = awaitUndo()
   await open('Lantern 1')
   void workspace.onPrimaryArchive()
-  // Counted elsewhere, so the refresh after the removal is over.
+  // The archived message counts as elsewhere, so the refresh after the removal has ended.
   await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern 0', 6])
   void (await undo).onClick()
   await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern 0,Lantern 1', 5])
@@ -124,7 +124,7 @@ test('the first match that arrives in an empty list is named too', async () => {
   await expect.poll(() => [`${subjects()}`, count()]).toEqual(['Lantern again', 5])
 })
 
-test('beside more than a page of matches there is no count, and paging down asks for nothing', async () => {
+test('with more than a page of matches there is no count, and paging down sends no search', async () => {
   const { main, store, subjects, count } = await openWithMatches(LIST_SEARCH_HINTS_LIMIT + 1)
   const searches = () => main.callsOf('search').length
   store.listSearchTerm = 'lantern'
@@ -133,7 +133,7 @@ test('beside more than a page of matches there is no count, and paging down asks
     .toEqual([50, 'Lantern 90,Lantern 0,Lantern 1'])
   expect(count()).toBe(0)
 
-  // Each reload of the list asks for another search, after less than this time. It can take longer itself.
+  // Waits until nothing changes any more: each reload of the list starts another search shortly after.
   const state = () => `${searches()} ${store.listReloadCount}`
   let seen: string
   do {

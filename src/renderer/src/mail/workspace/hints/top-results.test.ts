@@ -26,7 +26,7 @@ test.each([
   expect(pickTopSearchResults(term, [email])).toEqual(isFound ? [email] : [])
 })
 
-test('the best rank first, one of each conversation, and other senders come before more of one', () => {
+test('the best match comes first, each conversation only once, and different senders are preferred', () => {
   const from = (name: string, day: number, threadId = `${name}${day}`, address = name) =>
     exampleEmail(`${name}${day}`, `2026-05-0${day}`, {
       from: `${name} <${address}@mail.test>`,
@@ -40,6 +40,6 @@ test('the best rank first, one of each conversation, and other senders come befo
   expect(pick(3)).toEqual(['Ann9', 'Ann7', 'Ben6'])
   expect(pick(0)).toEqual([])
   expect(pick(2, [...rows, from('Lamp', 1)])).toEqual(['Lamp1', 'Ann9'])
-  // One person under two names.
+  // Ann and Annie are one person under two names.
   expect(pick(2, [from('Ann', 9), from('Annie', 8, 'x', 'ANN'), from('Ben', 6)])).toEqual(['Ann9', 'Ben6'])
 })

@@ -19,7 +19,7 @@ const emailsOf = (subject: string, count: number): readonly EmailRow[] =>
     exampleEmail(`${subject}-${index}`, '2026-03-12T10:24:00Z', { subject: `${subject} ${index}` }),
   )
 
-/** The search answers when the test says so. */
+/** Opens the palette. The test decides when a search answers. */
 const openPalette = async (changes: Partial<PaletteInputs> = {}) => {
   const searches: (MailSearch & Readonly<{ answer: (found: Found) => void; atMs: number }>)[] = []
   const search = (asked: MailSearch) => {
@@ -54,7 +54,7 @@ const openPalette = async (changes: Partial<PaletteInputs> = {}) => {
 }
 
 const field = () => page.getByRole('combobox')
-/** A busy machine would put pauses between real key presses. */
+/** Types without pauses, which a busy machine would make between real key presses. */
 const typeQuickly = async (letters: string) => {
   const input = field().element() as HTMLInputElement
   for (const letter of letters) {
@@ -66,7 +66,7 @@ const typeQuickly = async (letters: string) => {
 const labels = () => [...document.querySelectorAll('[role=option] .label')].map(label => label.textContent)
 const activeLabel = () => document.querySelector('.is-active .label')?.textContent
 
-test('the listed mail matches at once, and only the last text is searched for, after a pause', async () => {
+test('mail of the list is found at once, and only the last text is searched for, after a pause', async () => {
   const { searches, inputs, ran } = await openPalette({ emails: emailsOf('Timber', 12) })
   await userEvent.keyboard('t')
   await expect.poll(labels).toHaveLength(12)
@@ -112,7 +112,7 @@ test('a failed search keeps what the list has, and says so only when nothing mat
   await expect.poll(() => searches.length).toBe(2)
   searches[1]?.answer({ success: false, error: { message: 'disk full' } })
   await expect.element(page.getByText('Nothing matches')).toBeVisible()
-  // A single letter is looked for in the list alone.
+  // A single letter is searched only in the list.
   await field().fill('')
   await typeQuickly('q')
   expect(document.querySelector('[role=status]')?.textContent?.trim()).toBe('Nothing matches')

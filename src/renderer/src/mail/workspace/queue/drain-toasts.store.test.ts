@@ -101,7 +101,7 @@ test.each<[Partial<SendFailure>, RegExp, RegExp, 'open_sent' | null]>([
   expect(selectSendFailureAction(failure, 'imap-ada')).toBe(action)
 })
 
-test('failures are as loud as the change matters, and a success is told only once', async () => {
+test('the tone of a failure depends on the change, and a success is reported only once', async () => {
   const { main } = await openWorkspace()
   main.push('onOpsDrainErrors', {
     accountId: 'a',
@@ -139,7 +139,7 @@ test('failures are as loud as the change matters, and a success is told only onc
   expect(describeToasts()).toEqual([])
 })
 
-test('a message is no longer called unsent once it has left after all, by its own row or from its mended draft', async () => {
+test('the toast about an unsent message closes once it is sent after all, from its row or from the corrected draft', async () => {
   const { main } = await openWorkspace()
   const fail = (...sendFailures: readonly SendFailure[]) =>
     main.push('onOpsDrainErrors', { accountId: 'a', groups: [], sendFailures })
@@ -153,7 +153,7 @@ test('a message is no longer called unsent once it has left after all, by its ow
   expect(main.toastTexts()).toEqual(['“Offer” was sent', '“Plans” was sent'])
 })
 
-test('a success that comes account by account is told in one notice, while that shows', async () => {
+test('successes of several accounts are reported in one toast while that is shown', async () => {
   const { main } = await openWorkspace()
   const succeed = (accountId: string, opType: OpType, count: number) =>
     main.push('onOpsDrainSuccess', { accountId, groups: [{ opType, count }], sendSuccesses: [] })
@@ -167,7 +167,7 @@ test('a success that comes account by account is told in one notice, while that 
   expect(main.toastTexts()).toEqual(['2 messages marked as not spam'])
 })
 
-test('the buttons of a failed send recover it, which takes its open draft along, or lead to the Sent folder of its account', async () => {
+test('the buttons of a failed send retry it, which closes its open draft, or open the Sent folder of its account', async () => {
   const { main, shell, store, outlook, settle } = await openWorkspace()
   await settle()
   const fail = (given: Partial<SendFailure>, accountId = outlook.accountId) => {

@@ -32,7 +32,7 @@ test('a removal of the same kind is dropped only right after a success of the sa
   expect(await runRemovalOnce(['d'], succeed, 'archive')).toBe(true)
 })
 
-test('the same messages are not removed twice at once, and a failure frees them', async () => {
+test('the same messages are not removed twice at once, and can be removed again after a failure', async () => {
   await openWorkspace()
   const run = Promise.withResolvers<boolean>()
   const first = runRemovalOnce(['a', 'b'], () => run.promise)
@@ -43,7 +43,7 @@ test('the same messages are not removed twice at once, and a failure frees them'
   expect(await runRemovalOnce(['a', 'b'], succeed)).toBe(true)
 })
 
-test('an undo names where the messages or the conversation go back to, and says when it has failed', async () => {
+test('an undo names the folder to which messages or a conversation return, and reports a failure', async () => {
   const { main } = await openWorkspace()
   const requests: UndoRemovalRequest[] = []
   const undoRemoval = async (request: UndoRemovalRequest) => requests.push(request) === 1
@@ -65,7 +65,7 @@ test('an undo names where the messages or the conversation go back to, and says 
   expect(main.toastTexts()).toEqual(['That could not be undone.', 'Message deleted', '2 messages archived'])
 })
 
-test('no undo is offered for nothing, and none outlasts its user', async () => {
+test('no undo is offered when nothing was removed, and none is left after a sign-out', async () => {
   const { main } = await openWorkspace()
   expect(offerRemovalUndo({ ...OFFER, count: 0 })).toBeNull()
   expect(offerRemovalUndo({ ...OFFER, receipt: { opIds: [] } })).toBeNull()

@@ -24,7 +24,7 @@ const openHolding = async (undoSeconds: 0 | 30) => {
 const isArchived = ({ onServer }: Composing): boolean => !onServer('inbox').includes('Question')
 const clickUndo = () => useAppToast().toasts.value[0]?.action?.onClick()
 
-/** Leaves the answer, and opens its draft. */
+/** Closes the reply, and opens its draft. */
 const reopenDraft = async (composing: Composing, accountId: string): Promise<void> => {
   const { workspace, store, mount, untilQueueRests } = composing
   await workspace.triggerSave()
@@ -37,7 +37,7 @@ const reopenDraft = async (composing: Composing, accountId: string): Promise<voi
 }
 
 test.each(['before the first save has answered', 'during a later save'])(
-  'a message that is sent %s arrives once and leaves no draft',
+  'a message that is sent %s arrives once and leaves no draft behind',
   async moment => {
     const composing = await openHolding(0)
     const { main, workspace, compose, write, send, untilQueueRests, onServer } = composing
@@ -62,32 +62,35 @@ test.each(['before the first save has answered', 'during a later save'])(
   },
 )
 
-test.each(['saved', 'not saved yet'])('a send that is taken back is a whole draft again: %s', async state => {
-  const { workspace, compose, write, send, untilQueueRests, onServer, main } = await openHolding(30)
-  await compose('new')
-  write('one', RECIPIENT)
-  if (state === 'saved') await workspace.triggerSave()
-  write('last words')
-  await send()
-  expect([workspace.hasPendingSend, workspace.state.composer]).toEqual([true, null])
-  expect(useAppToast().toasts.value[0]).toMatchObject({
-    subtext: isolate('last words'),
-    countdown: expect.any(String),
-  })
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
-  afterUse(() => void vi.useRealTimers())
-  await expect.poll(() => useAppToast().toasts.value[0]?.countdown).toMatch(/^[12]?\d s$/)
-  vi.useRealTimers()
-  await workspace.onUndoSendShortcut()
-  expect(main.toastTexts()).toEqual(['Not sent. The message is in Drafts.'])
-  await untilQueueRests()
-  expect([onServer('drafts'), onServer('sent')]).toEqual([['last words'], []])
+test.each(['saved', 'not saved yet'])(
+  'a send that is undone becomes a complete draft again: %s',
+  async state => {
+    const { workspace, compose, write, send, untilQueueRests, onServer, main } = await openHolding(30)
+    await compose('new')
+    write('one', RECIPIENT)
+    if (state === 'saved') await workspace.triggerSave()
+    write('last words')
+    await send()
+    expect([workspace.hasPendingSend, workspace.state.composer]).toEqual([true, null])
+    expect(useAppToast().toasts.value[0]).toMatchObject({
+      subtext: isolate('last words'),
+      countdown: expect.any(String),
+    })
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() - 3_600_000 })
+    afterUse(() => void vi.useRealTimers())
+    await expect.poll(() => useAppToast().toasts.value[0]?.countdown).toMatch(/^[12]?\d s$/)
+    vi.useRealTimers()
+    await workspace.onUndoSendShortcut()
+    expect(main.toastTexts()).toEqual(['Not sent. The message is in Drafts.'])
+    await untilQueueRests()
+    expect([onServer('drafts'), onServer('sent')]).toEqual([['last words'], []])
 
-  await workspace.onUndoSendShortcut()
-  expect(main.toastTexts()[0]).toMatch(/^Too late/)
-})
+    await workspace.onUndoSendShortcut()
+    expect(main.toastTexts()[0]).toMatch(/^Too late/)
+  },
+)
 
-test('the key that takes a send back also works while the next message is written', async () => {
+test('the shortcut that undoes a send also works while the next message is written', async () => {
   const { workspace, compose, write, send } = await openHolding(30)
   vi.stubGlobal('HTMLElement', Object)
   vi.stubGlobal('document', { activeElement: null })
@@ -100,7 +103,7 @@ test('the key that takes a send back also works while the next message is writte
   expect(undoSend?.when?.(snapshotContext())).toBe(true)
 })
 
-test('the keys that send work in the text below the assistant, and not in its field', async () => {
+test('the shortcuts that send work in the text below the assistant, and not in the field of the assistant', async () => {
   const { workspace } = await openHolding(0)
   const sending: readonly string[] = [CommandId.ComposeSend, CommandId.ComposeSendAndArchive]
   const commands = describeMailCommands(workspace).filter(({ id }) => sending.includes(id))
@@ -115,11 +118,11 @@ test('the keys that send work in the text below the assistant, and not in its fi
   expect(areOfferedIn('.composer-pane', '.ai-panel')).toEqual([false, false])
 })
 
-/** As a request of the agent does on a bad network. */
+/** Blocks a quit, as a request of the agent can on a bad network. */
 const hangAtQuit = () =>
   readFromMain(({ app }) => app?.registerQuitDraftFlush(() => new Promise(() => undefined)))
 
-/** On a full disk. */
+/** Writes a message that cannot be saved, as on a full disk. */
 const writeWhatCannotBeStored = async ({ main, compose, write }: Composing) => {
   main.intercept('upsertDraft', () => ({ success: false, error: { message: 'disk full' } }))
   await compose('new')
@@ -127,10 +130,10 @@ const writeWhatCannotBeStored = async ({ main, compose, write }: Composing) => {
 }
 
 test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unknown, archives: boolean]>([
-  ['nothing holds the answer back', 0, () => undefined, true],
-  ['the answer is taken back', 30, clickUndo, false],
+  ['the reply is not held back', 0, () => undefined, true],
+  ['the reply is undone', 30, clickUndo, false],
   [
-    'the answer is cancelled in the sidebar before the application quits',
+    'the reply is cancelled in the sidebar before the application quits',
     30,
     async ({ main, workspace }) => {
       const changes = await useMail().opsListOutbox()
@@ -168,7 +171,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
       hangAtQuit()
       void main.wouldQuitLoseWords()
       await waitFor('the archive', () => main.callsOf('archive').length > 0)
-      // Otherwise it was the end of the time to undo.
+      // Otherwise the time to undo the send had already ended.
       expect(workspace.hasPendingSend).toBe(true)
     },
     true,
@@ -204,7 +207,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
     true,
   ],
 ])(
-  'the answered message goes to the archive only when the answer has left: %s',
+  'the original message is archived only when the reply was sent: %s',
   async (_when, seconds, act, archives) => {
     const composing = await openHolding(seconds)
     const { workspace, compose, write, main, receive } = composing
@@ -219,7 +222,7 @@ test.each<[when: string, undoSeconds: 0 | 30, act: (composing: Composing) => unk
 )
 
 test.each(['message', 'conversation'])(
-  'an answered %s that the user files before the answer has left stays there',
+  'a %s that the user moves before the reply to it was sent is not archived',
   async filed => {
     const { main, workspace, gmail, compose, write, receive } = await openHolding(30)
     const question = await receive('Question')
@@ -272,7 +275,7 @@ test.each([
   ['inbox mail from the list of the archive', 'outlook', 'archive', 'inbox', true],
   ['archived mail with a Gmail star', 'gmail', 'inbox', 'starred', false],
 ] as const)(
-  '“Send and archive” takes a message out of the folder where it lies: %s',
+  '“Send and archive” removes a message from its own folder: %s',
   async (_, provider, listed, place, leaves) => {
     const composing = await openHolding(0)
     const { main, workspace, store, compose, write, sync, settle, untilQueueRests } = composing
@@ -294,7 +297,7 @@ test.each([
   },
 )
 
-test('“Send and archive” also archives Gmail mail that no folder on this device lists yet, as a search finds it', async () => {
+test('“Send and archive” also archives Gmail mail that no folder on this device lists yet, such as a search result', async () => {
   const { main, workspace, gmail, compose, write, settle, untilQueueRests } = await openHolding(0)
   workspace.navigateToView(gmail.accountId, gmail.folderId('sent'))
   await settle()
@@ -308,7 +311,7 @@ test('“Send and archive” also archives Gmail mail that no folder on this dev
   expect(main.callsOf('archive')).toMatchObject([{ emailId, folderId: gmail.folderId('inbox') }])
 })
 
-test('an answer that was left and opened again takes the answered message to the archive, too', async () => {
+test('a reply that was closed and opened again also archives the original message', async () => {
   const composing = await openHolding(0)
   const { main, workspace, compose, write, receive } = composing
   const question = await receive('Question')
@@ -322,7 +325,7 @@ test('an answer that was left and opened again takes the answered message to the
 })
 
 test.each(['succeeds', 'fails'])(
-  'who quits while a message still waits for its draft is asked first, and who stays is told once that it %s',
+  'a quit asks first while a message still waits for its draft, and after a cancelled quit the user is told once that it %s',
   async end => {
     const { main, workspace, compose, write, receive, settle } = await openHolding(30)
     await compose('reply', { origin: await receive('Question') })
@@ -338,13 +341,13 @@ test.each(['succeeds', 'fails'])(
     await sent
     await settle()
     expect([workspace.hasPendingSend, main.callsOf('archive')]).toEqual([end === 'succeeds', []])
-    // The open composer itself says why.
+    // The open composer itself shows the error.
     if (end === 'fails') expect(main.toastTexts()).toEqual([])
     expect(await main.wouldQuitLoseWords()).toBe(false)
   },
 )
 
-test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is not forgotten', async end => {
+test.each(['succeeds', 'fails'])('a send that %s after its composer has closed is reported', async end => {
   const { main, workspace, compose, write, send, onServer } = await openHolding(30)
   await compose('new')
   write('Left early', RECIPIENT)
@@ -366,7 +369,7 @@ test.each(['succeeds', 'fails'])('a send that %s after its composer has gone is 
   expect([workspace.hasPendingSend, main.toastTexts()]).toEqual([false, ['“Left early” was not sent']])
 })
 
-test('a draft that is chosen while a message is on its way opens once that has left', async () => {
+test('a draft that is chosen while a message is being sent opens once that was sent', async () => {
   const { main, workspace, gmail, compose, write, send, untilQueueRests } = await openHolding(30)
   await compose('new')
   write('Next', RECIPIENT)
@@ -387,7 +390,7 @@ test('a draft that is chosen while a message is on its way opens once that has l
   await waitFor('the draft', () => workspace.state.composer?.originMail?.subject === 'Next')
 })
 
-test('whoever leaves while a message is being scheduled is not told to send it again when it may be', async () => {
+test('a user who closes a message while it is being scheduled is not told that it failed when it may have been scheduled', async () => {
   const { main, workspace, compose, write } = await openHolding(30)
   await compose('new')
   write('Later', RECIPIENT)
@@ -398,7 +401,7 @@ test('whoever leaves while a message is being scheduled is not told to send it a
   await expect.poll(main.toastTexts).toEqual([expect.stringContaining('“Later” may be scheduled already')])
 })
 
-test('whoever leaves while a send is still reviewed learns that nothing was sent, and finds the draft', async () => {
+test('a user who closes a message during the check before a send is told that nothing was sent, and finds the draft', async () => {
   const { main, workspace, compose, write, onServer } = await openHolding(30)
   await compose('new')
   write('Left early', RECIPIENT)

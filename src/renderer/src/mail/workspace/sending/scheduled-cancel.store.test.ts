@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
-test('each scheduled message is cancelled once, and a text that is lost is not called saved', async () => {
+test('each scheduled message is cancelled once, and a lost text is not reported as saved', async () => {
   const { main, workspace, gmail, settle, store } = await openWorkspace()
   await settle()
   store.activeAccountId = gmail.accountId

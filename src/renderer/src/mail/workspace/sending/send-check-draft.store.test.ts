@@ -3,7 +3,7 @@ import { openComposing } from '#tests/support/store/open-composing.ts'
 
 const { signal } = new AbortController()
 
-test('the assistant gets a draft that its server holds, and none that changes on the way', async () => {
+test('the assistant gets a draft that is stored on the server, and none that changes meanwhile', async () => {
   const { main, workspace, gmail, compose, write, onServer } = await openComposing()
   await expect(workspace.prepareSendCheckDraft(signal)).rejects.toThrow('Draft session unavailable')
 

@@ -25,7 +25,7 @@ const openChoices = async () => {
   }
 }
 
-test('each user gets their own scope and tab back, and the default where nonsense is stored', async () => {
+test('each user gets their own scope and tab back, and the default when the stored value is invalid', async () => {
   const { store, main, accountId, outlookId, signInAs } = await openChoices()
   store.setAccountScope(outlookId)
   store.activeCategory = 'other'
@@ -82,7 +82,7 @@ test('the view leaves a folder, tab or account that it can no longer show', asyn
   ])
 })
 
-test('where all accounts show, an open message goes with its mailbox', async () => {
+test('in the view of all accounts an open message closes when its account is removed', async () => {
   const { store, accountId, deliverThread, select } = await openReadingStore()
   const [email] = await deliverThread(1)
   store.setAccountScope(null)
@@ -93,7 +93,7 @@ test('where all accounts show, an open message goes with its mailbox', async () 
   expect([store.selectedEmailId, store.detail]).toEqual([null, null])
 })
 
-test('a failed sign-in for a mailbox says why, and offers what can help', async () => {
+test('a failed sign-in for an account says why, and offers what can help', async () => {
   const { store, main } = await openReadingStore()
   const { toasts } = useAppToast()
   const notify = (outcome: Partial<OauthReturn>) => {

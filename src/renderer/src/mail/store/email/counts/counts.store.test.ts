@@ -5,7 +5,7 @@ import { MAX_STICKY_IDS } from '#shared/mail/limits.ts'
 import { afterUse } from '#tests/support/after-use.ts'
 import { FAILURE, openReadingStore } from '#tests/support/store/open-reading-store.ts'
 
-test('the latest count of an inbox wins and shows above the list; an answer without a number changes nothing', async () => {
+test('the latest count of an inbox wins and is shown above the list; an answer without a number changes nothing', async () => {
   const { store, main, world, accountId, deliverThread } = await openReadingStore()
   const held = main.holdNext('countInboxUnread')
   const early = store.refreshInboxUnread(accountId)
@@ -118,7 +118,7 @@ test('the servers are asked once, 2 s after the last change, and a closed mailbo
   expect(store.accounts).toBe(accounts)
 })
 
-test('drafts that could not be saved stay marked in the view of all accounts, whichever account has news', async () => {
+test('drafts that could not be saved stay marked in the view of all accounts, whichever account has changed', async () => {
   const { store, main, accountId } = await openReadingStore()
   main.intercept('listFailedDraftIds', (_answer, query) => ({
     success: true,
@@ -137,7 +137,7 @@ test('drafts that could not be saved stay marked in the view of all accounts, wh
   expect([...store.failedDraftIds]).toEqual([`draft of ${accountId}`])
 })
 
-test('the number on the icon is that of all inboxes, by the cache where it has counted', async () => {
+test('the number on the icon adds up all inboxes, and prefers the counts of the cache', async () => {
   const { store, accountId } = await openReadingStore()
   store.accounts = store.accounts.map(account => {
     const primary = account.folders?.primary?.map(folder => ({ ...folder, unreadCount: 5 }))
@@ -150,7 +150,7 @@ test('the number on the icon is that of all inboxes, by the cache where it has c
   expect([store.accounts.length, store.dockBadgeCount]).toEqual([3, 2 + 5 + 5])
 })
 
-test('beyond their limit, the read rows that are still in the window stay longest', async () => {
+test('when there are too many sticky rows, those in the list window are kept longest', async () => {
   const { store, deliverThread } = await openReadingStore()
   store.emails = await deliverThread(1)
   store.noteUnreadStickyRead('read in the whole list', null)
@@ -163,7 +163,7 @@ test('beyond their limit, the read rows that are still in the window stay longes
   expect(store.unreadStickyEmailIds.size).toBe(MAX_STICKY_IDS)
 })
 
-test('all that a full list of unread mail has loaded stays there when it is marked as read at once', async () => {
+test('all loaded rows of a long unread list stay there when they are marked as read at once', async () => {
   const { store, main, deliverThread } = await openReadingStore()
   const [row] = await deliverThread(1)
   if (!row) throw new Error('No message was delivered')

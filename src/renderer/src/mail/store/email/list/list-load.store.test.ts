@@ -95,7 +95,7 @@ test.each([
   expect(shownIds()).toContain(id)
 })
 
-test('a filter that no server knows pages on by itself until it finds mail', async () => {
+test('a list with a filter that no server knows loads further pages by itself until it finds mail', async () => {
   const { world, store, folder, load, shownIds } = await openList()
   const gmail = world.mail.of('gmail')
   const withFile = gmail.messages.find(({ attachments }) => attachments.length > 0)?.attachments
@@ -110,7 +110,7 @@ test('a filter that no server knows pages on by itself until it finds mail', asy
   await expect.poll(shownIds).toEqual([id])
 })
 
-test('an account without the viewed folder shows no other one, and its list comes with its folders', async () => {
+test('an account without the viewed folder shows no other one, and its list loads when its folders are known', async () => {
   const { main, store, load } = await openList(3)
   store.attachEventBus()
   const { accounts } = store
@@ -121,7 +121,7 @@ test('an account without the viewed folder shows no other one, and its list come
   await expect.poll(() => main.callsOf('listFromNetwork')).toHaveLength(1)
 })
 
-test('all accounts: a mailbox that joins the list brings its mail as soon as its folders are known', async () => {
+test('all accounts: the mail of a new account appears as soon as its folders are known', async () => {
   const { main, store, folder, load } = await openList()
   store.attachEventBus()
   const { accounts } = store
@@ -139,7 +139,7 @@ test('all accounts: a mailbox that joins the list brings its mail as soon as its
   expect(main.callsOf('kickoffAggregateSync')).toHaveLength(2)
 })
 
-test('all accounts: the mail of a mailbox that another device has removed leaves the list', async () => {
+test('all accounts: the mail of an account that another device has removed leaves the list', async () => {
   const { world, store, folder, load, shownIds } = await openList(3)
   store.attachEventBus()
   Object.assign(store, { activeAccountId: null, activeFolderKey: 'trash' })
@@ -165,7 +165,7 @@ test('a failed refresh names the provider that has trouble, if it is the viewed 
     expect(main.toastTexts()[0]).toMatch(text)
   }
 
-  // That of a removed mailbox does not count for all accounts either.
+  // In the view of all accounts the trouble of a removed account does not count either.
   Object.assign(store, { activeAccountId: null, activeFolderKey: 'inbox' })
   main.intercept('kickoffAggregateSync', () => failureOf('HTTP_400'))
   await store.refreshList()

@@ -56,11 +56,11 @@ test('paging down and up again meets every message once and in order, while new 
   ])
 })
 
-test('an action reaches what was selected far above the window, but nothing that has left the folder', async () => {
+test('an action changes messages that were selected far above the window, but none that have left the folder', async () => {
   const { world, store, load, folder, shownIds } = await openList(700)
   const { accountId } = folder
   await load()
-  // The user's own answer in Sent was selected with its conversation.
+  // The user's own reply in Sent was selected with its conversation.
   const sent = { ...store.emails[0], id: 'answer', folders: ['SENT'] } as EmailRow
   store.cacheThreadMembers('thread-m0', store.emails.slice(0, 1).concat(sent))
   store.syncSelectedEmails(new Set(['m0', 'answer', 'm1', 'm2']))
@@ -87,7 +87,7 @@ test('the mail of a whole night pushes no message out of the window', async () =
   expect(shownIds()).toEqual(numberedIds(-300, 50))
 })
 
-test('whoever comes from far down in another list sees new mail arrive at the top of this one', async () => {
+test('new mail arrives at the top of a list, also when the user was far down in the previous one', async () => {
   const { store, load, cacheRows, shownIds } = await openList(100)
   await load()
   store.windowPlaceId = 'm40'
@@ -155,7 +155,7 @@ test('waiting reloads fold into one, which a jump drops unless it finds nothing'
 })
 
 test.each(['gmail', 'imap', 'all accounts'] as const)(
-  'older pages of %s reach the oldest message without a gap, through a busy day and where old mail was swept away',
+  'older pages of %s reach the oldest message without a gap, through a busy day and where old mail was removed from the cache',
   async scope => {
     const world = await createImapMailbox({ messagesPerMailbox: 5 })
     const times = Array.from({ length: 190 }, (_, n) => NEWEST_MS - n * (n < 160 ? 60_000 : 3_600_000))
@@ -219,7 +219,7 @@ test('all accounts: the place in the list stays when the network returns, and wh
     await listFromRemote(mailbox, folderOf(mailbox, server.accountId, 'trash'))
     return sent
   }
-  // The first 50 of each are cached: of one hour, and of two days.
+  // The first 50 messages of each account are cached, which are from one hour and from two days.
   const sent = [...(await deliver('gmail', 190, 60_000)), ...(await deliver('outlook', 50, 3_600_000))]
   openStores(world)
   const store = useEmailStore()
@@ -246,7 +246,7 @@ test('all accounts: the place in the list stays when the network returns, and wh
   expect(store.loadMoreFailed).toBe(false)
 })
 
-test('all accounts: a tab reaches its oldest message below the mail of a mailbox without tabs', async () => {
+test('all accounts: a tab reaches its oldest message below the mail of an account without tabs', async () => {
   const world = await createImapMailbox({ messagesPerMailbox: 5 })
   const gmail = world.mail.of('gmail')
   for (const { id } of gmail.messages) gmail.remove(id)

@@ -131,7 +131,7 @@ test('an open invitation is read again when a newer one comes, also where no pus
   await expect.poll(() => store.detail).toMatchObject({ id: 'm0', calendarInvitation: { sequence: 1 } })
 })
 
-test('what the user marks while the open message is read again stays so', async () => {
+test('a mark that the user sets while the open message is read again is kept', async () => {
   const { main, store, folder } = await openAttached()
   const [opened] = store.emails
   Object.assign(store, { selectedEmailId: 'm0', detail: opened, thread: [opened] })
@@ -166,7 +166,7 @@ test('a created folder is revealed under the account that has it', async () => {
   expect(store.pendingFolderReveal).toEqual({ accountId: folder.accountId, folderId: created.id })
 })
 
-test('the wait for a first mailbox ends with the roster, with a failure, or after 90 s', async () => {
+test('the wait for a first account ends when it is listed, with a failure, or after 90 s', async () => {
   const { main, store } = await openAttached()
   const { accounts } = store
   main.push('onOauthReturn', { ok: true, cancelled: false })
@@ -213,7 +213,7 @@ test('new mail sets the dot only off the mail screen and without enhanced notifi
   expect(restarted.hasNewMail).toBe(false)
 })
 
-test('a pushed badge count outweighs the first read', async () => {
+test('a pushed badge count replaces the one that was read first', async () => {
   const { store } = await openList()
   const firstRead = Promise.withResolvers<unknown>()
   let pushCount = (_count: number) => {}

@@ -29,7 +29,7 @@ test('of ten conversations opened in a burst only the last is shown, after two r
   expect([store.detailLoading, store.thread?.length]).toEqual([false, 2])
 })
 
-test('a message opens while the read of an earlier one hangs on a dead line', async () => {
+test('a message opens while the read of an earlier one hangs without a network', async () => {
   const { store, main, deliverThread, select } = await openReadingStore()
   const [[unread], [next]] = [await deliverThread(1), await deliverThread(1)]
   const hanging = main.holdNext('openEmail')
@@ -82,7 +82,7 @@ test('a member of the open conversation shows its headers at once, and needs no 
   expect([store.detail?.id, store.thread, main.callsOf('openEmail').length]).toEqual([first?.id, null, 3])
 })
 
-test('an answer joins the open conversation when it arrives, and the drawer outlives a removed message', async () => {
+test('a reply joins the open conversation when it arrives, and the conversation stays unfolded when a message is removed', async () => {
   const { store, server, accountId, fileNamed, select } = await openReadingStore()
   onTestFinished(store.attachEventBus())
   const sync = () => useMail().listFromNetwork({ accountId, folderId: 'INBOX', limit: 100 })
@@ -112,7 +112,7 @@ test('an answer joins the open conversation when it arrives, and the drawer outl
   await expect.poll(() => store.thread).toHaveLength(1)
 })
 
-test("what is being deleted has left its conversation in the user's own folders, too", async () => {
+test("a message that is being deleted has left its conversation also in the user's own folders", async () => {
   const { store, world, accountId } = await openReadingStore()
   const [threadId, folderId] = ['thread', 'Label_1']
   for (const id of ['kept', 'deleted']) await world.cache({ id, threadId }, {}, [folderId])
@@ -189,7 +189,7 @@ test('a post of a group is read from its group; a scheduled send and a row witho
   expect([store.detail, main.callsOf('openEmail'), main.callsOf('readEmail').length]).toEqual([row, [], 1])
 })
 
-test('what was asked for before a sign-out does not reach the next user, who need not wait for it', async () => {
+test('an answer from before a sign-out does not reach the next user, who need not wait for it', async () => {
   const { store, main, deliverThread, select } = await openReadingStore()
   const [[row], [next]] = [await deliverThread(2), await deliverThread(1)]
   const held = (['openEmail', 'getLocalThreadMembers', 'listThreadMessages'] as const).map(main.holdNext)

@@ -6,7 +6,10 @@ import { openWorkspace } from '#tests/support/store/open-workspace.ts'
 
 const LONG_ENOUGH_MS = 50_000
 
-/** Newest first. The cache knows each file, but not its provider's id. */
+/**
+ * Opens a conversation with one message for each file, the newest first. The cache lacks the ids by which the
+ * provider knows the files.
+ */
 const openThreadWithFiles = async (filenames: readonly string[]) => {
   const opened = await openReadingStore()
   const { store, world, main, deliverThread, fileNamed, select } = opened
@@ -23,7 +26,7 @@ const openThreadWithFiles = async (filenames: readonly string[]) => {
     rows,
     readIds: () => main.callsOf('readEmail').map(query => (query as { emailId: string }).emailId),
 
-    /** Without the read of the whole conversation, which would bring all ids. */
+    /** Shows a message without reading the whole conversation, which would bring all ids. */
     async show(email: EmailRow | undefined): Promise<void> {
       store.clearSelection()
       await nextTick()
@@ -132,7 +135,7 @@ test('the file of a draft that has not reached the server is pending, not lost',
   ])
 })
 
-test('the files of an answer that arrives while others are looked up are listed too', async () => {
+test('the files of a reply that arrives during a lookup are listed too', async () => {
   const { store, world, main, accountId, rows, fileNamed, show } = await openThreadWithFiles([
     'a.pdf',
     'b.pdf',
