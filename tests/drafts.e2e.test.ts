@@ -12,40 +12,43 @@ import { waitFor } from './support/wait-for.ts'
 // What the page's own functions see.
 declare const vedovudBridge: VedovudBridge
 
-test('the last words before a quit are kept while an upload hangs, and reach the server after the start', async () => {
-  const browser = createUserBrowser()
-  const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 0 } })
-  const { store, faults, requests } = app.backend
-  const gmail = store.of(mailboxes).of('gmail')
-  const draft = composeData({ accountId: gmail.accountId, subject: 'Words one' })
-  await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
-  await browser.signIn(app, 'Mara Ellison')
-  await waitFor('the accounts', () => dataOf(app.page().evaluate(() => vedovudBridge.mail.listAccounts())))
+test.each(['quit', 'kill'] as const)(
+  'the last words before a %s reach the one draft on the server, though the answer to its upload was lost',
+  async end => {
+    const browser = createUserBrowser()
+    const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 0 } })
+    const { store, faults, requests } = app.backend
+    const gmail = store.of(mailboxes).of('gmail')
+    const draft = composeData({ accountId: gmail.accountId, subject: 'Words one' })
+    await app.page().getByRole('button', { name: 'Sign in', exact: true }).click()
+    await browser.signIn(app, 'Mara Ellison')
+    await waitFor('the accounts', () => dataOf(app.page().evaluate(() => vedovudBridge.mail.listAccounts())))
 
-  faults.plan(SAVE_ROUTE, { heldUntil: new Promise(() => undefined) })
-  const { emailId } = await dataOf(app.page().evaluate(data => vedovudBridge.mail.upsertDraft(data), draft))
-  await requests.waitFor(SAVE_ROUTE)
-  await app.page().evaluate(
-    async data => {
-      for (const subject of ['Words two', 'Words three'])
-        void vedovudBridge.mail.upsertDraft({ ...data, subject })
-      // Calls arrive in order, so both saves are waiting by its answer.
-      await vedovudBridge.mail.getProviderHealth()
-    },
-    { ...draft, emailId },
-  )
-  await app.process().quit()
-
-  const held = Promise.withResolvers<void>()
-  faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
-  await app.startAgain()
-  const pending = await dataOf(app.page().evaluate(id => vedovudBridge.mail.getPendingDraft(id), emailId))
-  expect(pending?.payload.subject).toBe('Words three')
-  held.resolve()
-  const readSubjects = () =>
-    gmail.messages.flatMap(message =>
-      isDraft(message, gmail) && /^Words/.test(message.subject) ? message.subject : [],
+    faults.plan(SAVE_ROUTE, { silentAfterBytes: 0 })
+    const { emailId } = await dataOf(app.page().evaluate(data => vedovudBridge.mail.upsertDraft(data), draft))
+    await requests.waitFor(SAVE_ROUTE)
+    await app.page().evaluate(
+      async data => {
+        for (const subject of ['Words two', 'Words three'])
+          void vedovudBridge.mail.upsertDraft({ ...data, subject })
+        // Calls arrive in order, so both saves are waiting by its answer.
+        await vedovudBridge.mail.getProviderHealth()
+      },
+      { ...draft, emailId },
     )
-  await waitFor('the upload', () => readSubjects().length > 0)
-  expect(readSubjects()).toEqual(['Words three'])
-})
+    await app.process()[end]()
+
+    const held = Promise.withResolvers<void>()
+    faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
+    await app.startAgain()
+    const pending = await dataOf(app.page().evaluate(id => vedovudBridge.mail.getPendingDraft(id), emailId))
+    expect(pending?.payload.subject).toBe('Words three')
+    held.resolve()
+    const readSubjects = () =>
+      gmail.messages.flatMap(message =>
+        isDraft(message, gmail) && /^Words/.test(message.subject) ? message.subject : [],
+      )
+    await waitFor('the upload', () => readSubjects().includes('Words three'))
+    expect(readSubjects()).toEqual(['Words three'])
+  },
+)

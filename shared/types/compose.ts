@@ -183,6 +183,9 @@ export type UnsavedVersions = Readonly<{
   digests: readonly string[]
 }>
 
+/** What was uploaded of a draft whose upload was not answered, and when. The server may have made the draft. */
+export type UnansweredDraft = Readonly<{ data: ComposeEmailData; since: number }>
+
 /** The last save of a draft, until a server has confirmed it. */
 export type PendingDraftPayload = Pick<
   ComposeEmailData,

@@ -2,7 +2,7 @@
 // several kinds alike looks them up here.
 
 import type { FolderKey } from '../mail/folders.ts'
-import type { ComposeEmailData, UnsavedVersions } from './compose.ts'
+import type { ComposeEmailData, UnansweredDraft, UnsavedVersions } from './compose.ts'
 
 /** Set on the undo of an earlier removal: the folder to which the message returns. It shows there at once. */
 type PutBack = Readonly<{
@@ -42,8 +42,10 @@ export type OpApply = Readonly<{
   /** A waiting `draft-upsert` or `send` has the only copy of the message. */
   'draft-upsert': Readonly<{
     composeData: ComposeEmailData
-    /** Set on the save of a message whose send was undone. The draft gets the text only afterwards. */
-    isTakenBack?: true
+    /** Set when the draft on this device gets the text only later: after an upload, or after the undo of a send. */
+    isAheadOfDraft?: true
+    /** Earlier texts of the draft that may have reached the server. Kept until the server has given the draft an id. */
+    unanswered?: readonly UnansweredDraft[]
   }>
   send: Readonly<{ composeData: ComposeEmailData; unsaved?: UnsavedVersions | null }>
   archive: Removal & PutBack

@@ -40,6 +40,17 @@ export const newestDraftSave = (store: StoreContext) => {
     enqueueDraftSave,
 
     /**
+     * Queues a save in place of an unfinished one of the same draft. Returns null when there is none: the draft may
+     * have another id by now, or have gone.
+     */
+    replaceDraftSave: (save: DraftSaveInput): EnqueueResult | null =>
+      inTransaction(store.connection, () =>
+        store.get(`SELECT 1 FROM op_queue WHERE ${IS_UNFINISHED_SAVE}`, save.accountId, save.emailId)
+          ? enqueueDraftSave(save)
+          : null,
+      ),
+
+    /**
      * Replaces a send by a save of its draft, so that one of the two always has the text. Returns null when
      * there is no send of that status.
      */

@@ -4,7 +4,7 @@ import type { Clock } from '#main/foundation/clock.ts'
 import type { EmailApiService } from '#main/mail-api/email-api-service.ts'
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import type { Semaphore } from '#shared/semaphore.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { UnansweredDraft } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { OpType } from '#shared/types/op-kinds.ts'
 import type {
@@ -66,9 +66,6 @@ export type OpsStartOptions = DrainListeners &
     installSyncHooks?: (hooks: OpsSyncHooks) => Uninstall
     installStorageOverlay?: (storage: OpQueueStorageProxy) => Uninstall
   }>
-
-/** What was uploaded of a draft whose upload was not answered, and when. The server may have made the draft. */
-export type UnansweredDraft = Readonly<{ data: ComposeEmailData; since: number }>
 
 /** What exists from one start to the following stop. A dispatch that outlasts the stop keeps the one it began with. */
 export type OpsRun = OpsStartOptions &

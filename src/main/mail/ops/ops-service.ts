@@ -6,7 +6,7 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
 import { bindContext } from '#shared/bind-context.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import type { ComposeEmailData, UnansweredDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { NetworkState, OpsQueueSummary } from '#shared/types/op-queue.ts'
 import { disconnectAccount, ensureFiberFor, removeFiber, retryAwaitedServers } from './account-fibers.ts'
@@ -27,7 +27,7 @@ import {
   stopQueue,
 } from './lifecycle.ts'
 import type { NetworkSignal } from './network/network-gate.ts'
-import type { OpsContext, UnansweredDraft } from './ops-context.ts'
+import type { OpsContext } from './ops-context.ts'
 import { _assertStarted, _wakeAccount } from './queue-access.ts'
 import { QueueSummary } from './queue-summary.ts'
 import { recoverAfterRestart } from './recovery.ts'
@@ -39,6 +39,7 @@ import { noteFileIds, storedFilesOf } from './sending/present-ids.ts'
 import {
   cancelQueuedDraftUpserts,
   deleteDraft,
+  keepWaitingText,
   queueDraftUpsert,
   resolveEmailId,
   storeDraftSaveNow,
@@ -150,7 +151,10 @@ export const createOpsService = ({
       emailId: string,
       work: (turn: DraftTurn | null) => Promise<Result>,
       { intent }: Readonly<{ intent?: DraftIntent | undefined }>,
-    ): Promise<Result> => context.run?.draftTurns.take(emailId, work, { intent }) ?? work(null),
+    ): Promise<Result> => {
+      if (intent?.kind === 'write') void keepWaitingText(context, intent.data)
+      return context.run?.draftTurns.take(emailId, work, { intent }) ?? work(null)
+    },
     listDraftRequests: (): ReadonlyMap<string, readonly DraftTurn[]> =>
       context.run?.draftTurns.listRequests() ?? new Map(),
 

@@ -11,6 +11,7 @@ import type { OpsContext, OpsRun } from './ops-context.ts'
 import { captureLease } from './queue-access.ts'
 import { callListener, tryOrWarn } from './queue-log.ts'
 import { _restoreFailedSendDraft } from './sending/failed-send.ts'
+import { noteInterruptedSave } from './sending/unanswered-drafts.ts'
 import { DrainReport } from './worker/drain-summary.ts'
 import { describeSendFailure } from './worker/send-failure.ts'
 
@@ -20,6 +21,8 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
   const { opQueueStorage } = run
   const ops = await opQueueStorage.listOutbox()
   const sends = ops.filter(({ opType }) => opType === 'send')
+  const saves = ops.filter(({ opType, status }) => opType === 'draft-upsert' && status !== 'confirmed')
+  for (const save of saves) noteInterruptedSave(run, save)
   const { interruptedSends } = await opQueueStorage.recoverRunning()
   if ((await opQueueStorage.expireStaleQueued()) > 0) await giveUpExpiredChanges(context, run, ops)
   await opQueueStorage.releaseImapChanges()
@@ -27,23 +30,22 @@ export const recoverAtStart = async (context: OpsContext, run: OpsRun): Promise<
   const failedSends = sends.filter(({ status }) => status === 'dead')
   const keepingSends = await listSendsWithUnrestoredText(context, run, failedSends)
   await restoreEndedSends(context, run, [...interruptedSends, ...waitingSends, ...keepingSends])
-  await restoreDraftsTakenBack(context, run, ops)
+  await restoreDraftsLeftBehind(context, run, saves)
   await opQueueStorage.evictExcessDead()
 }
 
 /**
- * Restores drafts of messages that were just being taken back when the process ended: then only the queue has their
- * words.
+ * Restores drafts whose newest words only the queue has: the process ended just as a message was being taken back, or
+ * during an upload of the draft.
  */
-const restoreDraftsTakenBack = async (
+const restoreDraftsLeftBehind = async (
   { log }: OpsContext,
   { cache }: OpsRun,
-  ops: readonly QueuedOp[],
+  saves: readonly QueuedOp[],
 ): Promise<void> => {
-  for (const save of ops) {
-    const { id, emailId, opType, status, createdAt } = save
-    if (opType !== 'draft-upsert' || status === 'confirmed') continue
-    const data = parsePayload(save)?.apply.isTakenBack === true && composeDataOf(save)
+  for (const save of saves) {
+    const { id, emailId, createdAt } = save
+    const data = parsePayload(save)?.apply.isAheadOfDraft === true && composeDataOf(save)
     if (data && emailId)
       await tryOrWarn(
         error => log.warn('draft restore failed', { opId: id, msg: error }),

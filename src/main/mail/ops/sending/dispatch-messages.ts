@@ -21,7 +21,7 @@ import { noteFileIds, withPresentFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 import { findSentElsewhere } from './sent-elsewhere.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
-import { noteInterruptedSave, uploadNotingLoss } from './unanswered-drafts.ts'
+import { uploadNotingLoss } from './unanswered-drafts.ts'
 
 const OK: DispatchResult = { kind: 'ok' }
 
@@ -30,7 +30,6 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
   const uploadInTurn = async (): Promise<DispatchResult> => {
     // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
     if (!(await run.opQueueStorage.getById(op.id))) return OK
-    noteInterruptedSave(run, op)
     const known = await withKnownIds(dispatch, data, readServerDraftId)
     await keepTextBeforeSave(dispatch, known)
     await uploadDraft(dispatch, known)

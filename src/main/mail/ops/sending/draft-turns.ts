@@ -79,6 +79,10 @@ export class DraftTurns {
     return held ? run() : this.take(emailId, run)
   }
 
+  hasUpload(emailId: string): boolean {
+    return this.#turnsOf(emailId).some(({ isUpload }) => isUpload)
+  }
+
   /** Settles when no upload of the draft is on its way. */
   async _waitForInflightDraft(emailId: string): Promise<void> {
     const uploads = this.#turnsOf(emailId).filter(turn => turn.isUpload && turn.hasBegun)

@@ -242,6 +242,7 @@ test.each([
   ['gmail', 'a send', ['first'], ['sent']],
   ['outlook', 'a discard', ['first'], []],
   ['gmail', 'a restart', ['first', 'older'], []],
+  ['gmail', 'a newer save after a restart', ['first', 'newer'], []],
 ] as const)(
   '%s: %s goes on with the draft that a save has made whose answer was lost',
   async (provider, next, drafts, sent) => {
@@ -258,13 +259,13 @@ test.each([
     world.query('UPDATE op_queue SET next_retry_at = NULL, last_error = NULL')
     await save('older', { emailId })
     await waitFor('the lost answer', hasFailed)
-    if (next === 'a newer save') await save('newer', { emailId })
-    if (next === 'a send') await ops.queueSend(message('sent', { emailId }))
-    if (next === 'a discard') await ops.deleteDraft(accountId, emailId, null, world.draftsFolder)
-    if (next === 'a restart') {
+    if (next.endsWith('a restart')) {
       await ops.stop()
       await world.start()
     }
+    if (next.startsWith('a newer save')) await save('newer', { emailId })
+    if (next === 'a send') await ops.queueSend(message('sent', { emailId }))
+    if (next === 'a discard') await ops.deleteDraft(accountId, emailId, null, world.draftsFolder)
     world.query('UPDATE op_queue SET next_retry_at = NULL')
     world.wakeAll()
     await world.untilSettled()

@@ -14,7 +14,6 @@ import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { callListener, tryOrWarn } from '../queue-log.ts'
 import type { DraftTurn } from './draft-turns.ts'
 import { withPresentIds } from './present-ids.ts'
-import { noteInterruptedSave } from './unanswered-drafts.ts'
 
 /** From now on the caller knows the draft by `emailId`. Provisional: no server has seen it yet. */
 export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
@@ -34,24 +33,36 @@ export const queueDraftUpsert = async (
   return run.draftTurns.within(held, givenId, async emailId => {
     if (emailId !== givenId)
       context.log.debug('queueDraftUpsert alias hit', { stale: givenId, real: emailId })
-    const save = draftSaveOf(withPresentIds(context, data), emailId)
+    const save = draftSaveOf(run, withPresentIds(context, data), emailId)
     if (!held?.isOvertaken) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
   })
 }
 
 /** Does not wait for an upload of the draft, and that upload is not tried again. Also takes the text of a send. */
-export const storeDraftSaveNow = async (
-  context: OpsContext,
-  { clientSendId, draftRevision, scheduledTime, ...data }: ComposeEmailData,
-): Promise<void> => {
+export const storeDraftSaveNow = async (context: OpsContext, given: ComposeEmailData): Promise<void> => {
   const run = _assertStarted(context)
-  const save = draftSaveOf(
-    withPresentIds(context, data),
-    resolveEmailId(context, data.emailId || randomUUID()),
-  )
+  const data = withPresentIds(context, withoutSending(given))
+  const save = draftSaveOf(run, data, resolveEmailId(context, data.emailId || randomUUID()))
   await storeSave(context, run, captureLease(run, data.accountId), save)
 }
+
+/**
+ * For text whose turn comes after an upload: that can take minutes, and the process may end before. The cached draft gets
+ * it only then, under the id that the upload gives the draft. Never fails.
+ */
+export const keepWaitingText = async (context: OpsContext, given: ComposeEmailData): Promise<void> => {
+  const { run, log } = context
+  if (!run || !given.emailId || !run.draftTurns.hasUpload(given.emailId)) return
+  const emailId = run.emailIdAliases.resolve(given.emailId)
+  const data = withPresentIds(context, withoutSending(given))
+  await tryOrWarn(
+    error => log.warn('waiting text not kept', { emailId, msg: error }),
+    () => run.opQueueStorage.replaceDraftSave(draftSaveOf(run, data, emailId, { isAheadOfDraft: true })),
+  )
+}
+
+const withoutSending = ({ clientSendId, draftRevision, scheduledTime, ...text }: ComposeEmailData) => text
 
 /** A save that came after a send or a discard would bring the draft back. Answers how many there were. */
 export const cancelQueuedDraftUpserts = async (
@@ -122,7 +133,7 @@ export const turnSendIntoDraft = (
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.within(null, data.emailId || opId, async emailId => {
     assertLease(lease)
-    const save = draftSaveOf(data, emailId, { isTakenBack: true })
+    const save = draftSaveOf(run, data, emailId, { isAheadOfDraft: true })
     const replaced = await run.opQueueStorage.replaceSendWithSave(opId, status, save)
     if (replaced?.saved && lease()) {
       await writeLocalDraft(context, run, save)
@@ -132,13 +143,18 @@ export const turnSendIntoDraft = (
   })
 }
 
-const draftSaveOf = (data: ComposeEmailData, emailId: string, mark?: Readonly<{ isTakenBack: true }>) =>
+const draftSaveOf = (
+  { unansweredDrafts }: OpsRun,
+  data: ComposeEmailData,
+  emailId: string,
+  mark?: Readonly<{ isAheadOfDraft: true }>,
+) =>
   ({
     accountId: data.accountId,
     accountEmail: data.accountEmail,
     emailId,
     opType: 'draft-upsert',
-    apply: { composeData: { ...data, emailId }, ...mark },
+    apply: { composeData: { ...data, emailId }, ...mark, unanswered: unansweredDrafts.get(emailId) },
     provisional: !data.emailId || (!data.draftId && isClientTempEmailId(emailId)),
   }) as const
 
@@ -198,7 +214,6 @@ const dropSaves = async (
   accountId: string,
 ): Promise<readonly QueuedOp[]> => {
   const saves = await run.opQueueStorage.removeUnfinishedDraftSaves(emailId, accountId)
-  for (const save of saves) noteInterruptedSave(run, save)
   if (saves.length > 0) summary.noteChange()
   return saves
 }

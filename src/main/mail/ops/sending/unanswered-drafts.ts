@@ -5,28 +5,33 @@ import type { Clock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
-import type { ComposeEmailData } from '#shared/types/compose.ts'
+import { recordsIn } from '#shared/read-fields.ts'
+import type { ComposeEmailData, UnansweredDraft } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { Log } from '#shared/types/log.ts'
 import { isMaybeApplied, type QueuedOp } from '#shared/types/op-queue.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
-import { composeDataOf } from '../op-payload.ts'
-import type { OpsContext, OpsRun, UnansweredDraft } from '../ops-context.ts'
+import { composeDataOf, parsePayload } from '../op-payload.ts'
+import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { addressesOf, isSameText } from './draft-letters.ts'
 
 const NEWEST_DRAFTS = 20
 /** Between the clocks of this device and of the server. */
 export const CLOCK_DIFFERENCE_MS = 2 * 60_000
 
-/** Uploads `data`, and remembers it when the answer leaves open whether the server has carried it out. */
+/** Uploads `data`, and remembers it for as long as it is open whether the server has carried that out. */
 export const uploadNotingLoss = async <Saved>(
   { unansweredDrafts }: OpsRun,
   clock: Pick<Clock, 'now'>,
   data: ComposeEmailData,
   upload: () => Promise<Saved>,
 ): Promise<Saved> => {
-  const since = clock.now()
   const { emailId, draftId } = data
+  const uploaded = { data, since: clock.now() }
+  // The draft of an earlier lost answer may have this text soon.
+  const isNoted = emailId && (!draftId || unansweredDrafts.has(emailId))
+  // Before the answer: newer saves are stored meanwhile, and the process may end.
+  if (isNoted) unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), uploaded])
   try {
     const saved = await upload()
     if (emailId) unansweredDrafts.delete(emailId)
@@ -34,9 +39,11 @@ export const uploadNotingLoss = async <Saved>(
   } catch (error) {
     const result = classifyError(error)
     const isOpen = result.kind === 'retry' && (result.maybeSent || result.reason === 'http5xx')
-    // The draft of an earlier lost answer may have this text now.
-    if (isOpen && emailId && (!draftId || unansweredDrafts.has(emailId)))
-      unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), { data, since }])
+    if (isNoted && !isOpen) {
+      const others = unansweredDrafts.get(emailId)?.filter(other => other !== uploaded)
+      if (others?.length) unansweredDrafts.set(emailId, others)
+      else unansweredDrafts.delete(emailId)
+    }
     throw error
   }
 }
@@ -60,13 +67,15 @@ export const uploadNewDraftAside = async <Saved>(
   return uploadNotingLoss(run, context.clock, data, () => upload(draftId))
 }
 
-/** For a save that an earlier run of the application may have brought to the server. */
+/** For a save that an earlier run of the application has left. It, or earlier ones, may have reached the server. */
 export const noteInterruptedSave = ({ unansweredDrafts }: OpsRun, save: QueuedOp): void => {
-  const { emailId, createdAt } = save
-  if (!emailId || !isClientTempEmailId(emailId) || unansweredDrafts.has(emailId)) return
+  const { emailId, status, attemptCount, createdAt } = save
   const data = composeDataOf(save)
-  if (data && !data.draftId && (save.attemptCount > 0 || isMaybeApplied(save)))
-    unansweredDrafts.set(emailId, [{ data, since: createdAt }])
+  if (!emailId || !isClientTempEmailId(emailId) || !data || data.draftId) return
+  const earlier = recordsIn(parsePayload(save)?.apply.unanswered) as readonly UnansweredDraft[]
+  const wasUploaded = status === 'running' || attemptCount > 0 || isMaybeApplied(save)
+  const uploads = wasUploaded ? [...earlier, { data, since: createdAt }] : earlier
+  if (uploads.length > 0) unansweredDrafts.set(emailId, uploads)
 }
 
 /** The server's id of the draft, or null when it has none. Fails when the server cannot be reached, or is too busy. */
