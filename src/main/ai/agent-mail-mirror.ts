@@ -1,5 +1,5 @@
-// The mail agent changes the mailbox on the server. Its calls of tools pass through here, so each change shows on this
-// device at once, before the next sync brings it. That has the last word.
+// Shows changes by the mail agent at once. The agent changes the mailbox on the server, and its tool calls pass through
+// here, so each change is made on this device before the next sync brings it. The sync has the last word.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import type { DefaultMailControlPlane } from '#main/mail/mail-control-plane.ts'
@@ -38,8 +38,8 @@ const markRead: EmailChange = (control, { id, accountId }, args) =>
 
 const markUnread: EmailChange = (control, { id, accountId }) => control.markReadLocal(id, accountId, false)
 
-/** Also for a move: the next sync files the message where it has gone. */
-const takeOutOfFolder: EmailChange = async (control, email) => {
+/** Used for a move too: the next sync puts the message into its new folder. */
+const removeFromFolder: EmailChange = async (control, email) => {
   const folderId = sourceFolderOf(email)
   if (folderId !== undefined) await control.archiveLocal(email.id, email.accountId, folderId)
 }
@@ -57,10 +57,10 @@ const MUTATIONS: ReadonlyMap<string, Mutation> = new Map<string, Mutation>([
   ['outlook_mark_as_read', markRead],
   ['gmail_mark_as_unread', markUnread],
   ['outlook_mark_as_unread', markUnread],
-  ['gmail_archive_email', takeOutOfFolder],
-  ['outlook_archive_email', takeOutOfFolder],
-  ['gmail_move_email', takeOutOfFolder],
-  ['outlook_move_email', takeOutOfFolder],
+  ['gmail_archive_email', removeFromFolder],
+  ['outlook_archive_email', removeFromFolder],
+  ['gmail_move_email', removeFromFolder],
+  ['outlook_move_email', removeFromFolder],
   ['gmail_delete_email', remove],
   ['outlook_delete_email', remove],
   ['gmail_set_flag', star(true)],
@@ -80,7 +80,7 @@ const MUTATIONS: ReadonlyMap<string, Mutation> = new Map<string, Mutation>([
 export class AISyncService {
   readonly #control: Control
   readonly #sendToRenderers: Options['sendToRenderers']
-  /** The calls that were taken up, oldest first: the stream may show one several times. */
+  /** The calls that were handled, the oldest first: the stream may contain one several times. */
   readonly #seen = new Set<string>()
 
   constructor({ control, sendToRenderers }: Options) {
@@ -88,7 +88,7 @@ export class AISyncService {
     this.#sendToRenderers = sendToRenderers
   }
 
-  /** Neither throws nor waits for the changes. */
+  /** Never throws, and does not wait for the changes. */
   readonly onAIEvent = (event: AIConversationEvent): void => {
     if (event.type !== 'event') this.#trimSeen()
     else
@@ -98,12 +98,12 @@ export class AISyncService {
         )
   }
 
-  /** Nothing before the key is kept may wait, or a call that comes twice is carried out twice. */
+  /** Must not wait before the key is stored, or a repeated call would be carried out twice. */
   async #dispatchToolCall({ name, id, argumentsText }: ToolCall): Promise<void> {
     const mutation = MUTATIONS.get(name)
     const key = id ?? `anon:${name}:${argumentsText}`
     if (!mutation || this.#seen.has(key)) return
-    // Of a call that is still being written, the rest comes later.
+    // The arguments are incomplete while the call is still being written.
     const args = _parseArgs(argumentsText)
     if (!args) return
     this.#seen.add(key)
@@ -130,7 +130,7 @@ export class AISyncService {
     }
   }
 
-  /** Nothing for mail that is not on this device. The next sync brings it as it then is. */
+  /** Undefined for mail that is not on this device. The next sync brings it in its new state. */
   async #resolveContext(emailId: string | undefined): Promise<Email | undefined> {
     const known = emailId && (await this.#control.describeEmail(emailId))
     return known ? { id: emailId, ...known } : undefined
@@ -168,6 +168,6 @@ const _extractEmailIds = (args: WireRecord): readonly string[] =>
     .flat()
     .flatMap(id => filledText(id) ?? [])
 
-/** A sent answer also names the message to which it replies, and that one stays. */
+/** A sent reply also names the message that it answers, which must not be removed. */
 const _extractDraftId = (args: WireRecord): string | undefined =>
   filledText(firstOf(args, 'draft_id', 'draftId'))

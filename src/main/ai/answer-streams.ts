@@ -1,5 +1,5 @@
-// Answers of the backend that are read while they are being written. Each runs under an id that its caller has made up,
-// for as long as the server takes: only the caller ends it early.
+// Reads the backend's answers while they are being written. Each stream has an id from its caller and runs as long as
+// the server takes: only the caller ends it early.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -7,21 +7,21 @@ import type { BackendAccess } from '#main/session/backend-request.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 
-/** Hears nothing any more once its stream is cancelled. */
+/** Gets nothing more once its stream is cancelled. */
 export type StreamListener<Piece> = Readonly<{
   take(piece: Piece): void
-  /** The server has closed the stream. */
+  /** Called when the server has closed the stream. */
   end(): void
   fail(message: string): void
 }>
 
-/** How the log names a stream. */
+/** Identifies a stream in the log. */
 export type StreamName = Readonly<{ tag: string; reqId: string }>
 
 type StreamRequest<Piece> = Readonly<{
   path: string
   body: WireRecord
-  /** An event stream if absent. */
+  /** The accepted content type. An event stream by default. */
   accept?: string
   read: (bytes: AsyncIterable<Uint8Array>, name: StreamName) => AsyncIterable<Piece>
 }>
@@ -34,14 +34,14 @@ export class AnswerStreams {
   readonly #client: VURaziClient
   readonly #running = new Map<string, AbortController>()
 
-  /** `tag` begins the log lines. */
+  /** `tag` is the beginning of the log lines. */
   constructor(tag: string, { auth, environment }: BackendAccess) {
     this.#tag = tag
     this.#environment = environment
     this.#client = new VURaziClient({ withAuth: true }, auth)
   }
 
-  /** Whether a stream can start under this id. `operation` names the caller's in the log. */
+  /** Whether a stream can start with this id. `operation` names the caller's operation in the log. */
   accepts(operation: string, reqId: string): boolean {
     if (!reqId) log.warn(`[${this.#tag}] ${operation} without reqId`)
     else if (this.#running.has(reqId)) log.warn(`[${this.#tag}] reqId already active`, { reqId })
@@ -97,9 +97,9 @@ export class AnswerStreams {
       log.error(`[${this.#tag}] ${failedWork}`, { reqId, err: error })
       listener.fail(messageOf(error))
     } finally {
-      // After a cancel the id can already belong to a later run.
+      // After a cancel, the id can already belong to a newer stream.
       if (this.#running.get(reqId) === run) this.#running.delete(reqId)
-      // Lets go of an answer that was not read to its end.
+      // Releases a response that was not read to its end.
       run.abort()
     }
   }

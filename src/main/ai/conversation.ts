@@ -1,4 +1,4 @@
-// One turn of a chat with the mail agent of the backend. What it says is handed on as it comes.
+// Sends one turn of a chat to the backend's mail agent, and passes its answer on as it arrives.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { resolveUserTimeZone } from '#main/foundation/time-zone.ts'
@@ -8,12 +8,12 @@ import { AnswerStreams } from './answer-streams.ts'
 import { readObjects } from './object-streams.ts'
 
 export type AIConversationRequest = Readonly<{
-  /** Made up by the caller; every event of the turn carries it. */
+  /** Chosen by the caller. Every event of the turn contains it. */
   reqId: string
   userInput: string
   /** The conversation so far. */
   messages?: readonly unknown[]
-  /** Goes on with the project of an earlier turn. */
+  /** Continues the project of an earlier turn. */
   projectId?: string
   chatSessionId?: string
   sessionState?: Readonly<Record<string, unknown>>
@@ -33,7 +33,7 @@ export class AIConversationService {
     this.#streams = new AnswerStreams('AIConversation', backend)
   }
 
-  /** All that follows comes as events. */
+  /** Starts a turn. Its answer arrives as events. */
   ask(request: AIConversationRequest): void {
     const { reqId, userInput, messages = [], projectId, chatSessionId, sessionState } = request
     if (!this.#streams.accepts('ask', reqId)) return
@@ -62,7 +62,7 @@ export class AIConversationService {
     )
   }
 
-  /** Safe with any id. */
+  /** Does nothing for an unknown id. */
   cancel(reqId: string): void {
     this.#streams.cancel(reqId)
   }
@@ -71,7 +71,10 @@ export class AIConversationService {
     this.#streams.cancelAll()
   }
 
-  /** Hears every event of every turn, after the windows. Returns its remover. */
+  /**
+   * Adds a listener for all events of all turns, which are sent to the windows first. Returns a function that removes
+   * it.
+   */
   addEventListener(listener: Listener): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)

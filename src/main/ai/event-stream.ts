@@ -1,9 +1,9 @@
-// Cuts the bytes of a server-sent event stream into its frames, wherever the network has cut the bytes.
+// Splits a server-sent event stream into its frames, however the network has divided the bytes.
 
 export type EventStreamFrame = Readonly<{
-  /** Null when the frame names no event. */
+  /** Null when the frame does not name an event. */
   event: string | null
-  /** Its data lines, joined by line breaks. Empty when it has none. */
+  /** The data lines, joined by line breaks. Empty when there are none. */
   data: string
 }>
 
@@ -12,12 +12,12 @@ const SEAM_LENGTH = '\r\n\r\n'.length - 1
 
 export class EventStreamReader {
   readonly #decoder = new TextDecoder()
-  /** The begun frame, up to the seam. */
+  /** The beginning of an incomplete frame, without its last characters. */
   #begun = ''
-  /** Its last characters, which can be the begin of a blank line: only they are searched again. */
+  /** The last characters of that frame. They can be the beginning of a blank line, so only they are searched again. */
   #seam = ''
 
-  /** Gives the frames that these bytes complete. */
+  /** Returns the frames that these bytes complete. */
   feed(bytes: Uint8Array): readonly EventStreamFrame[] {
     const text = this.#seam + this.#decoder.decode(bytes, { stream: true })
     const blocks = text.split(BLANK_LINE)
@@ -31,12 +31,12 @@ export class EventStreamReader {
     return blocks.map(parseFrame)
   }
 
-  /** How much of a frame has come without the blank line that ends it. */
+  /** The length of the incomplete frame. */
   get pendingLength(): number {
     return this.#begun.length + this.#seam.length
   }
 
-  /** For streams whose last frame may lack its blank line. Call it once, after the last bytes. */
+  /** Returns the last frame, for streams that may end without a blank line. To be called once, after the last bytes. */
   takeRest(): EventStreamFrame {
     return parseFrame(this.#begun + this.#seam + this.#decoder.decode())
   }

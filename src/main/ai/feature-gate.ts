@@ -1,4 +1,4 @@
-// Features that only internal users have, and that they can switch off for themselves.
+// Controls features that only internal users have, and that they can switch off.
 
 import { getLogger } from '#main/foundation/logger.ts'
 
@@ -6,7 +6,10 @@ export type FeatureGateInputs = Readonly<{ readSetting: () => boolean; isDogfood
 
 const log = getLogger('main')
 
-/** Closed until it is configured. It never fails: what cannot be found out is off. */
+/**
+ * Creates a gate that is closed until it is configured. It never fails: when something cannot be found out, the feature
+ * is off.
+ */
 export const createFeatureGate = (tag: string, feature: string) => {
   let inputs: FeatureGateInputs | undefined
   return {

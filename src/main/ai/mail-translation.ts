@@ -1,4 +1,5 @@
-// Translates a message in its place: its pieces of text go out in one request, and each comes back as soon as it is done.
+// Translates a message in place: its pieces of text are sent in one request, and each is returned as soon as it is
+// translated.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
@@ -15,13 +16,13 @@ export class MailTranslationService {
   readonly #push: PushEvent
   readonly #streams: AnswerStreams
 
-  /** `push` reaches every window. */
+  /** `push` sends an event to every window. */
   constructor(push: PushEvent, backend: BackendAccess) {
     this.#push = push
     this.#streams = new AnswerStreams('MailTranslation', backend)
   }
 
-  /** All that follows comes as events. */
+  /** Starts a translation. Its results arrive as events. */
   start({ reqId, nodes, targetLanguage, emailContext, emailId, accountId }: MailTranslateRequest): void {
     if (!this.#streams.accepts('start', reqId)) return
     if (nodes.length === 0) {
@@ -47,7 +48,7 @@ export class MailTranslationService {
     this.#streams.start(reqId, { path: '/api/translate/batch', body, read: readObjects }, run)
   }
 
-  /** Safe with any id. */
+  /** Does nothing for an unknown id. */
   cancel(reqId: string): void {
     this.#streams.cancel(reqId)
   }

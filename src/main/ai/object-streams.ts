@@ -1,4 +1,4 @@
-// Reads an event stream whose frames hold one JSON object each.
+// Reads an event stream whose frames contain one JSON object each.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { errorNameOf, isRecord } from '#shared/outside-values.ts'
@@ -23,7 +23,7 @@ const parseObject = (data: string, { tag, reqId }: StreamName): readonly WireRec
     const value: unknown = JSON.parse(data)
     return isRecord(value) ? [value] : []
   } catch (error) {
-    // The parser's message quotes the text, which is somebody's mail.
+    // The parser's message is not logged, because it quotes the text, which is somebody's mail.
     log.warn(`[${tag}] Bad SSE JSON`, { reqId, reason: errorNameOf(error) })
     return []
   }

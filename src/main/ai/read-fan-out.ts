@@ -1,5 +1,5 @@
-// Marks the mail read that a completed to-do was about, with the unread rest of its conversation. The to-do is done whatever
-// happens here.
+// Marks mail as read when a to-do that was made from it is completed, together with the unread rest of its
+// conversation. A failure here does not affect the to-do.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
@@ -14,12 +14,12 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import type { Account } from '#shared/types/account.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
-/** The message from which a to-do was made. */
+/** The message that a to-do was made from. */
 export type ReadFanOutItem = Readonly<{
   accountEmail: string
   messageId: string
   threadId?: string
-  /** The user was done with it some time ago, and has not seen what came after it. */
+  /** True when the user has completed the to-do some time ago, and has not seen later messages. */
   isLate?: boolean
 }>
 
@@ -32,7 +32,7 @@ const LOGGED_REASON_LENGTH = 120
 
 const log = getLogger('main')
 
-/** Does not wait for the servers: the queue repeats each change until it is done. */
+/** Does not wait for the servers: the queue repeats each change until it has worked. */
 export const fanOutMarkRead = async (
   mailbox: MailboxContext,
   anchors: readonly ReadFanOutItem[],
@@ -91,7 +91,7 @@ export const fanOutMarkRead = async (
   return { failed }
 }
 
-/** The message itself, read or not, and the unread members of its conversation that this device knows. */
+/** Returns the message itself, read or not, and the unread messages of its conversation that are on this device. */
 const findEmailsOf = async (
   mailbox: MailboxContext,
   { id: accountId, email: accountEmail }: Account,

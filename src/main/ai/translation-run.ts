@@ -7,7 +7,7 @@ type Outcome = Readonly<{ status: 'complete' | 'partial' | 'failed'; failedCount
 
 const log = getLogger('main')
 
-/** Turns what the server tells of one translation into events for the windows. */
+/** Turns the server's answers for one translation into events for the windows. */
 export class TranslationRun implements StreamListener<WireRecord> {
   readonly #reqId: string
   readonly #total: number
@@ -131,7 +131,7 @@ export class TranslationRun implements StreamListener<WireRecord> {
 const countOf = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isInteger(value) && value >= 0 ? value : undefined
 
-/** In percent, of pieces of text or of batches, whichever is ahead. */
+/** Returns the progress in percent: that of the pieces of text or of the batches, whichever is higher. */
 const nextTranslationProgress = (
   previousPercent: number,
   completedNodes: number,

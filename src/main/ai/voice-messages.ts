@@ -1,4 +1,4 @@
-// What is said over the socket of a dictation: one JSON record a message, `type` and what belongs to it.
+// Writes and reads the messages on the socket of a dictation. Each is a JSON record with `type` and its data.
 
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { wireList } from '#shared/read-fields.ts'
@@ -6,7 +6,7 @@ import type { VoiceAction, VoiceMessage } from '#shared/types/voice.ts'
 
 const OPERATING_SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
 
-/** The first message. The service writes in the way of the text that it is spoken into. */
+/** Describes the first message. The service adapts its text to the place where it is inserted. */
 export const describeStart = (sessionId: string, version: string) => ({
   type: 'start',
   context: {
@@ -17,7 +17,7 @@ export const describeStart = (sessionId: string, version: string) => ({
   },
 })
 
-/** Undefined for what concerns no window. */
+/** Undefined for messages that do not concern the windows. */
 export const readVoiceMessage = (message: unknown): VoiceMessage | undefined => {
   const { type, data } = recordOf(message)
   const { text, actions, msg, message: reason } = recordOf(data)

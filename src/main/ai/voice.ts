@@ -1,4 +1,4 @@
-// Dictation: sends what the microphone of a window hears to the backend, and the text that comes back to the windows.
+// Dictation: sends the sound from a window's microphone to the backend, and the resulting text to the windows.
 
 import { randomUUID } from 'node:crypto'
 import type { Agent } from 'node:http'
@@ -23,20 +23,20 @@ export type VoiceAccess = Readonly<{
 
 type ClientMessage = Readonly<{ type: string; [field: string]: unknown }>
 type Headers = Readonly<Record<string, string>>
-/** Before there is a socket: the gateway must let it through first. Its sound waits in base64. */
+/** The time before there is a socket, while the gateway has to admit it. The sound waits in base64. */
 type Admission = Readonly<{ abort: AbortController; audio: string[] }>
 type Session = {
   readonly socket: WebSocket
-  /** Until the socket takes it. */
+  /** The sound that waits until the service is ready. */
   readonly audio: string[]
   isReady: boolean
   pings?: NodeJS.Timeout
 }
 
 const PING_INTERVAL_MS = 15_000
-/** Some ten seconds of speech. */
+/** About ten seconds of speech. */
 const MAX_HELD_CHUNKS = 120
-/** Without a socket by then, the user hears of it before the beginning of what they say is lost. */
+/** Without a socket by then the dictation fails, before the beginning of what the user says is lost. */
 const CONNECT_LIMIT_MS = 10_000
 const TAG = '[Voice]'
 const BROWSER_PLATFORMS: Partial<Record<NodeJS.Platform, string>> = {
@@ -65,7 +65,7 @@ export class VoiceRealtimeService {
     void this.#findProxy()
   }
 
-  /** The caller makes up the id. */
+  /** The caller chooses the id. */
   start(sessionId: string): void {
     if (this.#sessions.has(sessionId) || this.#admissions.has(sessionId))
       log.warn(`${TAG} session already open`, { session: sessionId })
@@ -73,7 +73,7 @@ export class VoiceRealtimeService {
   }
 
   sendAudioChunk(sessionId: string, pcm: Uint8Array): void {
-    // Before any wait: what is no sound then fails for its caller, and not for the whole application.
+    // Converted before any wait, so that an invalid argument fails for its caller and not for the whole application.
     this.#sendAudio(sessionId, Buffer.from(pcm.buffer, pcm.byteOffset, pcm.byteLength).toString('base64'))
   }
 
@@ -89,7 +89,7 @@ export class VoiceRealtimeService {
     else hold(session.audio, audio)
   }
 
-  /** Nothing more will be said. */
+  /** Called when the user has finished speaking. */
   commit(sessionId: string): void {
     const session = this.#sessions.get(sessionId)
     if (session && isOpen(session)) send(session, { type: 'commit' })
@@ -144,10 +144,10 @@ export class VoiceRealtimeService {
       ? nativeWaf.prepare(this.#address(), { headers, signal }, sendRequest)
       : Promise.resolve({ headers })
     const [admitted, { WebSocket }] = await Promise.all([
-      // Fails only when `stop` has ended it, and that tells the windows itself.
+      // Fails only after `stop`, which informs the windows itself.
       preparation.catch(() => undefined),
       import('ws'),
-      // The network can be another one than after the last dictation.
+      // The network may have changed since the last dictation.
       this.#findProxy(),
     ])
     if (this.#admissions.get(sessionId) !== admission) return
@@ -194,7 +194,7 @@ export class VoiceRealtimeService {
     })
     socket.on('error', error => {
       log.error(`${TAG} socket failed`, { session: sessionId }, error)
-      // To close a socket that is not open yet is an error too, but none that anybody should read of.
+      // Closing a socket that is not open yet also causes an error, which nobody needs to see.
       if (this.#sessions.get(sessionId) === session)
         push({ type: 'error', message: error.message || 'WebSocket error' })
     })
@@ -208,14 +208,14 @@ export class VoiceRealtimeService {
   #tearDown(sessionId: string, session: Session): void {
     clearInterval(session.pings)
     session.socket.close()
-    // After a stop the same id may belong to a new session.
+    // After a stop, the same id may belong to a new session.
     if (this.#sessions.get(sessionId) !== session) return
     this.#sessions.delete(sessionId)
     void this.#findProxy()
   }
 }
 
-/** The library's own limit begins only once a proxy has answered. */
+/** Closes a socket that does not open in time. The library's own limit starts only after a proxy has answered. */
 const endUnlessOpen = (socket: WebSocket, limitMs: number): WebSocket => {
   const timer = setTimeout(() => socket.terminate(), limitMs).unref()
   for (const event of ['open', 'close']) socket.once(event, () => clearTimeout(timer))
@@ -229,7 +229,7 @@ const send = ({ socket }: Session, message: ClientMessage): void =>
     if (error) log.warn(`${TAG} not sent`, { type: message.type, reason: error.message })
   })
 
-/** Of what has to wait, the latest counts. */
+/** Keeps only the latest sound if too much has to wait. */
 const hold = (held: string[], chunk: string): void => {
   held.push(chunk)
   if (held.length > MAX_HELD_CHUNKS) held.shift()

@@ -3,7 +3,7 @@
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger, initLogger } from '#main/foundation/logger.ts'
 import { applyUserDataOverride } from '#main/foundation/start-overrides.ts'
-import { nameGivenZone } from '#main/foundation/time-zone.ts'
+import { replaceUnnamedZone } from '#main/foundation/time-zone.ts'
 import { getUserConfig } from '#main/foundation/user-config/store.ts'
 import { shouldDeferBootForPendingInstall } from '#main/updates/boot-guard.ts'
 import { launchBrowser } from '#platform/browser/launch-browser.ts'
@@ -17,7 +17,7 @@ const log = getLogger('main')
 
 /** Starts the application, or hands over to the one that runs already. Gives way to an update in progress. */
 export const boot = async (): Promise<void> => {
-  nameGivenZone()
+  replaceUnnamedZone()
   applyUserDataOverride()
   if (shouldDeferBootForPendingInstall()) process.exit(0)
   const { userDataFolder } = appFacts

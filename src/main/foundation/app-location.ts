@@ -1,5 +1,5 @@
-// An application that runs from its disk image, or from the copy that macOS makes of a quarantined one, cannot
-// update itself. The user is offered to move it; everywhere else the place counts as good.
+// Finds out whether the application can update itself where it lies, and offers to move it. On macOS it cannot when it
+// runs from its disk image, or from the copy that the system makes of a quarantined application.
 
 import { accessSync, constants } from 'node:fs'
 import { dirname } from 'node:path'
@@ -25,7 +25,7 @@ const FAMILIES = ['dmg', 'translocation', 'unknown'] as const
 export type LocationFamily = (typeof FAMILIES)[number]
 
 export type AppLocationState = Readonly<{
-  /** The application cannot replace itself where it is. */
+  /** True when the application cannot replace itself where it lies. */
   readOnly: boolean
   family: LocationFamily
   resolved: boolean
@@ -69,18 +69,21 @@ export class AppLocation {
     return this.#state
   }
 
-  /** Only macOS has a folder for it. */
+  /** Only macOS has a folder to move to. */
   get canMove(): boolean {
     return this.#surroundings.folder !== undefined
   }
 
-  /** The moved copy has been started, and runs once this process has ended. So `mayQuit` is asked before the move. */
+  /**
+   * Sets how to quit after a move. The moved copy has been started by then, and runs once this process has ended. So
+   * `mayQuit` is asked before the move.
+   */
   quitAfterMove(quit: () => void, mayQuit: () => Promise<boolean>): void {
     this.#quit = quit
     this.#mayQuit = mayQuit
   }
 
-  /** Once at the start, before the updater asks. */
+  /** Called once at the start, before the updater asks. */
   probeAppLocation(): AppLocationState {
     const { isPackaged, folder, variables } = this.#surroundings
     if (!isPackaged && variables.VEDOVUD_DEV_FORCE_READONLY_VOLUME === '1') {
@@ -97,7 +100,7 @@ export class AppLocation {
     return this.#state
   }
 
-  /** An update has failed because the volume cannot be written. */
+  /** Called when an update has failed because the volume is read-only. */
   latchReadOnlyFromUpdaterError(): void {
     if (this.#state.readOnly) return
     this.#log.warn('[AppLocation] Latched read-only from updater error', { family: this.#state.family })

@@ -1,7 +1,7 @@
-/** Crash and error reports go here, whatever endpoint the user signs in to. */
+/** The address for crash and error reports, whatever endpoint the user signs in to. */
 const REPORT_URL = 'https://report.viriroro.example/'
 
-/** Every address of the backend below one origin. Words in braces are placeholders. */
+/** Lists the addresses of the backend. Words in braces are placeholders. */
 export const buildUrlConfig = (origin: string) => ({
   loginURL: `${origin}/api/login?_from=vedovud_desktop&json_response=1`,
   googleLoginURL: `${origin}/api/app_login?provider=google&from=vedovud_desktop`,

@@ -1,5 +1,6 @@
-// Counts every crossing of the main process's asynchronous boundaries. A saturated database thread or a huge answer
-// keeps callers waiting while the main loop itself stays healthy, so no hang detector sees it.
+// Counts the calls between the main process and the others: database threads, windows and pushed events. A busy
+// database thread or a huge answer keeps callers waiting while the main loop itself stays healthy, so no hang detector
+// notices it.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { isRecent } from './clock.ts'
@@ -40,7 +41,7 @@ export const setBoundaryRecurrenceSink = (sink: (recurrence: BoundaryRecurrence)
   recurrenceSink = sink
 }
 
-/** A rough size that costs next to nothing: of a list it looks at the first element only. */
+/** Estimates a size quickly: of a list, only the first element counts. */
 export const estimatePayloadBytes = (payload: unknown, depth = 0): number => {
   if (payload === null || payload === undefined) return 0
   if (typeof payload === 'string') return payload.length * 2
@@ -65,7 +66,7 @@ const elementBytes = (element: unknown): number => {
   }
 }
 
-/** The queue depth is the number of calls that already waited when this one was sent. */
+/** `queueDepth` is the number of calls that already waited when this one was sent. */
 export const recordBoundary = (
   boundary: Boundary,
   op: string,
@@ -115,7 +116,7 @@ const noteRecurrence = (boundary: Boundary, op: string, durationMs: number, now:
   })
 }
 
-/** The figures since the last call. They belong to the heartbeat line: another reader would take them away from it. */
+/** Returns the figures since the last call. Only the heartbeat may call this, because the figures are reset. */
 export const drainBoundaryStats = (): Record<string, number> => {
   const stats: Record<string, number> = {}
   for (const [boundary, window] of Object.entries(windows)) {

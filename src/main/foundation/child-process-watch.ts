@@ -2,7 +2,7 @@ import type { Lifecycle } from '#platform/process/lifecycle.ts'
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 
-/** Logs how each process that ran for the application ended. Returns the end of the watch. */
+/** Logs how each child process of the application ended. Returns a function that stops this. */
 export const installChildProcessWatch = (
   lifecycle: Pick<Lifecycle, 'on'>,
   log: Log = getLogger('main'),

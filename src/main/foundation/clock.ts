@@ -1,27 +1,27 @@
 export type CancelTimer = () => void
 
 export type Clock = Readonly<{
-  /** Epoch milliseconds, like the times in the queue. */
+  /** Milliseconds since the epoch, like the times in the queue. */
   now(): number
   /**
-   * Only goes forward, also when the system's clock is set back: for how long something takes. Stands still while the
-   * computer sleeps.
+   * Measures how long something takes. Never goes back, even when the system's clock is set back. Stands still while
+   * the computer sleeps.
    */
   elapsedMs(): number
   startTimer(delayMs: number, fire: () => void): CancelTimer
 }>
 
 /**
- * Whether it happened less than `withinMs` ago. What lies as far ahead was noted before the system's clock was set back,
- * and would otherwise count as recent until that has caught up.
+ * Whether something happened less than `withinMs` ago. A time that lies further ahead was noted before the system's
+ * clock was set back; it must not count as recent until the clock has caught up.
  */
 export const isRecent = (atMs: number, nowMs: number, withinMs: number): boolean =>
   Math.abs(nowMs - atMs) < withinMs
 
-/** Node fires a longer timer at once. */
+/** Node fires a timer with a longer delay at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
-/** Its timers do not hold the process open. */
+/** The clock of the system. Its timers do not keep the process running. */
 export const systemClock: Clock = {
   now: () => Date.now(),
   elapsedMs: () => Math.floor(performance.now()),
@@ -31,7 +31,7 @@ export const systemClock: Clock = {
   },
 }
 
-/** A timer that is armed at most once: arming it again replaces the earlier time. */
+/** A timer that replaces its earlier time when it is armed again. */
 export class SingleTimer {
   readonly #clock: Clock
   #cancel: CancelTimer | undefined

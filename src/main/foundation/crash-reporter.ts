@@ -1,5 +1,5 @@
-// Tells the makers of crashes and errors, when an address for such reports is configured. Reports name the build and
-// the place in the code, never a person. Windows forward theirs, so this is the only sender.
+// Sends reports on crashes and errors to the makers, if an address for them is configured. Reports name the build and
+// the place in the code, never a person. Windows forward their reports, so nothing else sends any.
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -11,7 +11,7 @@ import { sendRequest } from './http/transport.ts'
 import { getLogger } from './logger.ts'
 
 export type CrashEvent = Readonly<{
-  /** Of the traces, which only time something, a share is sent. */
+  /** Only a share of the traces, which measure times, is sent. */
   kind: 'crash' | 'error' | 'trace'
   process: 'main' | 'page'
   name: string
@@ -23,7 +23,7 @@ type Reporter = Readonly<{ address: string; traceSampleRate: number; log: Log }>
 
 const DEFAULT_TRACE_SAMPLE_RATE = 0.1
 const SEND_TIMEOUT_MS = 15_000
-/** A process that dies of an error has no time to send it. The next one does. */
+/** Keeps the report of a process that dies of an error and has no time to send it. The next process sends it. */
 const UNSENT_FILE = 'crash-report.json'
 
 let reporter: Reporter | undefined
@@ -47,7 +47,7 @@ export const initCrashReporter = (log: Log = getLogger('main')): void => {
 
 export const takesCrashReports = (): boolean => reporter !== undefined
 
-/** Does nothing while no address is configured. */
+/** Does nothing if no address is configured. */
 export const reportCrash = async (event: CrashEvent): Promise<void> => {
   if (!reporter || (event.kind === 'trace' && Math.random() >= reporter.traceSampleRate)) return
   await send(reporter, reportOf(event))
@@ -62,17 +62,17 @@ const reportOf = ({ kind, process: origin, name, message, stack = '' }: CrashEve
     kind,
     process: origin,
     name,
-    message: redactText(withoutHome(message)),
+    message: redactText(hideHomePath(message)),
     frames: framesOf(stack),
   })
 
-/** Paths can name the user. Those of modules are written as addresses. */
-const withoutHome = (text: string): string =>
+/** Removes the path of the home folder, which can name the user. Module paths are written as addresses. */
+const hideHomePath = (text: string): string =>
   text.replaceAll(pathToFileURL(envProvider.homePath).href, '~').replaceAll(envProvider.homePath, '~')
 
-/** The stack repeats the message before its frames. */
+/** Returns the frames of a stack without the message before them. */
 const framesOf = (stack: string): readonly string[] =>
-  withoutHome(stack)
+  hideHomePath(stack)
     .split('\n')
     .map(line => line.trim())
     .filter(line => line.startsWith('at '))

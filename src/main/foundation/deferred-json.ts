@@ -1,5 +1,5 @@
-// Writes small JSON files without holding the main thread on the disk: at most one write a file is under way, and
-// only the newest value follows it. Each file is written beside its target and renamed over it.
+// Writes small JSON files without blocking the main thread. Only one write per file runs at a time, and only the newest
+// value follows it. Each file is written beside its target and renamed over it.
 
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
@@ -10,9 +10,9 @@ import { syncFolder, syncFolderNow } from './sync-folder.ts'
 type Waiter = Readonly<{ seq: number; resolve: () => void; reject: (error: unknown) => void }>
 
 type DeferredWriteEntry = {
-  /** The newest text that has not been written yet. */
+  /** The newest text that is not written yet. */
   text: string | undefined
-  /** Raised with every value and every flush; tells a write in hand that it has been overtaken. */
+  /** Increases with every value and every flush, so that a running write can tell that it is out of date. */
   seq: number
   writing: boolean
   waiters: Waiter[]
@@ -23,7 +23,7 @@ const entries = new Map<string, DeferredWriteEntry>()
 
 const temporaryPath = (path: string, kind: 'async' | 'quit'): string => `${path}.${kind}.tmp`
 
-/** Resolves when the file holds this value or a newer one; rejects when the write that covered it failed. */
+/** Resolves when the file contains this value or a newer one. Rejects when the write failed. */
 export const scheduleDeferredJsonWriteSettled = (
   path: string,
   value: unknown,
@@ -37,13 +37,13 @@ export const scheduleDeferredJsonWriteSettled = (
   return settled
 }
 
-/** For writers that need no result. A value that has no JSON form fails here, in the caller's hands. */
+/** For callers that need no result. Throws for a value that has no JSON form. */
 export const scheduleDeferredJsonWrite = (path: string, value: unknown, tag: string): void => {
   const entry = enqueue(path, value)
   if (!entry.writing) void drain(path, entry, tag)
 }
 
-/** Writes everything that still waits before it returns. */
+/** Writes everything that still waits, before it returns. */
 export const flushDeferredJsonWritesSync = (): void => {
   for (const [path, entry] of entries) {
     if (entry.text === undefined) continue
@@ -51,7 +51,7 @@ export const flushDeferredJsonWritesSync = (): void => {
     entry.text = undefined
     entry.seq += 1
     try {
-      // A drain may be about to rename its older text. Without its file it cannot do so after this write.
+      // A running write may be about to rename its older text. Without its temporary file it can no longer do that.
       rmSync(temporaryPath(path, 'async'), { force: true })
       writeJsonTextSync(path, text)
       settle(entry, entry.seq)
@@ -62,7 +62,7 @@ export const flushDeferredJsonWritesSync = (): void => {
   }
 }
 
-/** Writes beside the target and renames, so that a reader finds the old text or the new one. */
+/** Writes beside the target and renames, so that a reader finds either the old or the new text. */
 export const writeJsonTextSync = (path: string, text: string): void => {
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(temporaryPath(path, 'quit'), text, { flush: true })
@@ -99,7 +99,7 @@ const drain = async (path: string, entry: DeferredWriteEntry, tag: string): Prom
     const isOvertaken = () => entry.seq !== seq
     try {
       await mkdir(dirname(path), { recursive: true })
-      // Else a power failure can leave the new name with nothing behind it.
+      // Without a flush, a power failure can leave an empty file under the new name.
       await writeFile(temporary, text, { flush: true })
       if (isOvertaken()) {
         await rm(temporary, { force: true }).catch(() => undefined)
@@ -109,7 +109,7 @@ const drain = async (path: string, entry: DeferredWriteEntry, tag: string): Prom
       await syncFolder(dirname(path))
       settle(entry, seq)
     } catch (error) {
-      // The flush has taken the path over and removed the file from under the rename.
+      // The flush has written this file and deleted the temporary one before the rename.
       if (isOvertaken() && (error as NodeJS.ErrnoException).code === 'ENOENT') continue
       log.warn(`[DeferredJson] ${tag} write failed`, { reason: error })
       if (!isOvertaken()) settle(entry, seq, error)

@@ -1,5 +1,5 @@
-// Two identifiers that hold for the whole life of an installation: one for usage events, one by which the backend
-// knows this device again.
+// Keeps two identifiers for the whole life of an installation: one for usage events, and one by which the backend
+// recognises this device.
 
 import { randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
@@ -96,7 +96,7 @@ export class DeviceConfigService {
   }
 }
 
-/** A file that is missing or damaged is an empty record: it gets fresh identifiers. */
+/** A missing or damaged file counts as empty, and gets new identifiers. */
 const readRecord = (path: string): Readonly<Record<string, unknown>> => {
   try {
     const stored: unknown = JSON.parse(readFileSync(path, 'utf8'))

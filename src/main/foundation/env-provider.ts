@@ -1,5 +1,5 @@
-// Where the application runs and which backend it talks to. Callers ask at the moment they build a request and
-// keep no address: when the user picks another login endpoint, the next request already goes there.
+// Knows where the application runs and which backend it uses. Callers ask whenever they build a request, and keep no
+// address: when the user picks another login endpoint, the next request already goes there.
 
 import { readFileSync } from 'node:fs'
 import { type AppFacts, appFacts } from '#platform/process/app-facts.ts'
@@ -18,7 +18,7 @@ import {
 } from './login-endpoints.ts'
 import { type ReleaseChannel, releaseChannelOf } from './release-channel.ts'
 
-/** Production, development, or a local backend on this machine: the place in `ENV_NAMES`. */
+/** Production, development, or a local backend on this machine. The number is the index in `ENV_NAMES`. */
 export type EnvironmentType = 0 | 1 | 2
 
 export type Launch = Readonly<{ variables: Readonly<Record<string, string | undefined>>; facts: AppFacts }>
@@ -36,12 +36,15 @@ export class EnvProvider {
   readonly environmentType: EnvironmentType
   readonly appName: string
   readonly appVersion: string
-  /** Milliseconds since the epoch, 0 in a run from source. */
+  /** Milliseconds since the epoch. 0 when the application runs from source. */
   readonly buildTime: number
   readonly platform = process.platform
   readonly arch = process.arch
   readonly bundleId = BUNDLE_ID
-  /** Windows attributes notifications by it, so it equals the id of the Start menu's shortcut. */
+  /**
+   * The id by which Windows assigns notifications to the application. Must equal the id of the shortcut in the Start
+   * menu.
+   */
   readonly windowsAumid = BUNDLE_ID
   readonly deepLinkScheme = 'vedovud'
   readonly emailDeepLinkScheme = 'vedovud-email'
@@ -123,12 +126,14 @@ export class EnvProvider {
   get loginEndpoint(): LoginEndpointDescription {
     return describeLoginEndpoint(this.#endpointId, this.#endpoints)
   }
-  /** Sign-in links from another host are refused. */
+  /** The only host whose sign-in links are accepted. */
   get loginEndpointHost(): string {
     return new URL(this.httpDomain).hostname
   }
 
-  /** False for an id that the table does not hold. Listeners hear of a real change only, after the addresses changed. */
+  /**
+   * Returns false for an unknown id. Listeners are called only after a real change, when the addresses are already new.
+   */
   updateLoginEndpoint(id: string): boolean {
     if (!findLoginEndpoint(id, this.#endpoints)) {
       log.warn('[Environment] updateLoginEndpoint rejected unknown', { endpointId: id })
@@ -142,7 +147,7 @@ export class EnvProvider {
     return true
   }
 
-  /** Brings back the stored choice. An endpoint that was named for this launch stays, and is never stored. */
+  /** Applies the stored choice, unless an endpoint was named for this launch. That one is never stored. */
   restoreLoginEndpoint(storedId: string): boolean {
     const isRestorable =
       !this.hasLaunchLoginEndpointOverride && findLoginEndpoint(storedId, this.#endpoints) !== undefined
@@ -157,7 +162,7 @@ export class EnvProvider {
   get httpDomain(): string {
     return this.#urls.httpDomain
   }
-  /** An address of the backend's API. With values given, the path's placeholders are filled. */
+  /** Returns an address of the backend's API. Placeholders in the path are filled if values are given. */
   getURL(path: string, values?: PlaceholderValues): string {
     return this.httpDomain + (values ? this.replacePlaceholders(path, values) : path)
   }
@@ -199,7 +204,7 @@ export class EnvProvider {
   getFeedbackSubmitURL(): string {
     return this.getURL('/api/voice-realtime/feedback/submit')
   }
-  /** Hands out a signed address to upload to. */
+  /** The address that returns signed addresses for uploads. */
   getFeedbackUploadURL(): string {
     return this.getURL('/api/voice-realtime/feedback/get-upload-url')
   }
@@ -209,7 +214,7 @@ export class EnvProvider {
   getTrackingURL(): string {
     return this.#urls.trackingURL
   }
-  /** Any answer from here, whatever its status, proves that the backend can be reached. */
+  /** Any answer from this address, whatever its status, proves that the backend can be reached. */
   getProbeUrl(): string {
     return this.getURL('/robots.txt')
   }
@@ -229,8 +234,8 @@ export class EnvProvider {
   }
 
   /**
-   * Fills each `{name}` with the given value, else the built-in one, else nothing. Values are never expanded again,
-   * and a brace that does not close stays.
+   * Replaces each `{name}` with the given value, the built-in one, or nothing. Inserted values are not searched for
+   * placeholders, and a brace that is never closed stays.
    */
   replacePlaceholders(text: string, values: PlaceholderValues = {}): string {
     return text.replace(/\{([^}]*)\}/g, (_, name: string) =>
@@ -303,7 +308,7 @@ export const describeLoginEndpoint = (
 
 type Manifest = Readonly<Partial<Record<'name' | 'productName' | 'version' | 'config', unknown>>>
 
-/** The application's own manifest; an unreadable one counts as empty. */
+/** Reads the application's own manifest. An unreadable one counts as empty. */
 export const readPackageJson = (): Manifest => {
   try {
     const manifest: unknown = JSON.parse(

@@ -6,8 +6,9 @@ import { StartFailure } from './start-failure.ts'
 import { initMainI18n, t } from './translations.ts'
 
 /**
- * Whoever starts a program from the menu sees no terminal. Speaks the system's language where nobody can tell the user's,
- * which is a setting of the application. The error's message is the key of a message, or a sentence as it is.
+ * Tells the user why the application cannot start, also in a dialog, because a program that was started from a menu has
+ * no terminal. Uses the system's language unless the user's is known. The error's message is the key of a message, or a
+ * whole sentence.
  */
 export const explainFailedStart = async (error: unknown, savedLocale?: string | null): Promise<void> => {
   initMainI18n(savedLocale)

@@ -1,5 +1,5 @@
-// The backend's gateway admits requests that come from no browser only with a short-lived pass of the signed-in user.
-// Getting one never fails a request: without a pass it goes out as it is, and the gateway decides.
+// Gets the short-lived pass without which the backend's gateway refuses requests that do not come from a browser. A
+// missing pass never fails a request: it is sent without one, and the gateway decides.
 
 import type { RequestSettings, SendRequest } from './http/transport.ts'
 import { LOGIN_ENDPOINTS } from './login-endpoints.ts'
@@ -9,7 +9,7 @@ type Applicant = Readonly<{ origin: string; sessionCookie: string }>
 
 const PASS_HEADER = 'X-Viriroro-Native-Pass'
 const PASS_PATH = '/api/native-waf/pass'
-/** Where the agent's sandbox takes its sockets. */
+/** The path of the agent's sandbox for sockets. */
 export const SANDBOX_SOCKET_PATH = '/ws/strovane_sandbox/v1'
 const PASS_PATTERN = /^\d{10}-[\w-]{43}$/
 const PASS_LIFE_MS = 240_000
@@ -25,13 +25,15 @@ const GATEWAY_HOSTS: ReadonlySet<string> = new Set(
 
 export class NativeWaf {
   #subject = ''
-  /** Raised by each reset: whatever was asked for before belongs to another origin, session or sign-in. */
+  /** Increases with each reset. A pass that was requested before belongs to another origin, session or sign-in. */
   #generation = 0
   #pass: string | undefined
   #validUntilMs = 0
   #pending: Promise<void> | undefined
 
-  /** The settings to send, with the pass when the request may carry one. Fails only when its own signal fires. */
+  /**
+   * Returns the settings of a request, with the pass if it may carry one. Fails only when its own signal is aborted.
+   */
   async prepare<Settings extends RequestSettings>(
     url: string,
     settings: Settings,
@@ -46,7 +48,7 @@ export class NativeWaf {
     this.#useSubject(`${applicant.origin}|${applicant.sessionCookie}`)
     const generation = this.#generation
     const leftMs = this.#validUntilMs - Date.now()
-    // More than a whole life is left when the clock has been set back. The gateway's has not.
+    // If more than a whole life is left, the clock was set back. The gateway's clock was not.
     if (leftMs <= 0 || leftMs > PASS_LIFE_MS) {
       this.#pending ??= this.#renew(applicant, headers, send)
       await unlessAborted(this.#pending, settings.signal)
@@ -56,7 +58,7 @@ export class NativeWaf {
     return { ...settings, headers: Object.fromEntries(headers), redirect }
   }
 
-  /** Forgets the pass, also one that is on its way. */
+  /** Forgets the pass, also one that is still being requested. */
   clear(): void {
     this.#generation += 1
     this.#subject = ''
@@ -81,7 +83,10 @@ export class NativeWaf {
   }
 }
 
-/** Whoever asks the gateway in the name of one session, over an address that only the backend can answer. */
+/**
+ * Returns the origin and session of a request that may carry a pass. That needs exactly one session, and an address
+ * that only the backend can answer.
+ */
 const applicantOf = (address: string, headers: Headers): Applicant | undefined => {
   const url = URL.parse(address)
   if (url?.protocol !== 'https:' || url.port || url.username || url.password) return undefined
@@ -117,7 +122,7 @@ const requestPass = async (
     const token: unknown = text === undefined ? undefined : JSON.parse(text)?.data?.token
     return typeof token === 'string' && PASS_PATTERN.test(token) ? token : undefined
   } catch {
-    // Without network, in time, or readable: a miss like any other.
+    // A missing network, a late answer and an unreadable one all count as no pass.
     return undefined
   }
 }

@@ -1,11 +1,11 @@
-// One line in regular intervals, from which a reader of the log sees that the application lived and how it fared.
+// Logs one line at regular intervals, which shows that the application was running, and how well.
 
 import type { Log } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 
 export type HeartbeatOptions = Readonly<{
   intervalMs?: number
-  /** The words of the line, in this order. */
+  /** Returns the words of the line, in this order. */
   snapshot: () => Readonly<Record<string, unknown>>
   tag?: string
   log?: Log

@@ -1,5 +1,5 @@
-// The log of the main thread: lines of the application and everything printed on the console go to "app.log",
-// lines of the windows to "renderer.log". What is logged before `initLogger` has named the folder is kept for the file.
+// The log of the main thread. Lines of the application and everything printed on the console go to "app.log", and lines
+// of the windows to "renderer.log". Lines from before `initLogger` are kept, and written later.
 
 import { join } from 'node:path'
 import { format } from 'node:util'
@@ -13,7 +13,7 @@ export type LogChannel = 'main' | 'renderer' | 'console'
 
 export type LoggerOptions = Readonly<{
   logsDir?: string
-  /** "debug", "info", "warn" or "error"; anything else counts as "info". */
+  /** "debug", "info", "warn" or "error". Anything else counts as "info". */
   level?: string
   appInfo?: Readonly<{ name?: string; version?: string; platform?: string }>
 }>
@@ -30,7 +30,7 @@ let configuration: Configuration | undefined
 let earlyEntries: Entry[] = []
 const terminal = { debug: console.debug, info: console.info, warn: console.warn, error: console.error }
 
-/** Main-process code uses "main". */
+/** Code of the main process uses the channel "main". */
 export const getLogger = (channel: LogChannel): Log => {
   const writer =
     (level: LogLevel): LogWriter =>
@@ -40,7 +40,7 @@ export const getLogger = (channel: LogChannel): Log => {
   return { debug: writer('debug'), info: writer('info'), warn: writer('warn'), error: writer('error') }
 }
 
-/** Opens the log files. Called again with the same folder and level, it only notes the start. */
+/** Opens the log files. When it is called again with the same folder and level, it only logs the start. */
 export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: LoggerOptions = {}): void => {
   const log = getLogger('main')
   const resolvedLevel = LEVELS.find(known => known === level) ?? DEFAULT_LEVEL
@@ -56,7 +56,7 @@ export const initLogger = ({ logsDir = appFacts.logsFolder, level, appInfo }: Lo
   if (platform) log.info('[Logger] Platform', { platform })
 }
 
-/** For lines that cost something before they reach the log. */
+/** Lets callers skip lines that are expensive to build. */
 export const isLogged = (level: LogLevel): boolean =>
   LEVELS.indexOf(level) >= LEVELS.indexOf(configuration?.level ?? DEFAULT_LEVEL)
 
@@ -67,7 +67,8 @@ const record = ({ text: given, ...source }: Entry): void => {
   const entry = { ...source, text }
   if (configuration) fileOf(channel, configuration.files).write(entry)
   else if (earlyEntries.length < MAXIMUM_EARLY_ENTRIES) earlyEntries.push({ ...entry, at: new Date() })
-  // A launcher can send the output of a packaged application to a file, and each line would wait for its disk.
+  // Not printed by a packaged application: a launcher can write its output to a file, and each line would wait for the
+  // disk.
   if (!appFacts.isPackaged && channel !== 'renderer') terminal[level](text)
 }
 
@@ -103,5 +104,5 @@ const takeOverConsole = (): void => {
   })
 }
 
-/** An error's properties can hold addresses with secrets; its message and stack do not. */
+/** Leaves out an error's own properties, which can contain addresses with secrets. Its message and stack do not. */
 const withoutProperties = (word: unknown): unknown => (word instanceof Error ? describeError(word) : word)

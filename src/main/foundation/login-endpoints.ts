@@ -1,5 +1,5 @@
-// The backend stacks that a user can sign in to. Their ids and the names of the environments are stored in
-// the user configuration, so neither ever changes.
+// The servers that a user can sign in to. Their ids and the names of the environments are stored in the user
+// configuration, so neither may ever change.
 
 import { appFacts } from '#platform/process/app-facts.ts'
 
@@ -18,7 +18,7 @@ export type LoginEndpoint = Readonly<{
 export const DEFAULT_LOGIN_ENDPOINT_ID = 'default'
 const DEFAULT_LOCAL_PORT = 4870
 
-/** The table with its local servers on this port and the next one. */
+/** Lists the endpoints. The local servers use the given port and the next one. */
 export const createLoginEndpoints = (localPort = DEFAULT_LOCAL_PORT): readonly LoginEndpoint[] => [
   {
     id: DEFAULT_LOGIN_ENDPOINT_ID,
@@ -42,11 +42,11 @@ export const createLoginEndpoints = (localPort = DEFAULT_LOCAL_PORT): readonly L
   },
 ]
 
-/** Lets several runs from source stand side by side, each with a server of its own. */
+/** Lets several runs from source work at the same time, each with its own local server. */
 const localPortOfRun = (): number | undefined =>
   (!appFacts.isPackaged && Number(process.env.VEDOVUD_PLATFORM_PORT)) || undefined
 
-/** The table of this process. */
+/** The endpoints of this process. */
 export const LOGIN_ENDPOINTS = createLoginEndpoints(localPortOfRun())
 
 export const findLoginEndpoint = (id: string, endpoints = LOGIN_ENDPOINTS): LoginEndpoint | undefined =>
@@ -60,12 +60,12 @@ export const allLoginEndpointOrigins = (
   endpoints = LOGIN_ENDPOINTS,
 ): readonly string[] => endpoints.map(endpoint => loginEndpointOrigin(endpoint, environment))
 
-/** Enterprise stacks know company sign-in only; the default one knows everything else. */
+/** Company endpoints allow only company sign-in, and the default one everything else. */
 export const getLoginMethodAvailability = (id: string): Readonly<{ sso: boolean; other: boolean }> => {
   const isDefault = id === DEFAULT_LOGIN_ENDPOINT_ID
   return { sso: !isDefault, other: isDefault }
 }
 
-/** Name of the file that keeps something for one endpoint. A launch may name an id that no table holds. */
+/** The name of a file that belongs to one endpoint. A launch may name an unknown id. */
 export const sessionFileForEndpoint = (baseName: string, id: string): string =>
   `${baseName}-${encodeURIComponent(id)}`

@@ -1,13 +1,14 @@
-// The first screen comes before the network: what opens connections takes long to load, and the window would wait for it.
+// Delays all connections until the first screen is shown: the code that opens them takes long to load, and the window
+// would wait for it.
 
 let start: Promise<void> | undefined
 
-/** Holds every new connection until `moment` settles. */
+/** Holds every new connection until the promise settles. */
 export const holdNetwork = (moment: Promise<void>): void => {
   start = moment.finally(() => {
     start = undefined
   })
 }
 
-/** Undefined when nothing is held. */
+/** Undefined when connections are not held. */
 export const networkStart = (): Promise<void> | undefined => start

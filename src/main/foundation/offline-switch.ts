@@ -1,4 +1,4 @@
-// For developers: while it is on, the application behaves as if the machine had no network.
+// Lets developers make the application behave as if there were no network.
 
 let isForced = false
 

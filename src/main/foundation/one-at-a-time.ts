@@ -1,6 +1,6 @@
 /**
- * Answers a function that runs one piece of work after the other. A failure goes to whoever gave the work, and holds up
- * no other.
+ * Returns a function that runs one task after the other. A failure is passed to the caller of that task, and does not
+ * stop the next one.
  */
 export const oneAtATime = () => {
   let last: Promise<unknown> = Promise.resolve()

@@ -1,5 +1,5 @@
-// Evidence that the machine, not the application, is slow. The HTTP client and the boundary recorder write here,
-// so this file imports nothing of the foundation.
+// Collects signs that the machine is slow, and not the application. The HTTP client and the boundary statistics call
+// this file, so it imports nothing from this folder.
 
 type Stamped = Readonly<{ atMs: number }>
 type SlowOperation = Stamped & Readonly<{ durationMs: number }>
@@ -7,12 +7,12 @@ type CpuSample = Stamped & Readonly<{ cpuMs: number; wallMs: number }>
 type ResourceSample = Stamped & Readonly<{ faults: number; switches: number; wallMs: number }>
 
 export type PressureAssessment = Readonly<{
-  /** What stays on this machine was slow while this process hardly computed. */
+  /** True when local work was slow although this process hardly used the processor. */
   systemPressure: boolean
   slowDomains: readonly string[]
   slowOps: number
   localEvidence: number
-  /** This and the next two are -1 until enough time was sampled. */
+  /** This figure and the next two are -1 until enough time was sampled. */
   cpuDutyPct: number
   majfltPerS: number
   involCsPerS: number
@@ -20,7 +20,7 @@ export type PressureAssessment = Readonly<{
 
 const PRESSURE_WINDOW_MS = 60_000
 const MIN_SAMPLED_MS = 10_000
-/** The only one that waits for no network: many calls of the windows end at a server. */
+/** The only domain that never waits for the network: many calls of the windows end at a server. */
 const LOCAL_DOMAIN = 'db_rpc'
 const LOCAL_EVIDENCE_MIN_MS = 1000
 const MIN_LOCAL_EVIDENCE = 2
@@ -30,12 +30,12 @@ const slowOperations = new Map<string, SlowOperation[]>()
 const cpuSamples: CpuSample[] = []
 const resourceSamples: ResourceSample[] = []
 
-/** What lies ahead of the time goes too: the clock was set back. */
+/** Removes old entries. Entries from the future go too, because the clock was set back. */
 const _prune = (oldestFirst: Stamped[], nowMs: number): void => {
   while (Math.abs(nowMs - (oldestFirst[0]?.atMs ?? nowMs)) > PRESSURE_WINDOW_MS) oldestFirst.shift()
 }
 
-/** Notes one slow operation of a domain such as "http" or "db_rpc". */
+/** Records a slow operation of a domain such as "http" or "db_rpc". */
 export const notePressureSlowOp = (domain: string, nowMs: number, durationMs: number): void => {
   const operations = slowOperations.get(domain) ?? []
   slowOperations.set(domain, operations)
@@ -43,14 +43,14 @@ export const notePressureSlowOp = (domain: string, nowMs: number, durationMs: nu
   _prune(operations, nowMs)
 }
 
-/** How long this process has computed within a span of time. */
+/** Records how much processor time this process has used within a span of time. */
 export const notePressureCpuSample = (cpuMs: number, wallMs: number, nowMs: number): void => {
   if (wallMs <= 0) return
   cpuSamples.push({ atMs: nowMs, cpuMs, wallMs })
   _prune(cpuSamples, nowMs)
 }
 
-/** How often this process had to wait for memory from the disk, and had to make room on a processor. */
+/** Records how often this process had to wait for memory from the disk, and how often the system has interrupted it. */
 export const notePressureRusageSample = (
   majfltDelta: number,
   involCsDelta: number,
@@ -90,7 +90,7 @@ export const assessPressure = (nowMs: number): PressureAssessment => {
   }
 }
 
-/** The amount for each millisecond of sampled time, or -1 when that is too short. */
+/** Returns the amount per millisecond of sampled time, or -1 when that time is too short. */
 const rateOf = <Sample extends Readonly<{ wallMs: number }>>(
   samples: readonly Sample[],
   amountOf: (sample: Sample) => number,
@@ -103,6 +103,6 @@ const rateOf = <Sample extends Readonly<{ wallMs: number }>>(
 
 const toOneDecimal = (value: number): number => Math.round(value * 10) / 10
 
-/** The word for logs, events and reports. */
+/** The classification for logs, usage events and reports. */
 export const pressureClassification = ({ systemPressure }: PressureAssessment): string =>
   systemPressure ? 'system_pressure' : 'none'

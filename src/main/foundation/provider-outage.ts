@@ -1,5 +1,5 @@
-// Tells an outage of the mail provider (Gmail, Outlook, an IMAP server) from a fault of the backend, and how long
-// to leave the provider alone.
+// Distinguishes an outage of the mail provider (Gmail, Outlook, an IMAP server) from a fault of the backend, and
+// decides how long to leave the provider alone.
 
 import { recordOf } from '#shared/outside-values.ts'
 
@@ -9,14 +9,14 @@ const PROVIDER_RETRY_MAX_INTERVAL_MS = 900_000
 const PROVIDER_SYNC_BACKOFF_BASE_MS = 30_000
 const PROVIDER_SYNC_BACKOFF_CAP_MS = 900_000
 
-/** Whether a parsed answer says that the provider failed. */
+/** Whether a parsed response says that the provider has failed. */
 export const isProviderAttributedBody = (body: unknown): boolean => {
   const { error_code: ownCode, detail } = recordOf(body)
   const code = typeof ownCode === 'string' ? ownCode : recordOf(detail).error_code
   return typeof code === 'string' && (code.startsWith('provider_') || code === 'upstream_unavailable')
 }
 
-/** Whether a failed call of the mail API is an outage of the provider. A throttled call never is one. */
+/** Whether a failed call of the mail API is an outage of the provider. A throttled call is none. */
 export const isProviderOutageError = (error: unknown): boolean => {
   const { httpStatus, code, errorCode } = recordOf(error)
   if (httpStatus === 429) return false
@@ -33,7 +33,7 @@ const exponentialDelayMs = (baseMs: number, round: number, maximumMs: number): n
 const advisedMs = (retryAfterMs: number | null | undefined): number =>
   retryAfterMs && retryAfterMs > 0 ? Math.min(PROVIDER_RETRY_MAX_INTERVAL_MS, retryAfterMs) : 0
 
-/** Until changes that waited for the provider are tried again. The streak counts their vain attempts. */
+/** How long changes that wait for the provider are held before the next try. `streak` is the number of failed tries. */
 export const providerRetryDelayMs = (
   streak: number,
   retryAfterMs?: number | null,
@@ -43,7 +43,7 @@ export const providerRetryDelayMs = (
   return Math.max(PROVIDER_RETRY_MIN_INTERVAL_MS, Math.round(random() * ceilingMs), advisedMs(retryAfterMs))
 }
 
-/** How long an account's syncing pauses after so many outages in a row. */
+/** How long the sync of an account pauses after a number of outages in a row. */
 export const providerSyncBackoffMs = (
   strikes: number,
   retryAfterMs?: number | null,

@@ -1,9 +1,9 @@
-// Reads what the system says of the way to an address, in the text form of a proxy auto-config script:
-// "PROXY host:port; SOCKS5 host:port; DIRECT".
+// Reads the system's answer on how to reach an address, which has the form of a proxy auto-config script: "PROXY
+// host:port; SOCKS5 host:port; DIRECT".
 
 export type ProxyEntry = Readonly<{
   kind: 'http' | 'https' | 'socks5' | 'socks4'
-  /** An IPv6 address has no brackets. */
+  /** An IPv6 address is stored without brackets. */
   host: string
   port: number
 }>
@@ -16,7 +16,7 @@ const KINDS: ReadonlyMap<string, ProxyEntry['kind']> = new Map([
   ['SOCKS4', 'socks4'],
 ])
 
-/** The usable proxies in their order. Whatever follows "DIRECT" is never tried. */
+/** Lists the usable proxies in their order. Entries after "DIRECT" are never tried. */
 export const listProxies = (answer: string): readonly ProxyEntry[] => {
   const entries = answer.split(';').map(entry => entry.trim())
   const direct = entries.findIndex(entry => entry.toUpperCase() === 'DIRECT')
@@ -28,7 +28,7 @@ export const listProxies = (answer: string): readonly ProxyEntry[] => {
   })
 }
 
-/** No proxy at all means a direct connection. */
+/** Returns the first proxy. Undefined means a direct connection. */
 export const parsePacResult = (answer: string): ProxyEntry | undefined => listProxies(answer)[0]
 
 export const parseHostPort = (text: string): Pick<ProxyEntry, 'host' | 'port'> | undefined => {
@@ -38,6 +38,6 @@ export const parseHostPort = (text: string): Pick<ProxyEntry, 'host' | 'port'> |
   return host && port >= 1 && port <= 65_535 ? { host, port } : undefined
 }
 
-/** The part of an address after its scheme. */
+/** The host and port as they are written in an address. */
 export const authorityOf = ({ host, port }: ProxyEntry): string =>
   `${host.includes(':') ? `[${host}]` : host}:${port}`

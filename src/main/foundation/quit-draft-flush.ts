@@ -1,15 +1,15 @@
-// Before the application ends, every open draft must have reached the database: first the windows save what is being
-// typed, then the writes that the main process already holds are waited for. Both within one budget.
+// Saves every open draft before the application ends: first the windows store what is being typed, and then the writes
+// of the main process are awaited. Both share one time limit.
 
 import { randomUUID } from 'node:crypto'
 import type { QuitLoss } from '#shared/bridge/page-messages.ts'
 import type { Log } from '#shared/types/log.ts'
 
 export const QUIT_DRAFT_FLUSH_BUDGET_MS = 3_000
-/** The main process gets at least this long, however much the windows have used up. */
+/** The main process gets at least this long, however much time the windows have used. */
 const MIN_DRAIN_MS = 500
 
-/** The reason of a flush after which the user may still stay: they are asked if mail would be lost. */
+/** The reason for a flush after which the user may still decide to stay: they are asked if mail would be lost. */
 export const QUESTION_FOLLOWS = 'question_follows'
 
 const QUIT_DRAFT_FLUSH_REQUEST = 'appQuitDraftFlushRequest'
@@ -27,7 +27,7 @@ export type FlushResult = Readonly<{
   windows: number
   acked: number
   rendererTimedOut: boolean
-  /** What a window could not store, as on a full disk. */
+  /** What a window could not store, as when the disk is full. */
   loss: QuitLoss | null
   mainPending: number
   mainTimedOut: boolean
@@ -39,7 +39,7 @@ class QuitDraftFlushCoordinator {
   readonly #questions = new Map<string, Question>()
   #running: Promise<FlushResult> | undefined
 
-  /** Never fails. A second call while one runs gets the same result; the windows are asked once. */
+  /** Never fails. A second call while one runs gets the same result, and the windows are asked only once. */
   flush(
     collaborators: FlushCollaborators,
     reason: string,
@@ -51,7 +51,7 @@ class QuitDraftFlushCoordinator {
     return this.#running
   }
 
-  /** A window has saved its drafts. Late and unknown answers change nothing. */
+  /** Called when a window has saved its drafts. Late and unknown answers are ignored. */
   ack(windowId: number, requestId: unknown, loss: QuitLoss | null = null): void {
     const question = typeof requestId === 'string' ? this.#questions.get(requestId) : undefined
     if (!question?.waitingFor.delete(windowId)) return
@@ -110,7 +110,7 @@ class QuitDraftFlushCoordinator {
   }
 }
 
-/** A window that is gone fails in its own way; it only has nothing to save any more. */
+/** Ignores the error of a window that is gone, because it has nothing to save any more. */
 const tryOnWindow = <Result>(action: () => Result): Result | undefined => {
   try {
     return action()

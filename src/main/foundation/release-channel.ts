@@ -1,10 +1,10 @@
-/** What one build of the application is called, one for each system and processor that it is made for. */
+/** The names of a build. There is one build for each system and processor. */
 export type ReleaseChannel = Readonly<{
   channelName: 'mac-arm64' | 'mac-x64' | 'win-x64' | 'linux-arm64' | 'linux-x64'
   platformName: string
-  /** Tells the backend which application is calling. */
+  /** Tells the backend which application sends a request. */
   appId: string
-  /** Fills the placeholder `{os}`. */
+  /** The value of the placeholder `{os}`. */
   os: 'mac' | 'win' | 'linux'
 }>
 

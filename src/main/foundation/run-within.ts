@@ -4,8 +4,8 @@ const script = new Script('work()')
 const context = createContext({})
 
 /**
- * Throws when the work takes longer. For libraries that read what strangers have written: some texts keep them busy for
- * minutes or for ever, and nothing else has its turn meanwhile.
+ * Throws when the work takes longer than the limit. For libraries that read texts from outside: some texts would keep
+ * them busy for minutes or for ever, and block everything else.
  */
 export const runWithin = <Result>(limitMs: number, work: () => Result): Result => {
   context.work = work

@@ -1,7 +1,7 @@
-/** How long a call to the browser or the system may take that should answer at once. */
+/** The time limit for calls to the browser or the system that should return at once. */
 export const DEFAULT_MOJO_DEADLINE_MS = 5_000
 
-/** For calls that may never answer. The call itself goes on; what it brings later is dropped. */
+/** Rejects when a call does not return in time. The call itself goes on, and its late result is dropped. */
 export const withMojoDeadline = async <Result>(
   call: Promise<Result>,
   deadlineMs: number,

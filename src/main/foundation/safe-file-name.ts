@@ -1,17 +1,17 @@
 const LONGEST_NAME_BYTES = 200
-/** What is longer is no extension but a text with a dot in it. */
+/** A longer ending is not an extension, but part of a text with a dot in it. */
 const LONGEST_EXTENSION_BYTES = 32
 
 const SEPARATOR = /[/\\]/
 const UNSAFE_CHARACTER = /[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}<>:"|?*]/gu
-/** Begins only where a run begins: a name from outside can hold a hundred thousand dots. */
+/** Matches only from the beginning of a run, because a name from outside can contain a hundred thousand dots. */
 const TRAILING_DOTS_AND_BLANKS = /(?<![.\s])[.\s]+$/u
-/** Windows takes these for devices, also with an extension. */
+/** Names that Windows reserves for devices, also with an extension. */
 const DEVICE_NAME = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9¹²³])\s*(\.|$)/i
 
 /**
- * Makes a name from outside one that every system can store, inside the folder that it is meant for. Empty when
- * nothing is left of it.
+ * Turns a name from outside into one that every system can store, and that stays inside its folder. Empty when nothing
+ * is left.
  */
 export const safeFileName = (name: string): string => {
   const plain = lastPartOf(name).toWellFormed().replace(UNSAFE_CHARACTER, '_')
@@ -19,7 +19,10 @@ export const safeFileName = (name: string): string => {
   return DEVICE_NAME.test(shortened) ? `_${shortened}` : shortened
 }
 
-/** In lower case and without its dot, as the system sees it: "exe" for "a.pdf.exe". Empty when there is none. */
+/**
+ * Returns the extension in lower case without its dot, as the system sees it: "exe" for "a.pdf.exe". Empty when there
+ * is none.
+ */
 export const fileExtension = (name: string): string =>
   /[^.]\.([^.]+)$/u.exec(lastPartOf(name).replace(TRAILING_DOTS_AND_BLANKS, ''))?.[1]?.toLowerCase() ?? ''
 
@@ -35,7 +38,7 @@ const shorten = (name: string): string => {
   return kept.replace(TRAILING_DOTS_AND_BLANKS, '') + extension
 }
 
-/** Never inside a character. */
+/** Cuts a text to a number of bytes, but never inside a character. */
 const cutToBytes = (text: string, limit: number): string => {
   let [size, kept] = [0, '']
   for (const character of text) {

@@ -6,7 +6,10 @@ import { messageOf } from '#shared/outside-values.ts'
 type Variables = Readonly<Record<string, string | undefined>>
 type MovableApp = Pick<ChangeableAppFacts, 'isPackaged' | 'moveFolders'>
 
-/** Moves user data and logs for this launch, before anything reads them. Returns the folder when it applied. */
+/**
+ * Moves the user data and logs for this launch, before anything reads them. Returns the new folder, or null if they
+ * were not moved.
+ */
 export const applyUserDataOverride = (
   app: MovableApp = appFacts,
   variables: Variables = process.env,
@@ -19,7 +22,7 @@ export const applyUserDataOverride = (
   return userDataFolder
 }
 
-/** Tells whoever started the application that it is ready for use. */
+/** Writes a file that tells the program that has started the application that it is ready for use. */
 export const writeBootSmokeMarker = (
   payload: Readonly<Record<string, unknown>>,
   variables: Variables = process.env,

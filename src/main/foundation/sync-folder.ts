@@ -1,5 +1,5 @@
-// A file that was renamed into place can be gone after a power failure, or be the old one again, until its folder is on the
-// disk as well. Whoever tells the user that something is saved waits for that.
+// Makes a renamed file survive a power failure, after which it could be missing or the old one again: that needs its
+// folder to be on the disk too. Done before the user is told that something is saved.
 
 import { closeSync, fsyncSync, openSync } from 'node:fs'
 import { open } from 'node:fs/promises'
@@ -7,10 +7,10 @@ import { getLogger } from './logger.ts'
 
 const log = getLogger('main')
 
-/** Windows opens no folders, and keeps a rename by itself. */
+/** Windows cannot open folders, and secures a rename by itself. */
 const canSync = process.platform !== 'win32'
 
-/** Never fails: the file is there, and not every file system can do more. */
+/** Never fails: the file is there, and some file systems cannot do more. */
 export const syncFolder = async (folder: string): Promise<void> => {
   if (!canSync) return
   try {
@@ -21,7 +21,7 @@ export const syncFolder = async (folder: string): Promise<void> => {
   }
 }
 
-/** The same at the quit. */
+/** Does the same synchronously, for the quit. */
 export const syncFolderNow = (folder: string): void => {
   if (!canSync) return
   try {

@@ -1,5 +1,5 @@
-// Sockets open connections of their own, past the HTTP client. This lets them take the same proxy, and tells afterwards
-// why one failed.
+// Lets sockets use the system's proxy, because they open their connections without the HTTP client. Also classifies why
+// a connection has failed.
 
 import type { Agent } from 'node:http'
 import type { Log } from '#shared/types/log.ts'
@@ -11,14 +11,14 @@ import { type SocketSurface, TransportTelemetry } from './transport-telemetry.ts
 export type ProxyStatus = 'proxy' | 'direct' | 'resolve_failed'
 
 export type ProxyLookup = Readonly<{
-  /** Absent for a direct connection. */
+  /** Undefined for a direct connection. */
   agent?: Agent
   status: ProxyStatus
 }>
 
 export type SocketFailure = 'tls' | 'proxy_auth' | 'auth' | 'server' | 'network'
 
-/** Never rejects: a proxy that cannot be found out must not keep anybody from the direct way. */
+/** Never rejects: when the proxy cannot be found out, a direct connection is tried. */
 export const resolveSystemProxyAgent = async (
   targetUrl: string,
   log: Log,
@@ -41,7 +41,7 @@ export const resolveSystemProxyAgent = async (
   }
 }
 
-/** The proxy finds the target's address itself: behind one, this machine often cannot. */
+/** Creates an agent for the proxy. The proxy resolves the target's address, because this machine often cannot. */
 const proxyAgentFromPac = async (answer: string): Promise<Agent | undefined> => {
   const proxy = parsePacResult(answer)
   if (!proxy) return undefined
@@ -59,7 +59,7 @@ const TLS_CODES: ReadonlySet<string> = new Set([
   'SELF_SIGNED_CERT_IN_CHAIN',
 ])
 
-/** A refused upgrade gives an error first and then a close, and the reason needs both. */
+/** Needs both the error and the close code: a refused upgrade causes first one and then the other. */
 export const classifySocketFailure = (
   closeCode: number | undefined,
   error: Readonly<{ code?: unknown; message: string }> | undefined,

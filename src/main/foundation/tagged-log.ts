@@ -1,7 +1,7 @@
 import type { Log, LogWriter } from '#shared/types/log.ts'
 import { getLogger } from './logger.ts'
 
-/** Begins each line with the name of the service that writes it, such as "[MailService]". */
+/** Returns a log whose lines begin with the name of a service, such as "[MailService]". */
 export const taggedLog = (tag: string, log: Log = getLogger('main')): Log => {
   const writer =
     (level: keyof Log): LogWriter =>

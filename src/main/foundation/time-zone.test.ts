@@ -15,5 +15,5 @@ test.each([
   ['XYZ-12', 'Etc/GMT-12'],
 ])('where TZ is "%s", the browser gets %s', (given, expected) => {
   const module = new URL('time-zone.ts', import.meta.url)
-  expect(runInZone(given, module, '[rules.nameGivenZone(), process.env.TZ]')).toEqual([null, expected])
+  expect(runInZone(given, module, '[rules.replaceUnnamedZone(), process.env.TZ]')).toEqual([null, expected])
 })

@@ -4,32 +4,36 @@ const LOOK_INTERVAL_MS = 60_000
 
 let lookedAtMs = 0
 
-/** Node reads the system's zone once. Without this, a computer that travels would stay at home until the next start. */
-const noticeTravel = (): void => {
+/**
+ * Makes Node read the system's time zone again, which it does only once by itself. Otherwise a travelling computer
+ * would keep its old zone until the next start.
+ */
+const rereadSystemZone = (): void => {
   const now = Date.now()
-  // A zone that somebody has given this process is there to stay.
+  // A zone that was set for this process is kept.
   if (process.env.TZ !== undefined || Math.abs(now - lookedAtMs) < LOOK_INTERVAL_MS) return
   lookedAtMs = now
-  // Any change of this variable makes Node look again, also one from nothing to nothing.
+  // Any change of this variable makes Node read the zone again, even deleting a variable that does not exist.
   Reflect.deleteProperty(process.env, 'TZ')
 }
 
-/** The IANA name of the system's time zone, or nothing on a machine that has none configured. */
+/** Returns the IANA name of the system's time zone. Undefined if the machine has none configured. */
 export const resolveUserTimeZone = (): string | undefined => {
-  noticeTravel()
-  // `Temporal` answers at once, but calls an unknown zone "UTC". `Intl` first loads the formats of a whole locale.
+  rereadSystemZone()
+  // `Temporal` is fast, but calls an unknown zone "UTC". `Intl` knows better, but first loads the formats of a whole
+  // locale.
   const name = Temporal.Now.timeZoneId()
   return name === 'UTC' ? Intl.DateTimeFormat().resolvedOptions().timeZone || undefined : name
 }
 
 /**
- * The browser gets the same variables, but knows a zone only by its name. Where `TZ` is a file, as in ":/etc/localtime",
- * or a distance, as in "JST-9", a page could write no date at all.
+ * Replaces a time zone that has no name. The browser gets the same variables but knows zones only by name: if `TZ` is a
+ * file, as in ":/etc/localtime", or an offset, as in "JST-9", a page could not format any date.
  */
-export const nameGivenZone = (): void => {
+export const replaceUnnamedZone = (): void => {
   const given = process.env.TZ
   if (given === undefined || isValidTimeZone(given)) return
-  // Now the system's own zone counts. It is mostly the one that was meant, and has the better name.
+  // Now the system's own zone applies. It is usually the intended one, and has a better name.
   Reflect.deleteProperty(process.env, 'TZ')
   const name = given.replace(/^:?(.*\/zoneinfo\/)?((posix|right)\/)?/, '')
   const hoursWest = Number(/^[a-z]+([+-]?\d+)$/i.exec(given)?.[1] ?? Number.NaN)

@@ -1,5 +1,5 @@
-// The messages that the main process shows itself: menus, dialogs and notices. They come from the bundles of the
-// UI, and English shows wherever a bundle lacks one.
+// Translates the messages that the main process shows itself: menus, dialogs and notices. They come from the message
+// files of the UI. English is used where a translation is missing.
 
 import { readFileSync } from 'node:fs'
 import { appFacts } from '#platform/process/app-facts.ts'
@@ -13,12 +13,14 @@ import type { Log } from '#shared/types/log.ts'
 
 type Messages = ReadonlyMap<string, string>
 
-/** Read for the first text that shows. At the start that would hold up the browser. */
+/** Read when the first text is shown, because reading them at the start would delay the browser. */
 const messages = new Map<Locale, Messages>()
 let currentLocale: Locale = DEFAULT_LOCALE
 const listeners: ((locale: Locale) => void)[] = []
 
-/** The saved language when there is one for it, else the system's. Some systems run a program to tell that. */
+/**
+ * Returns the saved language if it is available, or the system's. Some systems have to run a program to find that out.
+ */
 export const resolveStartLocale = (savedLocale: string | null | undefined, systemLocale?: string): Locale => {
   const saved = resolveDisplayLocale(savedLocale)
   if (savedLocale && saved.sameLanguage) return saved.display
@@ -34,7 +36,7 @@ export const initMainI18n = (
   log?.info('[MainI18n] Initialized', { locale: currentLocale })
 }
 
-/** Stays with the present language when the new one is unknown or its bundle cannot be read. */
+/** Keeps the current language when the new one is unknown or its messages cannot be read. */
 export const setMainLocale = (locale: string): void => {
   const next = normalizeLocale(locale)
   if (next && messagesOf(next).size > 0) switchTo(next)
@@ -46,21 +48,21 @@ const switchTo = (next: Locale): void => {
     try {
       listener(next)
     } catch {
-      // A menu that fails to follow must not keep the others in the old language.
+      // A menu that cannot change its language must not keep the others from doing so.
     }
   }
 }
 
 export const getMainLocale = (): Locale => currentLocale
 
-/** Called after every switch, also to the same language. */
+/** Listeners are called after every switch, also to the same language. */
 export const onLocaleChange = (listener: (locale: Locale) => void): void => {
   listeners.push(listener)
 }
 
 /**
- * All placeholders are filled in one pass and texts go in as they are: a subject that reads "{from}" stays one. Numbers
- * get the digits of the language. A key that no bundle holds shows itself.
+ * Translates a message. Placeholders are replaced in one pass, so a subject that contains "{from}" stays unchanged.
+ * Numbers are written in the digits of the language. An unknown key is returned itself.
  */
 export const t = (key: string, values: Readonly<Record<string, string | number>> = {}): string => {
   const text = messagesOf(currentLocale).get(key) ?? messagesOf(DEFAULT_LOCALE).get(key) ?? key
@@ -70,7 +72,10 @@ export const t = (key: string, values: Readonly<Record<string, string | number>>
   })
 }
 
-/** Empty for a bundle that cannot be read. The next text tries again: a process can have too many files open. */
+/**
+ * Returns nothing when the file cannot be read. The next call tries again, because the process may just have had too
+ * many open files.
+ */
 const messagesOf = (locale: Locale): Messages => {
   try {
     return messages.getOrInsertComputed(locale, readMessages)

@@ -3,16 +3,16 @@ import { buildEvent } from '#shared/telemetry/build-event.ts'
 import { checkedCode, rounded } from '#shared/telemetry/values.ts'
 import { trackBuilt } from './tracking/facade.ts'
 
-/** Who opens a socket past the HTTP client. */
+/** The features that open sockets without the HTTP client. */
 export type SocketSurface = 'agent_qev' | 'voice_realtime'
 
 type Attach = Readonly<{
   durationMs: number
-  /** How the last attempt found its way. */
+  /** Whether the last attempt used a proxy. */
   proxyStatus: string
 }>
 
-/** What the usage reports hear of the ways on which connections leave this machine. */
+/** Sends usage events about how connections leave this machine. */
 export const TransportTelemetry = {
   systemCaMerged({ result, baseCount, systemCount, mergedCount, durationMs }: TrustOutcome): void {
     const counts = { base_count: baseCount, system_count: systemCount, merged_count: mergedCount }

@@ -1,4 +1,4 @@
-/** Ends the wait with the signal. The work goes on for whoever else waits for it. */
+/** Ends the wait when the signal is aborted. The work itself goes on, because others may wait for it too. */
 export const unlessAborted = async <Result>(
   work: Promise<Result>,
   signal: AbortSignal | undefined,

@@ -5,15 +5,15 @@ import { type UserJsonFile, userJsonFile } from './user-json-file.ts'
 type UserCacheOptions = Readonly<{
   userDataPath: string
   folder: string
-  /** Changes with the form of the content. */
+  /** To be changed whenever the form of the content changes. */
   schema: number
-  /** Begins the log lines. */
+  /** The beginning of the log lines. */
   tag: string
 }>
 
 /**
- * What a screen shows of a user before the server answers. The file outlives the sign-out. Nothing here fails: without
- * the file, the screen waits for the server.
+ * Stores what a screen shows of a user before the server answers. The file is kept after a sign-out. Nothing here
+ * fails: without the file, the screen waits for the server.
  */
 export class UserCache {
   readonly #options: UserCacheOptions

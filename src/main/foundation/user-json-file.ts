@@ -1,5 +1,6 @@
-// A JSON file for each user that outlives sign-out: what a screen shows before the server answers, or what still has to
-// reach the server. Such a file belongs to one user for good, so work that began for one never writes to another's.
+// A JSON file for each user that is kept after a sign-out. It contains what a screen shows before the server answers,
+// or what still has to reach the server. A file object belongs to one user for good, so work that began for one never
+// writes to another's file.
 
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -11,29 +12,34 @@ import { replaceFile } from './replace-file.ts'
 
 export type UserJsonFile = Readonly<{
   /**
-   * Nothing when the file is missing, damaged or of another schema: a write may replace it then. Rejects when it cannot
-   * be read now, because what it holds may still be good.
+   * Undefined when the file is missing, damaged or of another schema, so that a write may replace it. Rejects when it
+   * cannot be read now, because its content may still be good.
    */
   read(): Promise<WireRecord | undefined>
-  /** Replaces the whole file. When it rejects, the file is as it was. */
+  /** Replaces the whole file. After a rejection the old file is unchanged. */
   write(content: WireRecord): Promise<void>
 }>
 
 type UserJsonFileOptions = Readonly<{
   folder: string
   userId: string
-  /** Changes with the form of the content. */
+  /** To be changed whenever the form of the content changes. */
   schema: number
-  /** Begins the log lines. */
+  /** The beginning of the log lines. */
   tag: string
 }>
 
 const log = getLogger('main')
 
-/** By path. Every write waits for it, so it never takes away what another one has begun. */
+/**
+ * The removal of old temporary files, by path. Every write waits for it, so that it never deletes the file of a newer
+ * write.
+ */
 const leftoversRemoved = new Map<string, Promise<void>>()
 
-/** Touches no file yet. Failures are logged here, so a caller who can go on without the file needs no line of its own. */
+/**
+ * Does not access the file yet. Failures are logged here, so a caller that can do without the file need not log them.
+ */
 export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOptions): UserJsonFile => {
   const path = join(folder, `${userFileName(userId)}.json`)
 
@@ -50,7 +56,7 @@ export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOption
     try {
       return JSON.parse(text)
     } catch (error) {
-      // The parser's message quotes the file, which can hold somebody's mail.
+      // The parser's message is not logged, because it quotes the file, which can contain mail.
       log.warn(`${tag} parse failed`, { err: errorNameOf(error) })
       return undefined
     }
@@ -74,7 +80,7 @@ export const userJsonFile = ({ folder, userId, schema, tag }: UserJsonFileOption
   }
 }
 
-/** A process that was killed in the middle of a write has left a copy behind, which can hold somebody's mail. */
+/** Removes the temporary files of processes that were killed during a write. They can contain mail. */
 const removeLeftovers = async (path: string): Promise<void> => {
   const folder = dirname(path)
   try {

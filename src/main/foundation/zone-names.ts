@@ -2,10 +2,13 @@ import { findIana } from 'windows-iana'
 import { normalizeTimeZoneId, timeZoneOffsetLabel } from '#shared/calendar/time-zone-ids.ts'
 import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 
-/** A name takes as long to look up as an event to read. */
+/** The zones that were looked up before, because a look-up takes as long as reading a whole event. */
 const places = new Map<string, string>()
 
-/** Fixed zones have names for whole hours only. These places never change their clocks. */
+/**
+ * The zones for offsets that are no whole hours, for which there are no fixed zones. These places never change their
+ * clocks.
+ */
 const PLACES_OF_OFFSETS: ReadonlyMap<string, string> = new Map([
   ['+3:30', 'Asia/Tehran'],
   ['+4:30', 'Asia/Kabul'],
@@ -15,7 +18,7 @@ const PLACES_OF_OFFSETS: ReadonlyMap<string, string> = new Map([
   ['+9:30', 'Australia/Darwin'],
 ])
 
-/** Titles in Outlook's list that are neither a city nor the name of a zone. */
+/** Titles in Outlook's list of zones that are neither a city nor the name of a zone. */
 const PLACES_OF_TITLES: ReadonlyMap<string, string> = new Map([
   ['Alaska', 'America/Anchorage'],
   ['Aleutian Islands', 'America/Adak'],
@@ -33,7 +36,10 @@ const placeOfOffset = (name: string): string | undefined => {
   return PLACES_OF_OFFSETS.get(`${sign}${hours}:${minutes}`)
 }
 
-/** As Outlook's list of zones has it: "(UTC+01:00) Amsterdam, Berlin" or "(UTC-05:00) Eastern Time (US & Canada)". */
+/**
+ * Reads a title from Outlook's list of zones, such as "(UTC+01:00) Amsterdam, Berlin" or "(UTC-05:00) Eastern Time (US
+ * & Canada)".
+ */
 const placeOfTitle = (name: string): string | undefined => {
   const [, offset = '', title] = /^\((?:UTC|GMT)([+-]\d\d:\d\d)?\) *(.+)$/.exec(name) ?? []
   if (!title) return undefined
@@ -41,7 +47,7 @@ const placeOfTitle = (name: string): string | undefined => {
   const zones = Intl.supportedValuesOf('timeZone').filter(zone => cities.some(city => zone.endsWith(city)))
   return (
     PLACES_OF_TITLES.get(title) ??
-    // There is a La Paz in Mexico and one in Bolivia. In summer a city's zone can have another offset than its title.
+    // There is a La Paz in Mexico and one in Bolivia. In summer the offset of a city's zone can differ from its title.
     zones.find(zone => timeZoneOffsetLabel(zone) === `UTC${offset}`) ??
     zones[0] ??
     findIana(title.replace(/( Time .*)?$/, ' Standard Time'))[0] ??
@@ -50,13 +56,16 @@ const placeOfTitle = (name: string): string | undefined => {
   )
 }
 
-/** Behind a path of the program that has written it, such as "/calendar.example/2021/Europe/Berlin". */
+/** Finds a zone after a path that another program has added, such as "/calendar.example/2021/Europe/Berlin". */
 const placeAtEnd = (name: string): string | undefined => {
   const parts = name.split('/')
   return [3, 2, 1].map(count => parts.slice(-count).join('/')).find(isValidTimeZone)
 }
 
-/** The zone by a name that `Intl` knows. Others write "W. Europe Standard Time", as Outlook does, or "GMT+8". */
+/**
+ * Returns the zone by a name that `Intl` knows. Other programs write "W. Europe Standard Time", as Outlook does, or
+ * "GMT+8".
+ */
 export const commonZoneName = (name: string): string => {
   if (/^\w+\/[\w+/-]+$/.test(name) || name === 'UTC') return name
   const place =

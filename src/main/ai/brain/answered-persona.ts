@@ -6,10 +6,11 @@ import { hasContent } from './persona-answer.ts'
 const log = taggedLog('[EmailBrain]')
 
 /**
- * Keeps the persona with which the server answers a change. `corrections` is their count when the change was sent: after
- * another one, the answer is out of date and could bring back what the user has deleted. Then all is read anew.
+ * Stores the persona that the server returns after a change. `corrections` is their number when the change was sent. If
+ * the user has made another one since, the answer is out of date and could bring back what they have deleted; then
+ * everything is read again.
  */
-export const keepAnsweredPersona = async (
+export const storeReturnedPersona = async (
   { changePersona, refresh }: BrainContext,
   user: BrainUser,
   persona: PersonaEnvelope,

@@ -3,17 +3,17 @@ import { EMAIL_BRAIN_AGENT_NOT_READY_CODE, SkillsApiError } from '#shared/agent/
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 
-/** An answer of any status. */
+/** A response with any status. */
 export type BrainAnswer = Readonly<{ ok: boolean; status: number; data: unknown }>
 
-/** Makes the failure of a refused request. */
+/** Creates the error for a refused request. */
 export type Refusal = (answer: BrainAnswer) => Error
 
 type ErrorDetail = Readonly<{ code: string; message: string }>
 
 const NOT_READY_STATUSES: readonly number[] = [403, 404, 501]
 
-/** The backend has no model to ask, or none for this user. */
+/** Thrown when the backend has no model to ask, or none for this user. */
 export class EmailBrainAgentNotReadyError extends Error {
   override readonly name = 'EmailBrainAgentNotReadyError'
   readonly code = EMAIL_BRAIN_AGENT_NOT_READY_CODE
@@ -40,7 +40,7 @@ export const skillsError =
   ({ status, data }) =>
     SkillsApiError.fromResponse(status, data, `email-skill ${action} failed (http ${status})`)
 
-/** For requests that need a model. */
+/** The refusal for requests that need a model. */
 export const notReadyOr =
   (request: string, otherwise: Refusal): Refusal =>
   answer =>
@@ -48,21 +48,24 @@ export const notReadyOr =
       ? new EmailBrainAgentNotReadyError(new Error(`${request} HTTP ${answer.status}`))
       : otherwise(answer)
 
-/** The backend may have done what it was asked for. */
+/** Whether the answer was lost, so that the backend may have made the change. */
 export const isAnswerLost = (error: unknown): boolean =>
   error instanceof VURaziError && ['ConnectionTimeout', 'NetworkError'].includes(error.errorCode)
 
-/** The server no longer has, in this form, what the request was about. */
+/** Whether the server no longer has the item, or has changed it. */
 export const isAboutOldItem = (error: unknown): boolean =>
   error instanceof VURaziError && (error.status === 404 || error.status === 409)
 
-/** For answers that take the place of what the user has: an empty one must not. */
+/** For answers that replace what the user has, which an empty one must not do. */
 export const requireContent = (answer: WireRecord, failure: string): WireRecord => {
   if (Object.keys(answer).length === 0) throw new Error(failure)
   return answer
 }
 
-/** What the server says of its refusal, empty where it says nothing. A malformed request gets a list of issues. */
+/**
+ * Reads why the server has refused a request. Empty when it does not say. For a malformed request it sends a list of
+ * issues.
+ */
 export const _extractErrorDetail = (body: unknown): ErrorDetail => {
   const { detail } = recordOf(body)
   if (isRecord(detail)) return { code: textOf(detail.code), message: textOf(detail.message) }

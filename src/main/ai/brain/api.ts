@@ -1,5 +1,5 @@
-// The backend's side of the assistant's memory: what it has learned of the user, categories, skills and rules. One entry
-// an operation says what is sent and how a refusal ends. Nothing is kept between two calls.
+// Sends the requests for the assistant's memory: what it has learned about the user, categories, skills and rules. Each
+// operation says what is sent and which error a refusal becomes. Nothing is stored between two calls.
 
 import { checkHttpStatus, isRemovedBefore } from '#main/agent/http-status.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
@@ -14,10 +14,10 @@ import { _httpStatusError, type BrainAnswer, notReadyOr, type Refusal, skillsErr
 
 export type EmailBrainApi = ReturnType<typeof createEmailBrainApi>
 
-/** For callers that read the status themselves. */
+/** For callers that check the status themselves. */
 export type RawAnswer = Readonly<{ status: number; data: WireRecord | null }>
 
-/** A draft of the assistant beside what was sent of it. */
+/** A draft by the assistant, and what the user has sent of it. */
 export type AiDraftEditEvidence = Readonly<{
   /** ISO 8601 in UTC. */
   occurredAt: string
@@ -34,7 +34,7 @@ export type AiDraftEditEvidence = Readonly<{
 type RulePreview = Readonly<{ condition: unknown; actions: unknown; days: number; limit: number }>
 
 type Method = 'get' | 'post' | 'put' | 'patch' | 'delete'
-/** The content is the query of a GET and the body of any other request. Absent values are not sent. */
+/** The content is the query of a GET and the body of any other request. Undefined values are not sent. */
 type Request = [method: Method, path: string, content?: WireRecord, timeoutMs?: number]
 
 const COLD_START = '/api/inbox-brain/cold-start'
@@ -44,7 +44,7 @@ const CATEGORIES = `${PERSONA}/structured/classification-categories`
 const LEARNING_TOAST = '/api/inbox-brain/preferences/silence-learning-toast'
 const SKILLS = '/api/inbox-brain/email-skill'
 
-/** The server may ask a model for a new summary of the skill's trigger before it answers. */
+/** Before it answers, the server may ask a model for a new summary of the skill's trigger. */
 const SKILL_MODE_WRITE_TIMEOUT_MS = 60_000
 const RULE_PREVIEW_TIMEOUT_MS = 20_000
 
@@ -57,11 +57,11 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
     const client = new VURaziClient({ withAuth: true, timeout }, auth)
     await client[method](environment.getURL(path), content)
     if (method === 'delete' && isRemovedBefore(client)) return { ok: true, status: 204, data: null }
-    // A gateway's page would count as a change that was made.
+    // Otherwise a gateway's page would count as a successful change.
     if (client.ok) checkHttpStatus(client, method.toUpperCase(), path)
     return { ok: client.ok, status: client.status, data: client.data }
   }
-  /** Answers an empty record for a success without one. */
+  /** Returns an empty record for a success without one. */
   const ask = async (refusal: Refusal, ...request: Request): Promise<WireRecord> => {
     const answer = await send(...request)
     if (!answer.ok) throw refusal(answer)
@@ -77,7 +77,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
 
   const postColdStart = () => ask(_httpStatusError('cold-start POST'), 'post', COLD_START, {})
   const deleteSkill = (slug: string) => tell(skillsError('delete'), 'delete', skillPath(slug))
-  /** While the server is still generating the summary, the one that it has stored is out of date. */
+  /** Returns "generating" while the server writes a new summary. The stored one is out of date until then. */
   const setTrigger = async (
     slug: string,
     action: 'auto-execute' | 'trigger',
@@ -135,10 +135,10 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
       }),
 
     getCategories: () => ask(_httpStatusError('classification-categories GET'), 'get', CATEGORIES),
-    /** All of them: their order is that of their priority. */
+    /** Sends all categories, because their order is their priority. */
     putCategories: (categories: readonly WireRecord[]) =>
       ask(_httpStatusError('classification-categories PUT'), 'put', CATEGORIES, { categories }),
-    /** The server does not store what it suggests. */
+    /** The server does not store its suggestion. */
     suggestCategoryViaPrompt: ({ prompt }: Readonly<{ prompt: string }>) =>
       ask(
         notReadyOr(
@@ -150,7 +150,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
         { prompt },
       ),
 
-    /** A refusal is no failure here: its status tells it from an empty list. */
+    /** Returns a refusal too, because its status distinguishes it from an empty list. */
     getSkills: () => askRaw('get', SKILLS),
     getLibrarySkills: () => ask(skillsError('library'), 'get', `${SKILLS}/library`),
     installLibrarySkill: (publisherDorovId: string, slug: string) =>
@@ -160,7 +160,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
         `${SKILLS}/library/${encodeURIComponent(publisherDorovId)}/${encodeURIComponent(slug)}/install`,
         {},
       ),
-    /** A skill that the user has written is deleted. */
+    /** Deletes a skill that the user has written, because it cannot be uninstalled. */
     uninstallSkill: async (slug: string): Promise<void> => {
       const { ok, status, data } = await send(
         'post',
@@ -175,7 +175,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
     deleteSkill,
     setSkillAutoExecute: (slug: string, autoExecute: boolean) =>
       setTrigger(slug, 'auto-execute', { auto_execute: autoExecute }),
-    /** An empty text clears the user's own condition. */
+    /** An empty text removes the user's own condition. */
     setSkillTrigger: (slug: string, triggerSummary: string) =>
       setTrigger(slug, 'trigger', { trigger_summary: triggerSummary }),
     setSkillSchedule: (
@@ -224,7 +224,7 @@ export const createEmailBrainApi = ({ auth, environment }: BackendAccess) => {
         statuses: statuses?.join(',') || undefined,
       }),
 
-    /** Null when the server does not say, or cannot be asked. */
+    /** Null when the server does not say, or cannot be reached. */
     getLearningToastSilenced: async (): Promise<boolean | null> => {
       const answer = await send('get', LEARNING_TOAST).catch(() => undefined)
       return wireBoolean(recordOf(answer?.data).silenced) ?? null

@@ -1,5 +1,5 @@
-// The groups into which the assistant sorts, in the order of their priority. The server keeps them as a section of what it
-// has learned.
+// Manages the categories into which the assistant sorts, in the order of their priority. The server stores them as a
+// section of the persona.
 
 import { textOf } from '#shared/outside-values.ts'
 import { filledText, recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
@@ -26,7 +26,7 @@ export const categoryOperations = (context: BrainContext) => ({
     }
   },
 
-  /** Replaces the whole list. Answers it as stored, where new categories have their ids. */
+  /** Replaces the whole list. Returns it as stored, where new categories have their ids. */
   async saveCategories({
     categories,
   }: Readonly<{ categories: readonly InboxCategory[] }>): Promise<readonly InboxCategory[]> {
@@ -35,7 +35,7 @@ export const categoryOperations = (context: BrainContext) => ({
     return _normalizeCategories(answer.categories)
   },
 
-  /** The server has stored the answer already, so a list that is being edited has to take it over. */
+  /** The server has stored the changed category already, so a list that is being edited has to include it. */
   async fixCategory({
     itemId,
     prompt,
@@ -85,7 +85,7 @@ const _categoryFromFixedRow = ({ item, itemId }: PersonaFixResult): InboxCategor
   }
 }
 
-/** Without a usable proposal the user fills in an empty category, as where there is no model to ask. */
+/** Without a usable proposal the user fills in an empty category, as when there is no model to ask. */
 const _addCategoryCommandFromSuggestion = ({ category }: WireRecord): AgentCommand => {
   const proposed = recordOf(category)
   const name = filledText(proposed.name)

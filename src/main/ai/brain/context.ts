@@ -1,5 +1,5 @@
-// What the operations on the assistant's memory share. All that belongs to one signed-in user lies in their `BrainUser`:
-// work keeps the one for whom it began, and changes nothing any more once that one is `over`.
+// What the operations on the assistant's memory share. Everything of one signed-in user is in their `BrainUser`. Work
+// keeps the user for whom it began, and changes nothing once that user's `over` is aborted.
 
 import type { EventEmitter } from 'node:events'
 import type {
@@ -18,20 +18,20 @@ export type BrainUser = {
   readonly over: AbortSignal
   /** Sends nothing once the user has signed out, so never in the name of the next one. */
   readonly api: EmailBrainApi
-  /** Counts the changes that the user has made. What the server was asked for before the last of them is out of date. */
+  /** The number of changes that the user has made. Answers to earlier requests are out of date. */
   corrections: number
   isRefreshing: boolean
-  /** The refresh that runs may miss a change, so another one follows it. */
+  /** True when the running refresh may miss a change, so that another one follows. */
   needsRefresh: boolean
   rebuild: BrainRebuildState | null
   readonly toasts: RateLimiter2
-  /** Null until the server or the user has said it since the sign-in. */
+  /** Null until the server or the user has set it since the sign-in. */
   areToastsSilenced: boolean | null
 }
 
 export type BrainEvents = {
   updated: []
-  /** The server can be reached. */
+  /** Emitted when a refresh has reached the server. */
   refreshed: [BrainUser]
   refreshState: [BrainRefreshState]
   rebuildState: [BrainRebuildState]
@@ -42,17 +42,17 @@ export type BrainTiming = Readonly<{
   refreshIntervalMs: number
   rebuildPollMs: number
   toastWindowMs: number
-  /** Before each attempt to note what has become of an upload. */
+  /** The waits before each attempt to store the result of an upload. */
   noteWaitsMs: readonly number[]
 }>
 
-/** Answers what is to be stored, if anything. */
+/** Returns what to store, if anything. */
 export type PersonaChange = (
   cached: EmailBrainCacheSnapshot,
 ) => Readonly<{ persona: PersonaEnvelope; fetchedAt: number }> | undefined
 
 export type BrainContext = Readonly<{
-  /** Whoever is signed in. */
+  /** The signed-in user. */
   user: () => BrainUser | undefined
   /** Throws when nobody is signed in. */
   requireUser: () => BrainUser
@@ -61,11 +61,11 @@ export type BrainContext = Readonly<{
   cache: EmailBrainCache
   draftEdits: AiDraftEditLog
   /**
-   * The only way to write the persona. One change is read, made and written at a time, and none for a user who has signed
-   * out. Answers whether something was written.
+   * The only way to write the persona. Only one change at a time is read, made and written, and none for a user who has
+   * signed out. Returns whether something was written.
    */
   changePersona: (user: BrainUser, change: PersonaChange) => Promise<boolean>
   refresh: (source: BrainRefreshState['source']) => Promise<void>
-  /** For changes that the refresh under way may have missed: another one follows it then. */
+  /** Refreshes after a change that the running refresh may have missed: another one follows it then. */
   refreshAnew: (user: BrainUser) => Promise<void>
 }>

@@ -1,4 +1,4 @@
-// What the user corrects in the persona. The server stores it, and the copy on this device changes at once.
+// Corrects the persona. The server stores the change, and the copy on this device is updated at once.
 
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
@@ -23,9 +23,9 @@ export const fixPersonaItem = async (
   request: FixRequest,
 ): Promise<PersonaFixResult> => {
   const user = context.requireUser()
-  const result = readFixed(await orReadAnew(context, user, user.api.fixItem(request)), request)
+  const result = readFixed(await requestOrRefresh(context, user, user.api.fixItem(request)), request)
   const key = result.itemKind === 'card' ? 'cards' : 'rows'
-  // The rewritten item can have a new id, so the old one says where it belongs.
+  // The rewritten item can have a new id, so the old one is used to find its place.
   await editCached(context, user, profile =>
     editSection(profile, request.sectionId, section => {
       const items = wireList(section[key])
@@ -41,7 +41,7 @@ export const forgetPersonaItem = async (
   user: BrainUser,
   { sectionId, itemId }: PersonaItemKey,
 ): Promise<void> => {
-  await orReadAnew(context, user, user.api.forgetItem({ sectionId, itemId }))
+  await requestOrRefresh(context, user, user.api.forgetItem({ sectionId, itemId }))
   await editCached(context, user, profile => {
     const edited = editSection(profile, sectionId, section => {
       for (const key of ['rows', 'cards']) {
@@ -58,10 +58,10 @@ export const forgetPersonaItem = async (
 }
 
 /**
- * Of a change whose answer was lost, only the persona itself tells whether it was made. An item that is gone would stay
- * on screen, and be refused again and again.
+ * Reads the persona again when a change has failed because its answer was lost or its item is gone. Only the persona
+ * shows whether the change was made, and a missing item would stay on the screen and be refused again and again.
  */
-export const orReadAnew = async <Answer>(
+export const requestOrRefresh = async <Answer>(
   context: BrainContext,
   user: BrainUser,
   request: Promise<Answer>,
@@ -75,10 +75,10 @@ export const orReadAnew = async <Answer>(
   }
 }
 
-/** Where the copy lacks what the server has changed, all of it is read anew. */
+/** Edits the stored copy. If it lacks what the server has changed, everything is read again. */
 const editCached = async (context: BrainContext, user: BrainUser, edit: EditProfile): Promise<void> => {
   const isEdited = await context.changePersona(user, ({ persona, fetchedAt }) => {
-    // Also without an edit: an answer that is on its way may still show what the server has changed.
+    // Counted even without an edit: an answer that is on its way may still contain the old state.
     user.corrections += 1
     const profile = persona?.profile && edit(persona.profile)
     return profile ? { persona: { ...persona, profile }, fetchedAt: fetchedAt ?? Date.now() } : undefined
@@ -104,7 +104,7 @@ const editSection = (
 const indexOfId = (items: readonly unknown[], id: string): number =>
   items.findIndex(item => recordOf(item).id === id)
 
-/** An answer without content must not blank what the user sees. */
+/** Reads the changed item. Throws for one without content, which must not replace what the user sees. */
 const readFixed = (answer: WireRecord, { sectionId, itemId }: PersonaItemKey): PersonaFixResult => {
   const { item } = answer
   if (!isRecord(item)) throw new Error(`row/fix returned no item section_id:${sectionId}`)

@@ -1,6 +1,6 @@
-// What the user has changed in the assistant's drafts and the assistant has not learned yet. It waits on the disk until the
-// server has taken it, so it survives restarts. Only the latest edits are kept, and none whose upload fails again and
-// again.
+// Keeps the user's changes to the assistant's drafts until the assistant has learned from them. They are stored on the
+// disk until the server has accepted them, so they survive restarts. Only the latest are kept, and none whose upload
+// fails again and again.
 
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -11,12 +11,12 @@ import type { AiDraftEditEvidence } from './api.ts'
 
 type AiDraftEditEntry = Readonly<{
   evidence: AiDraftEditEvidence
-  /** Uploads that have failed. */
+  /** The number of failed uploads. */
   attempts: number
   lastAttemptAt: string
 }>
 
-/** Oldest first. */
+/** The oldest first. */
 type Entries = readonly AiDraftEditEntry[]
 
 const LOG_DIR = 'ai-draft-edits'
@@ -42,7 +42,7 @@ const log = getLogger('main')
 export class AiDraftEditLog {
   readonly #folder: string
   #file: UserJsonFile | undefined
-  /** Each change reads the whole file and replaces it, so one begins when the one before has ended. */
+  /** The last change of the file. Each one reads and replaces the whole file, so the next has to wait for it. */
   #lastChange: Promise<unknown> = Promise.resolve()
 
   constructor(userDataPath: string) {
@@ -62,7 +62,7 @@ export class AiDraftEditLog {
     return entriesOf(await this.#file?.read().catch(() => undefined))
   }
 
-  /** The changes reject when they could not be stored: the file is as it was then. */
+  /** Rejects when the change could not be stored. The file is unchanged then. */
   async enqueue(evidence: AiDraftEditEvidence): Promise<void> {
     if (!_isValidEvidence(evidence)) return log.warn(`${TAG} enqueue rejected invalid evidence`)
     const entry = { evidence, attempts: 0, lastAttemptAt: evidence.occurredAt }
@@ -91,8 +91,8 @@ export class AiDraftEditLog {
   }
 
   /**
-   * `edit` answers nothing when there is nothing to write. A file that cannot be read now may still hold edits, so that
-   * fails the change; what is no log of this form is replaced.
+   * `edit` returns undefined when there is nothing to write. A file that cannot be read now may still contain edits, so
+   * the change fails; a file of another form is replaced.
    */
   #change(edit: (entries: Entries) => Entries | undefined): Promise<void> {
     const file = this.#file
@@ -105,7 +105,7 @@ export class AiDraftEditLog {
   }
 }
 
-/** Two edits of one draft, at one moment, are the same, whatever else they say. */
+/** Two edits of the same draft at the same time are the same edit. */
 const isSame = (one: AiDraftEditEvidence, other: AiDraftEditEvidence): boolean =>
   one.occurredAt === other.occurredAt && one.aiOriginalHtml === other.aiOriginalHtml
 

@@ -1,5 +1,5 @@
-// Brings to the server what the user has changed in the assistant's drafts, so that it learns how they write. Each edit lies
-// on the disk until the server has taken it, or has failed to do so several times.
+// Uploads the user's changes to the assistant's drafts, so that it learns how they write. Each edit stays on the disk
+// until the server has accepted it, or has failed several times.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -9,7 +9,7 @@ import { composerModeToWire } from '#shared/mail/write-mode.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import { type WireRecord, wholeNumber } from '#shared/read-fields.ts'
 import type { AiDraftEdit, EmailBrainDraftEditLearn } from '#shared/types/email-brain.ts'
-import { keepAnsweredPersona } from './answered-persona.ts'
+import { storeReturnedPersona } from './answered-persona.ts'
 import type { AiDraftEditEvidence } from './api.ts'
 import type { BrainContext, BrainUser } from './context.ts'
 import { showLearningToast } from './learning-toast.ts'
@@ -23,7 +23,7 @@ export const draftLearningOperations = (context: BrainContext) => {
   const { events, draftEdits, timing } = context
   const uploading = new Set<string>()
 
-  /** Without the note the edit is sent again, which the server recognises. */
+  /** Stores the result of an upload. If that fails the edit is sent again, and the server recognises it. */
   const note = async (what: string, write: () => Promise<void> | undefined): Promise<void> => {
     const { noteWaitsMs } = timing
     for (const [index, waitMs] of noteWaitsMs.entries()) {
@@ -45,21 +45,28 @@ export const draftLearningOperations = (context: BrainContext) => {
     const { corrections } = user
     const answer = await user.api
       .recordAiDraftEdit(evidence)
-      .catch((error: unknown) => notUploaded(user, queued, error))
+      .catch((error: unknown) => handleFailedUpload(user, queued, error))
     if (!answer) return
-    // Also after a sign-out, when it finds no such edit: the edit waits for its user then.
+    // Called after a sign-out too. It finds no such edit then, which stays until its user returns.
     await note('removal', () => draftEdits.ackUploaded(queued))
     if (user.over.aborted) return
     const persona = readPersona(answer)
-    // Without one, no refresh either: it would begin the uploads anew.
-    if (hasContent(persona)) await keepAnsweredPersona(context, user, persona, corrections)
+    // Without a persona in the answer there is no refresh either, because that would start the uploads again.
+    if (hasContent(persona)) await storeReturnedPersona(context, user, persona, corrections)
     logVerdict(persona.draftEditLearn)
     await showLearningToast(context, user, persona.draftEditLearn)
     trackEvent('emailbrain_ai_draft_edit_uploaded', { mode: evidence.mode })
   }
 
-  /** A server that does not learn yet, and a session that is over, are no fault of the edit. */
-  const notUploaded = async (user: BrainUser, queued: AiDraftEditEvidence, error: unknown): Promise<void> => {
+  /**
+   * Handles a failed upload. A server that does not support learning yet, and a session that is over, do not count
+   * against the edit.
+   */
+  const handleFailedUpload = async (
+    user: BrainUser,
+    queued: AiDraftEditEvidence,
+    error: unknown,
+  ): Promise<void> => {
     if (user.over.aborted) return
     const status = error instanceof VURaziError ? error.status : undefined
     if (status === 401 || NOT_DEPLOYED_STATUSES.includes(status)) {
@@ -94,7 +101,7 @@ export const draftLearningOperations = (context: BrainContext) => {
   events.on('refreshed', user => void uploadPending(user))
 
   return {
-    /** Never fails: the message has been sent by now. */
+    /** Never fails, because the message was already sent. */
     async recordAiDraftEdit(edit: AiDraftEdit): Promise<void> {
       const user = context.user()
       if (!user) {
@@ -120,7 +127,7 @@ export const draftLearningOperations = (context: BrainContext) => {
       try {
         await draftEdits.enqueue(evidence)
       } catch (error) {
-        // It is not sent either: a failed upload would leave nothing to send again.
+        // An edit that is not stored is not sent either: after a failed upload there would be nothing to send again.
         log.warn('recordAiDraftEdit not stored', { err: error })
         return
       }
@@ -142,7 +149,7 @@ const readEvidence = (edit: WireRecord): AiDraftEditEvidence => ({
   firstRecipientName: textOf(edit.firstRecipientName),
 })
 
-/** The server knows no others. An edit that an older version has stored can hold one. */
+/** The server knows only these modes, and an edit from an older version can contain another one. */
 const wireMode = (mode: string) => composerModeToWire(mode) ?? 'compose'
 
 const countOf = (value: unknown): number => Math.max(wholeNumber(value) ?? 0, 0)

@@ -1,4 +1,4 @@
-// Tells the user what the assistant has learned from an edited draft: seldom, and not at all if they do not want it.
+// Tells the user what the assistant has learned from an edited draft: rarely, and not at all if they do not want it.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -8,7 +8,7 @@ import type { BrainContext, BrainUser } from './context.ts'
 const log = taggedLog('[EmailBrain]')
 
 export const learningToastOperations = ({ requireUser }: BrainContext) => ({
-  /** Holds at once, whether the server stores it or not. */
+  /** Applies at once, whether the server stores it or not. */
   async setLearningToastSilenced({ silenced }: Readonly<{ silenced: boolean }>): Promise<void> {
     const user = requireUser()
     user.areToastsSilenced = silenced
@@ -20,10 +20,10 @@ export const learningToastOperations = ({ requireUser }: BrainContext) => ({
   },
 })
 
-/** Never fails: until the server says otherwise, the user is told. */
+/** Never fails: until the server says otherwise, the messages are shown. */
 export const loadToastPreference = async (user: BrainUser): Promise<void> => {
   const silenced = await user.api.getLearningToastSilenced()
-  // What the user has chosen meanwhile is newer.
+  // The user's own choice in the meantime is newer.
   user.areToastsSilenced ??= silenced
 }
 
@@ -33,7 +33,7 @@ export const showLearningToast = async (
   verdict: EmailBrainDraftEditLearn | null,
 ): Promise<void> => {
   if (!verdict?.learned) return
-  // After a start without a network.
+  // Unknown after a start without a network.
   if (user.areToastsSilenced === null) await loadToastPreference(user)
   if (user.over.aborted) return
   const { summaryMd: summary, whatChanged, sectionUpdatesApplied } = verdict

@@ -1,4 +1,4 @@
-// Reads what the server says of the persona. A value of the wrong kind takes its default, so no answer is refused.
+// Reads the server's record of the persona. A value of the wrong type becomes its default, so no answer is refused.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -34,10 +34,10 @@ export const readPersona = (answer: WireRecord): PersonaEnvelope => {
   }
 }
 
-/** False for an answer that tells only how a request has ended, and for a user of whom nothing is known yet. */
+/** False for an answer that only reports the end of a request, and for a user about whom nothing is known yet. */
 export const hasContent = ({ profile, bodyMd }: PersonaEnvelope): boolean => profile !== null || bodyMd !== ''
 
-/** What shows in place of a persona that could not be read. */
+/** The record that is shown when the persona could not be read. */
 export const failedPersona = (error: unknown): PersonaEnvelope => {
   const httpStatus = error instanceof VURaziError ? error.status : undefined
   const status = httpStatus === 401 ? 'not_logged_in' : httpStatus === 403 ? 'forbidden' : 'http_error'

@@ -4,7 +4,7 @@ import type { PersonaEnvelope } from '#shared/types/email-brain.ts'
 
 export type EmailBrainCacheSnapshot = Readonly<{
   persona: PersonaEnvelope | null
-  /** Milliseconds since 1970. A change that was made on this device keeps the earlier time. */
+  /** Milliseconds since the epoch. A change on this device does not update it. */
   fetchedAt: number | null
 }>
 
@@ -12,7 +12,10 @@ const CACHE_DIR = 'email-brain'
 const CACHE_SCHEMA = 1
 const NOTHING_CACHED: EmailBrainCacheSnapshot = { persona: null, fetchedAt: null }
 
-/** What the assistant has learned of the user, as it was last seen: so the page about it paints before any answer. */
+/**
+ * Stores the last known persona, which is what the assistant has learned about the user. So its page can be shown
+ * before the server answers.
+ */
 export class EmailBrainCache extends UserCache {
   constructor(userDataPath: string) {
     super({ userDataPath, folder: CACHE_DIR, schema: CACHE_SCHEMA, tag: '[EmailBrainCache]' })
@@ -21,7 +24,7 @@ export class EmailBrainCache extends UserCache {
   async read(): Promise<EmailBrainCacheSnapshot> {
     const { persona, fetchedAt } = await this.readContent()
     if (!isRecord(persona) || typeof fetchedAt !== 'number') return NOTHING_CACHED
-    // Only `write` makes such a file.
+    // Only `write` creates such a file.
     return { persona: persona as PersonaEnvelope, fetchedAt }
   }
 

@@ -1,7 +1,4 @@
-/**
- * Lets something happen at most once in a window of time. Asking does not count: whoever acts on the permission records
- * it.
- */
+/** Allows something once within a period of time. `allow` does not count as an event: the caller records it. */
 export class RateLimiter2 {
   readonly #windowMs: number
   readonly #now: () => number

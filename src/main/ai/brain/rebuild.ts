@@ -20,7 +20,7 @@ export const rebuildOperations = ({ user: signedInUser, events, timing, refreshA
     events.emit('rebuildState', state)
   }
 
-  /** Answers the phase after the last poll, whatever that is. */
+  /** Returns the phase after the last poll, whatever that is. */
   const waitForPersona = async (user: BrainUser): Promise<BrainRebuildPhase> => {
     const { api, over } = user
     let answer = await api.rebuildPersona()
@@ -29,7 +29,7 @@ export const rebuildOperations = ({ user: signedInUser, events, timing, refreshA
       show(user, { rebuilding: true, phase: 'rebuilding', percent: percentOf(answer), error: null })
       await pause(timing.rebuildPollMs, undefined, { signal: over, ref: false })
       answer = await api.postColdStart().catch(error => {
-        // The server goes on learning while nobody hears of it.
+        // The server goes on learning while it cannot be reached.
         if (!isTransientError(error)) throw error
         return answer
       })
@@ -43,7 +43,7 @@ export const rebuildOperations = ({ user: signedInUser, events, timing, refreshA
     trackEvent('emailbrain_rebuild_started')
     try {
       const ending = endingOf(await waitForPersona(user))
-      // The new persona is there before the progress goes away.
+      // The new persona is shown before the progress disappears.
       if (!user.over.aborted) await refreshAnew(user)
       user.over.throwIfAborted()
       trackEvent('emailbrain_rebuild_finished', { phase: ending.phase, duration_ms: durationMs() })
@@ -58,7 +58,7 @@ export const rebuildOperations = ({ user: signedInUser, events, timing, refreshA
   }
 
   return {
-    /** Has the server learn everything anew from the user's mail, which takes minutes. Never fails. */
+    /** Makes the server learn everything again from the user's mail, which takes minutes. Never fails. */
     async rebuild(): Promise<void> {
       const user = signedInUser()
       if (!user || user.rebuild?.rebuilding) return
@@ -78,7 +78,7 @@ const endingOf = (phase: BrainRebuildPhase): Ending => {
 const phaseOf = (answer: WireRecord): BrainRebuildPhase =>
   wordOf(ENDINGS, recordOf(answer.persona).state) ?? 'rebuilding'
 
-/** The mean of the mailboxes that name one. */
+/** Returns the average progress of the accounts that have one. */
 const percentOf = (answer: WireRecord): number | null => {
   const percents = wireList(recordOf(answer.backfill).per_account)
     .map(account => recordOf(recordOf(account).progress).percent)

@@ -15,7 +15,7 @@ const log = taggedLog('[EmailBrain]')
 export const refreshOperations = (context: BrainContext) => {
   const { events, cache, changePersona } = context
 
-  /** Never fails. While one runs, another one is not begun. */
+  /** Never fails. Does nothing while another refresh runs. */
   const refresh = async (source: Source): Promise<void> => {
     const user = context.user()
     if (!user || user.isRefreshing) return
@@ -31,7 +31,7 @@ export const refreshOperations = (context: BrainContext) => {
     void refresh('open')
   }
 
-  /** Answers why the persona that shows could not be renewed. */
+  /** Returns why the persona could not be refreshed, or null. */
   const fetchPersona = async (user: BrainUser, source: Source): Promise<string | null> => {
     const startMs = performance.now()
     const { corrections } = user
@@ -47,7 +47,7 @@ export const refreshOperations = (context: BrainContext) => {
     )
     if (user.over.aborted) return null
     if (!isStored) {
-      // The answer is older than what the user has corrected meanwhile. What else is new in it is read again.
+      // The answer is older than the user's latest correction, so everything is read again.
       user.needsRefresh = true
       return null
     }
@@ -60,7 +60,7 @@ export const refreshOperations = (context: BrainContext) => {
     return null
   }
 
-  /** Where nothing is cached, the persona itself says what is wrong. */
+  /** If nothing is stored, a persona with the error is stored and shown. */
   const keepCached = async (
     user: BrainUser,
     source: Source,

@@ -1,5 +1,5 @@
-// What the assistant has learned about the user: kept on the device, brought up to date with the server, corrected by the
-// user, and taught by what they make of its drafts.
+// Manages what the assistant has learned about the user: stored on the device, refreshed from the server, corrected by
+// the user, and improved by what they change in its drafts.
 
 import { EventEmitter } from 'node:events'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
@@ -46,7 +46,7 @@ const createOperations = joinOperations({
   skillOperations,
 })
 
-/** One for the life of the process. It serves whoever is signed in. */
+/** Creates the only instance of the process. It serves the signed-in user. */
 export const createEmailBrainService = ({ auth, environment, userDataPath, timing: given }: Options) => {
   const timing = { ...TIMING, ...given }
   const events = new EventEmitter<BrainEvents>()

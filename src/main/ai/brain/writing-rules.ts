@@ -1,14 +1,14 @@
-// The rules by which the assistant writes in the user's name. Each answer of the server holds the whole persona, so one
-// change is sent after the other: an early answer that arrives late would undo a later change.
+// Manages the rules by which the assistant writes in the user's name. Each answer of the server contains the whole
+// persona, so changes are sent one after the other: an early answer that arrives late would undo a later change.
 
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import { recordOf, type WireRecord, wireList } from '#shared/read-fields.ts'
 import type { PersonaEnvelope, WritingRuleChange } from '#shared/types/email-brain.ts'
-import { keepAnsweredPersona } from './answered-persona.ts'
+import { storeReturnedPersona } from './answered-persona.ts'
 import { isAnswerLost } from './api-errors.ts'
 import type { BrainContext, BrainUser } from './context.ts'
-import { forgetPersonaItem, orReadAnew } from './corrections.ts'
+import { forgetPersonaItem, requestOrRefresh } from './corrections.ts'
 import { readPersona } from './persona-answer.ts'
 
 const WRITING_RULES_SECTION = 'how-you-write'
@@ -33,7 +33,7 @@ export const writingRuleOperations = (context: BrainContext) => {
     const { corrections } = user
     const answer = await request
     if (user.over.aborted) return
-    await keepAnsweredPersona(context, user, readPersona(answer), corrections)
+    await storeReturnedPersona(context, user, readPersona(answer), corrections)
     report()
   }
 
@@ -44,10 +44,10 @@ export const writingRuleOperations = (context: BrainContext) => {
           trackEvent('emailbrain_writing_rule_added', { text_length: text.length }),
         ),
       ),
-    /** The server refuses another text for a rule that the assistant has found by itself. */
+    /** The server does not change the text of a rule that the assistant has found by itself. */
     setWritingRule: (change: WritingRuleChange) =>
       inTurn(user =>
-        keepAnswer(user, orReadAnew(context, user, user.api.setWritingRule(change)), () =>
+        keepAnswer(user, requestOrRefresh(context, user, user.api.setWritingRule(change)), () =>
           trackEvent('emailbrain_writing_rule_updated', {
             text_updated: change.text !== undefined,
             enabled_updated: change.enabled !== undefined,
@@ -59,7 +59,10 @@ export const writingRuleOperations = (context: BrainContext) => {
   }
 }
 
-/** Whoever hears of a failure adds the rule again. So when the answer was lost, the persona tells whether it is there. */
+/**
+ * Adds a rule. If the answer was lost, the persona shows whether the rule is there, because after a failure the user
+ * would add it again.
+ */
 const addOnce = async ({ cache }: BrainContext, { api }: BrainUser, text: string): Promise<WireRecord> => {
   const { persona: before } = await cache.read()
   try {

@@ -1,4 +1,4 @@
-// Makes cards of the sorted mail.
+// Turns the sorted mail into cards.
 
 import { t } from '#main/foundation/translations.ts'
 import { htmlToText } from '#main/mail-api/direct/mime/decode-message.ts'
@@ -25,7 +25,7 @@ const SECTIONS: readonly (readonly [SectionId, emoji: string, ItemList])[] = [
   ['cleanup', '🧹', 'cleanup'],
 ]
 
-/** The user has dealt with these already. */
+/** Items that the user has already dealt with. */
 const TERMINAL_STATES: readonly string[] = ['replied', 'archived', 'unsubscribed', 'dismissed']
 
 const ACTION_SECONDS: Readonly<Record<Action, number>> = {
@@ -66,7 +66,7 @@ export const adaptTriageResponse = async (triage: TriageResponse): Promise<CardH
   }
 }
 
-/** The beginning of a text, as lists show it. */
+/** Returns the beginning of a text, as lists show it. */
 export const snippetOf = (text: string): string => cutText(text, SNIPPET_LENGTH)
 
 const toCard = async (section: SectionId, item: TriageItem): Promise<CardHomeCard | undefined> => {
@@ -108,7 +108,7 @@ const actionOf = (section: SectionId, { actionType }: TriageItem): Action => {
   }
 }
 
-/** A message inherits from its item what it does not say itself. */
+/** Returns the messages of an item. Details that a message lacks are taken from the item. */
 const emailsOf = (item: TriageItem): readonly CardHomeEmail[] => {
   if (item.emails.length > 0) return item.emails.flatMap(email => toEmail(email, item))
   return toEmail({ ...item, ...NO_DETAILS }, item)

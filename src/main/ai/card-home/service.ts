@@ -1,4 +1,5 @@
-// The day's mail, sorted by the server: as cards to go through, and what the user did with each goes back there.
+// Shows the day's mail, as the server has sorted it, as cards to go through. What the user does with each is reported
+// to the server.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -19,10 +20,10 @@ import type {
 import { adaptTriageResponse, snippetOf } from './adapt-triage.ts'
 import { parseTriageResponse } from './triage-answer.ts'
 
-/** The failure of every operation on cards. */
+/** The error of every operation on cards. */
 export class DaziruzadUvuRuzuz extends Error {
   override readonly name = 'DaziruzadUvuRuzuz'
-  /** That of HTTP or of the server's envelope; -1 where there is none. */
+  /** The status of HTTP or of the server's envelope. -1 when there is none. */
   readonly status: number
   readonly code?: string
 
@@ -37,7 +38,10 @@ const PATH = '/api/inbox-brain/triage'
 const HOURS = 24
 const TAG = '[CardHome]'
 
-/** What the server calls it. An answer that is only being written is no end of a card yet. */
+/**
+ * The server's names for what the user did. "ai_generate" is missing, because a reply that is only being written does
+ * not finish a card.
+ */
 const DISPOSITIONS: ReadonlyMap<string, string> = new Map([
   ['send', 'replied'],
   ['archive', 'archived'],
@@ -98,7 +102,7 @@ export class RemoteCardHomeService {
     log.info(`${TAG} complete`, { cardId, action, sectionId })
   }
 
-  /** Asks nobody: the texts came with the summary. */
+  /** Sends no request, because the texts came with the summary. */
   async aiGenerate({ cardId, choiceId }: CardAiGenerateRequest): Promise<Readonly<{ draft: CardHomeDraft }>> {
     const card = this.#summary?.sections.flatMap(({ cards }) => cards).find(({ id }) => id === cardId)
     if (!card) throw new DaziruzadUvuRuzuz(`Unknown card id: ${cardId}`, 404, 'card_not_found')
@@ -148,7 +152,7 @@ export class RemoteCardHomeService {
   }
 }
 
-/** The first of its messages that somebody else has sent. */
+/** Returns the first message that somebody else has sent. */
 const answeredEmailOf = ({ emails }: CardHomeCard) =>
   emails.find(({ from, accountEmail }) => from.email && !sameEmail(from.email, accountEmail))
 

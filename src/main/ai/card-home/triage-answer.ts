@@ -1,4 +1,5 @@
-// Reads how the server has sorted the day's mail. Every field may be missing or of another kind, and counts as not sent then.
+// Reads how the server has sorted the day's mail. A field of the wrong type counts as missing, and every field may be
+// missing.
 
 import { isRecord } from '#shared/outside-values.ts'
 import {
@@ -35,7 +36,7 @@ export const parseTriageResponse = (answer: WireRecord) => ({
   terminalHidden: wireNumber(answer.terminal_hidden),
 })
 
-/** An address, or a record that holds one. */
+/** Whether an entry is an address, or a record that contains one. */
 const isAccount = (entry: unknown): boolean =>
   wireText(isRecord(entry) ? firstOf(entry, 'account', 'email', 'account_email') : entry).trim() !== ''
 
@@ -50,7 +51,7 @@ const parseItem = (item: WireRecord) => {
   return {
     ...parsePlace(item),
     id: wireText(item.id),
-    /** Newer servers list the messages; older ones describe the only one in the item itself. */
+    /** Newer servers list the messages. Older ones describe the only message in the item itself. */
     emails: recordsIn(item.emails)
       .map(parseEmail)
       .filter(({ emailId }) => emailId),
@@ -66,7 +67,7 @@ const parseItem = (item: WireRecord) => {
     unsubscribe: omitUndefined({
       method: filledText(unsubscribe.method),
       url: filledText(unsubscribe.url),
-      // Some servers send a flag or a number here.
+      // Some servers send a boolean or a number here.
       capability: capability === undefined || capability === null ? undefined : String(capability),
     }),
   }
@@ -89,7 +90,7 @@ const parseEmail = (email: WireRecord) => ({
   })),
 })
 
-/** What items and their messages both say. */
+/** The fields that items and their messages share. */
 const parsePlace = (record: WireRecord) => ({
   messageId: filledText(record.message_id),
   threadId: filledText(record.thread_id),

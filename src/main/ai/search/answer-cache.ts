@@ -1,6 +1,6 @@
 type Limits = Readonly<{ maximumEntries: number; lifetimeMs: number; now: () => number }>
 
-/** Answers that were paid for, by the question. They belong to one user, so sign-out clears them. */
+/** Keeps answers that have cost money, by their question. They belong to one user and are cleared at sign-out. */
 export class AnswerCache<Answer> {
   readonly #limits: Limits
   readonly #entries = new Map<string, Readonly<{ storedAt: number; answer: Answer }>>()
@@ -15,7 +15,7 @@ export class AnswerCache<Answer> {
     return entry && now() - entry.storedAt < lifetimeMs ? entry.answer : undefined
   }
 
-  /** In a full cache it takes the place of the oldest entry, even where it renews another one. */
+  /** In a full cache the oldest entry is removed first, even if this replaces another one. */
   set(question: string, answer: Answer): void {
     const [oldest] = this.#entries.keys()
     if (oldest !== undefined && this.#entries.size >= this.#limits.maximumEntries)

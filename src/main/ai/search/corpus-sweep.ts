@@ -1,5 +1,5 @@
-// Looks through the newest stored mail for messages that are meant, though they share no word with the search. Many
-// requests run side by side, and whoever waits hears after each of them what was found so far.
+// Searches the newest stored mail for messages that match in meaning, though they share no word with the search.
+// Several requests run at the same time, and the caller gets the results so far after each of them.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { CorpusScope } from '#main/mail/mailbox/accounts/small-reads.ts'
@@ -21,18 +21,18 @@ const ZARA_SWEEP_CACHE_TTL_MS = 5 * 60_000
 const ZARA_SWEEP_CACHE_MAX_QUERIES = 20
 const HOUR_MS = 3_600_000
 
-/** Which part of the mail is looked through. */
+/** The part of the mail that is searched. */
 export type SweepScope = NonNullable<CorpusScope>
 
 export type Sweep = Readonly<{
   query: string
-  /** Newest first. */
+  /** The newest first. */
   rows: readonly CorpusRow[]
-  /** What the user sees already. */
+  /** Messages that the user sees already. */
   excludeIds?: ReadonlySet<string>
-  /** Tells apart sweeps of other rows. */
+  /** Distinguishes searches in different parts of the mail. */
   scopeKey?: string
-  /** Gets all that was found so far. It must not fail. */
+  /** Called with all results so far. Must not throw. */
   onProgress?: (findings: SweepFindings) => void
 }>
 
@@ -40,7 +40,7 @@ type SweepOptions = BackendAccess &
   Readonly<{
     shardSize?: number
     concurrency?: number
-    /** No request begins after this time. */
+    /** No request starts after this time. */
     deadlineMs?: number
     fetchAnswers?: FetchAnswers
     now?: () => number
@@ -67,7 +67,7 @@ export class ZaraCorpusSweep {
   readonly #fetchAnswers: FetchAnswers
   readonly #now: () => number
   readonly #cache: AnswerCache<SweepFindings>
-  /** Raised when the user's finds are forgotten, which ends every sweep that runs. */
+  /** Increases when the user's results are cleared, which ends all running searches. */
   #generation = 0
 
   constructor(options: SweepOptions) {
@@ -101,7 +101,7 @@ export class ZaraCorpusSweep {
     return findings
   }
 
-  /** At every sign-out: the finds are the user's mail. */
+  /** Called at every sign-out, because the results contain the user's mail. */
   clearCache(): void {
     this.#generation += 1
     this.#cache.clear()
@@ -156,7 +156,7 @@ export class ZaraCorpusSweep {
   }
 }
 
-/** What the user has deleted or read since shows as it is now. */
+/** Updates results from the current rows: the user may have deleted or read a message since. */
 const renewHits = (hits: readonly SweepHit[], rows: readonly CorpusRow[]): readonly SweepHit[] => {
   const rowOf = new Map(rows.map(row => [row.id, row]))
   return hits.flatMap(hit => {
@@ -196,7 +196,10 @@ const outlineOf = ({
   inputTokens,
 }: SweepReport): LogFacts => ({ shards, failed: shardsFailed, judged, hits, elapsedMs, inputTokens })
 
-/** "The last seven days" begin at another moment with each search. Within an hour they count as the same. */
+/**
+ * Returns a key for a part of the mail. "The last seven days" begin at another moment with each search, so times within
+ * the same hour count as equal.
+ */
 export const sweepScopeKey = ({ accountId, folderId, filters = {} }: SweepScope): string =>
   JSON.stringify({
     a: accountId ?? '',

@@ -1,4 +1,4 @@
-// How the answers of the judging service are read. What cannot be read counts as not answered.
+// Reads the answers of the judging service. Parts that cannot be read count as missing.
 
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
 import { finiteNumber, textOrNull, wireNumber, wordOf } from '#shared/read-fields.ts'
@@ -14,7 +14,7 @@ export type JudgeOutcome = Readonly<{
   model: string | null
   intent: SearchIntent | null
   intentConfidence: number | null
-  /** In the order of the candidates. Not every one of them has a verdict. */
+  /** The verdicts in the order of the candidates. Some candidates may have none. */
   verdicts: readonly SemanticVerdict[]
 }>
 
@@ -27,7 +27,7 @@ type Verdict = Omit<SemanticVerdict, 'emailId'>
 type RuleMatchVerdict = Readonly<{ choice: SearchRelevance; matchProbability: number; confidence: number }>
 type Scores = Readonly<Record<SearchRelevance, number>>
 
-/** Where an answer carries no probabilities. */
+/** The scores for answers without probabilities. */
 const CHOICE_FALLBACK_SCORE: Scores = { exact: 0.95, related: 0.6, unrelated: 0.05 }
 const RULE_MATCH_FALLBACK_SCORE: Scores = { exact: 1, related: 0.6, unrelated: 0 }
 

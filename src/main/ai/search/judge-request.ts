@@ -1,4 +1,5 @@
-// What the judging service is asked: which messages somebody means. Of each message it sees sender, subject and preview.
+// Builds the requests to the judging service, which finds the messages that somebody means. The service gets the
+// sender, the subject and the preview of each message.
 
 import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { extractJsonBody } from '#main/session/json-answer.ts'
@@ -67,7 +68,7 @@ export const buildJudgeRequest = (query: string, candidates: readonly JudgedEmai
   },
 })
 
-/** The context says what else the rule's author has told. */
+/** `context` is what else the author of the rule has written. */
 export const buildRuleMatchRequest = (
   condition: string,
   candidates: readonly JudgedEmail[],
@@ -120,7 +121,10 @@ const askOfEach = (
     ]),
   )
 
-/** Once: whoever searches does not wait for a second try. An answer that is no record counts as empty. */
+/**
+ * Sends the request once, because nobody should wait for a retry while searching. An answer that is not a record counts
+ * as empty.
+ */
 export const postJudgeRequest = async (
   access: BackendAccess,
   request: JudgeRequest,

@@ -1,5 +1,5 @@
-// Asks the judging service which of the found messages somebody means. It never fails: a search without a judgement shows
-// what the words have found, in its usual order.
+// Asks the judging service which of the found messages somebody means. Never fails: without its answer, a search shows
+// the results of the words in their usual order.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
@@ -38,7 +38,7 @@ const log = getLogger('main')
 export class ZaraSearchJudge {
   readonly #fetchAnswers: FetchAnswers
   readonly #cache: AnswerCache<JudgeOutcome>
-  /** Raised when the user's answers are forgotten: what was asked before is not stored after that. */
+  /** Increases when the user's answers are cleared. Answers to earlier requests are not stored then. */
   #generation = 0
 
   constructor({ now = Date.now, fetchAnswers, ...access }: JudgeOptions) {
@@ -73,7 +73,7 @@ export class ZaraSearchJudge {
     }
   }
 
-  /** Which of the messages the condition of a rule describes. */
+  /** Finds the messages that match the condition of a rule. */
   async judgeRuleMatch(
     condition: string,
     candidates: readonly JudgeCandidate[],
@@ -93,7 +93,7 @@ export class ZaraSearchJudge {
     }
   }
 
-  /** At every sign-out: the verdicts name the user's mail. */
+  /** Called at every sign-out, because the answers refer to the user's mail. */
   clearCache(): void {
     this.#generation += 1
     this.#cache.clear()

@@ -1,10 +1,10 @@
 import type { JudgeOutcome } from './judge-answer.ts'
 
-/** Between related and unrelated mail. */
+/** The score of a message without a verdict, between related and unrelated mail. */
 const ZARA_NEUTRAL_SCORE = 0.5
 const ATTACHMENT_BONUS = 0.05
 
-/** A wrong judgement must not empty the page. */
+/** Limits how much is removed, because a wrong judgement must not empty the page. */
 const ZARA_MAX_DROP_RATIO = 0.3
 const ZARA_DROP_MIN_CONFIDENCE = 0.8
 const ZARA_DROP_MAX_KEEP_PROBABILITY = 0.15
@@ -13,14 +13,14 @@ type FoundEmail = Readonly<{ id: string; hasAttachments?: boolean }>
 
 export type RerankResult<Email> = Readonly<{
   emails: readonly Email[]
-  /** False where there was no verdict to go by. */
+  /** False when there was no verdict. */
   applied: boolean
   dropped: number
-  /** The surest first. */
+  /** The removed messages, the most certain first. */
   prunedIds: readonly string[]
 }>
 
-/** What is most likely meant comes first, and a few that are surely not meant go. */
+/** Puts the likeliest results first, and removes a few that are certainly not meant. */
 export const applyZaraRerank = <Email extends FoundEmail>(
   page: readonly Email[],
   outcome: JudgeOutcome | null,

@@ -1,4 +1,4 @@
-// One sweep's mail, cut into shards, and what their answers find.
+// Divides the mail of one search into parts, and reads the results of each.
 
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import { compareTexts } from '#shared/text/compare.ts'
@@ -24,7 +24,7 @@ const ZARA_SWEEP_PREVIEW_CHARS = 160
 const ZARA_SWEEP_MIN_KEEP_PROBABILITY = 0.6
 const ZARA_SWEEP_MAX_HITS = 50
 
-/** Neighbours in the corpus. Its index counts from 0. */
+/** A part of the mail that is sent in one request. `index` counts from 0. */
 export type SweepShard = Readonly<{ index: number; rows: readonly CorpusRow[] }>
 
 export const shardCorpus = (
@@ -63,7 +63,7 @@ export const parseSweepShard = ({ rows }: SweepShard, payload: unknown): readonl
   })
 }
 
-/** The likeliest first. */
+/** Merges the results, the likeliest first. */
 export const mergeSweepHits = (
   hits: readonly SweepHit[],
   excludeIds: ReadonlySet<string> = new Set(),

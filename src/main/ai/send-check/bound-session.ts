@@ -1,4 +1,5 @@
-// Mail and rules go out under the session with which an operation began, and never under that of the next user.
+// Binds requests to the session with which an operation began, so that mail and rules are never sent under that of the
+// next user.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { BackendAccess } from '#main/session/backend-request.ts'
@@ -6,7 +7,7 @@ import { keepSession } from '#main/session/hold-session.ts'
 
 type Question = Readonly<{
   method: 'GET' | 'POST' | 'PUT'
-  /** Below that of the send check. */
+  /** The path below that of the send check. */
   path?: string
   body?: object
   timeoutMs: number
@@ -18,11 +19,11 @@ const SEND_CHECK_PATH = '/api/vu-zodar/send-check'
 export type BoundSession = Readonly<{
   /** Whether the request was cancelled, or its user has signed out. */
   isOver: (signal?: AbortSignal) => boolean
-  /** Fails as cancelled when nobody waits for the answer any more, whatever that is. */
+  /** Throws when nobody waits for the answer any more, whatever it is. */
   ask: (question: Question) => Promise<VURaziClient>
 }>
 
-/** Nothing when nobody is signed in. */
+/** Undefined when nobody is signed in. */
 export const bindSession = ({ auth, environment }: BackendAccess): BoundSession | undefined => {
   const sessionId = auth.getSessionId()
   if (!sessionId) return undefined
@@ -48,7 +49,7 @@ export const bindSession = ({ auth, environment }: BackendAccess): BoundSession 
 
 export const cancelled = (): Error => new Error('send_check_cancelled')
 
-/** For operations whose failures are plain texts. */
+/** For operations that report failures as plain texts. */
 export const requireSession = (backend: BackendAccess): BoundSession => {
   const session = bindSession(backend)
   if (!session) throw new Error('not_authenticated')

@@ -20,7 +20,7 @@ export const delay: Delay = async (ms, signal) => {
   }
 }
 
-/** Asks a busy server once more. */
+/** Repeats the request once if the server is busy. */
 export const reviewMessage = async (
   session: BoundSession,
   message: SendCheckInput & Readonly<{ model: string }>,

@@ -29,7 +29,7 @@ export const loadRules = async (backend: BackendAccess): Promise<SendCheckRuleCa
     await requireSession(backend).ask({ method: 'GET', path: '/rules', timeoutMs: RULES_TIMEOUT_MS }),
   )
 
-/** Answers the rules as stored, with their new revision. */
+/** Returns the rules as stored, with their new revision. */
 export const storeRules = async (
   backend: BackendAccess,
   settings: SendCheckRuleSettings,
@@ -40,7 +40,7 @@ export const storeRules = async (
   )
 }
 
-/** Asks one question about one message. */
+/** Tests one rule on one message. */
 export const previewRule = async (
   backend: BackendAccess,
   requests: RunningRequests,

@@ -1,11 +1,11 @@
 const MAX_RUNNING = 4
 const LONGEST_ID = 100
 
-/** The requests that a window can cancel, by the ids that it has made up. */
+/** The running requests that a window can cancel, by the ids that it has chosen. */
 export class RunningRequests {
   readonly #running = new Map<string, AbortController>()
 
-  /** Whether a request may begin under this id. */
+  /** Whether a request may start with this id. */
   accepts(requestId: unknown): boolean {
     return (
       typeof requestId === 'string' &&
@@ -22,7 +22,7 @@ export class RunningRequests {
     try {
       return await work(request.signal)
     } finally {
-      // After a cancel the id may already name the next request.
+      // After a cancel, the id may already belong to the next request.
       if (this.#running.get(requestId) === request) this.#running.delete(requestId)
     }
   }

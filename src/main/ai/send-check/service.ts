@@ -16,7 +16,7 @@ import { loadRules, previewRule, storeRules } from './rules.ts'
 import { RunningRequests } from './running-requests.ts'
 import { simulate } from './simulation.ts'
 
-/** Has a message reviewed before it is sent, and keeps the user's rules for that. */
+/** Checks a message before it is sent, and manages the user's rules for that. */
 export class SendCheckService {
   readonly #backend: BackendAccess
   readonly #wait: Delay
@@ -37,7 +37,7 @@ export class SendCheckService {
     )
   }
 
-  /** Of a review, a preview or a simulation. */
+  /** Cancels a review, a preview or a simulation. */
   cancel(requestId: string): void {
     this.#requests.cancel(requestId)
   }

@@ -11,7 +11,7 @@ import { requireSession } from './bound-session.ts'
 import type { RunningRequests } from './running-requests.ts'
 
 const TIMEOUT_MS = 25_000
-/** The server reads a page of sent mail first. */
+/** Takes long, because the server first reads a page of sent mail. */
 const PREPARE_TIMEOUT_MS = 180_000
 
 export const simulate = async (

@@ -1,4 +1,4 @@
-// Moves the mail that the user has left ticked, one destination after the other.
+// Moves the mail that the user has left selected, one destination after the other.
 
 import type {
   TidyApplyRequest,
@@ -16,7 +16,7 @@ import { moveTidied, type StoredTidyPlan, type TidyMoving } from './stored-plan.
 type Work = Readonly<{ destination: TidyDestination; emailIds: readonly string[] }>
 
 type Outcome = Readonly<{
-  /** The real one; empty when there is none. */
+  /** The id of the real folder. Empty when there is none. */
   folderId: string
   moved: number
   pending: number
@@ -85,7 +85,7 @@ export const applyTidyPlan = async (
   return { planId, moved, pending, failed, createdFolders, destinations }
 }
 
-/** Mail and destinations that are not the plan's are left out, and each message goes to one place only. */
+/** Leaves out mail and destinations that are not in the plan. Each message is moved to one destination only. */
 const listWork = (
   { destinationFolders = [], groups, unsure }: TidyPlan,
   selections: readonly TidySelection[],

@@ -14,7 +14,7 @@ export type Planning = TidyPlanRequest &
   Readonly<{
     planId: string
     account: Account
-    /** Mail that also lies in one of these is filed already. */
+    /** Mail that is also in one of these folders counts as filed. */
     filedFolderIds: readonly string[]
     listLocal: ListLocal
     backend: BackendAccess
@@ -24,7 +24,7 @@ export type Planning = TidyPlanRequest &
     pushProgress: (event: TidyProgressEvent) => void
   }>
 
-/** Only a plan with `destinationFolders` can be applied. Once it is cancelled, the answer is worth nothing. */
+/** Only a plan with `destinationFolders` can be applied. The result of a cancelled plan is to be ignored. */
 export const buildTidyPlan = async (planning: Planning): Promise<TidyPlan> => {
   const { planId, accountId, folderId, scope, requestId, destinations, rejectedNames } = planning
   const { account, backend, log, isCancelled } = planning

@@ -1,4 +1,4 @@
-// Asks the backend which of the destinations each message belongs to.
+// Asks the backend which destination each message belongs to.
 
 import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { extractJsonBody } from '#main/session/json-answer.ts'
@@ -38,8 +38,8 @@ type Classification = Readonly<{
 type Verdicts = readonly WireRecord[]
 
 /**
- * Fails with the first failure of a batch, unless it is cancelled: then the answer is worth nothing. `blocked`: the
- * backend sorts no mail for this user now.
+ * Throws the first failure of a batch, unless the request was cancelled: then the result is to be ignored. `blocked`
+ * means that the backend does not sort mail for this user at the moment.
  */
 export const classifyEmails = async (
   classification: Classification,
@@ -130,7 +130,7 @@ const buildCategories = (destinations: readonly TidyDestination[]) =>
       : `Mail the user files into their folder "${name}".`,
   }))
 
-/** Mail without a verdict that names a destination is unsure. */
+/** Groups the mail by destination. Mail without a verdict that names one is unsure. */
 export const groupVerdicts = (
   emails: readonly EmailRow[],
   destinations: readonly TidyDestination[],

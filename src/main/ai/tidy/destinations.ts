@@ -1,4 +1,4 @@
-// Where tidied mail may go: into the folders that the user has made, and into new ones that they name.
+// Finds the folders for tidied mail: the user's own, and new ones that they name.
 
 import { canonicalPlatform } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
@@ -9,10 +9,10 @@ import { listOf } from '#shared/outside-values.ts'
 import { stringsIn } from '#shared/read-fields.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 
-/** Stands in front of the number of a folder that does not exist yet. No provider's id begins so. */
+/** The beginning of the id of a folder that does not exist yet. No provider's ids begin like this. */
 const TIDY_NEW_FOLDER_PREFIX = 'tidy-new:'
 
-/** The assistant chooses among so many at most. */
+/** The greatest number of folders that the assistant can choose from. */
 const TIDY_MAX_CATEGORIES = 60
 
 export type PlannedDestinations = Readonly<{
@@ -24,7 +24,7 @@ type Tree = AccountFolders | null | undefined
 
 export const isNewFolderId = (id: string): boolean => id.startsWith(TIDY_NEW_FOLDER_PREFIX)
 
-/** In the order of the tree. Mail that lies in one of them is filed already. */
+/** Lists the possible folders in the order of the tree. Mail in one of them counts as filed. */
 export const allTidyDestinations = (tree: Tree, sourceFolderId: string): readonly Folder[] => {
   const byId = new Map<string, Folder>()
   for (const folder of [...listOf(tree?.primary), ...listOf(tree?.more)].flatMap(withOwnFoldersBelow))
@@ -39,14 +39,15 @@ export const normalizeFolderNames = (typed: unknown): readonly string[] => {
   return names.slice(0, TIDY_MAX_NEW_FOLDERS)
 }
 
-/** The folders that the user names come first: so many as the assistant can choose among, the last are left out. */
+/** Lists the folders that the user names first. The last ones are left out if there are too many. */
 export const planDestinations = (
   account: Pick<Account, 'folders' | 'platform'>,
   candidates: readonly Folder[],
   names: readonly string[],
 ): PlannedDestinations => {
   const existing = flattenAccountFolders(account.folders)
-  // The user and the assistant could not tell "Clients/2026" from "Taxes/2026" by the last name alone.
+  // Folders with the same name are shown with their paths: nobody could otherwise tell "Clients/2026" from
+  // "Taxes/2026".
   const namesakes = Map.groupBy(candidates, ({ name }) => comparable(name))
   const toDestination = (folder: Folder): TidyDestination => {
     const isAlone = namesakes.get(comparable(folder.name))?.length === 1
@@ -68,11 +69,14 @@ export const planDestinations = (
   }
 }
 
-/** Also by its IMAP path: a server that is asked to create "INBOX/Trash" would answer with the trash that it has. */
+/** Compares the IMAP path too: a server that is asked to create "INBOX/Trash" would return the existing trash. */
 export const findFolderByName = (folders: readonly Folder[], wanted: string): Folder | undefined =>
   folders.find(({ id, name }) => isSameName(name, wanted) || isSameName(id, wanted))
 
-/** An IMAP folder's id is its path, and tells also a parent that holds no mail and is not listed. */
+/**
+ * Returns the folder's path. Over IMAP that is its id, which also names parents that contain no mail and are not
+ * listed.
+ */
 const pathNameOf = (folder: Folder, account: Pick<Account, 'folders' | 'platform'>): string => {
   if (canonicalPlatform(account.platform) === 'imap') return folder.id
   const parent = flattenAccountFolders(account.folders).find(({ children }) =>
@@ -90,16 +94,19 @@ const takesTidiedMail = (folder: Folder, sourceFolderId: string): boolean =>
   folder.id !== sourceFolderId &&
   folder.name.trim() !== ''
 
-/** Over IMAP, Gmail keeps its own lists below this folder. They hold nearly all mail a second time. */
+/** Over IMAP, Gmail has its own lists below this folder. They contain nearly all mail a second time. */
 const isInternalFolder = ({ id }: Folder): boolean => /^\[(Gmail|Google Mail)\](\/|$)/i.test(id)
 
 const isSystemFolder = (folder: Folder): boolean => folder.type === 'system' || folderKeyOf(folder) !== null
 
-/** An IMAP server's trash may be known by its name alone: a new folder with such a name would become the trash. */
+/**
+ * Whether the name belongs to a system folder. An IMAP server may know its trash only by the name, so a new folder with
+ * that name would become the trash.
+ */
 const isReservedName = (name: string, { platform }: Pick<Account, 'platform'>): boolean =>
   folderKeyOfName(name) !== null || (canonicalPlatform(platform) === 'imap' && imapRoleOfName(name) !== null)
 
-/** An IMAP server would make a folder inside another one. */
+/** Whether an IMAP server would create a folder inside another one for this name. */
 const isPath = (name: string, account: Pick<Account, 'folders'>): boolean => {
   const delimiter = findFolderByKey(account, 'inbox')?.delimiter
   return delimiter !== undefined && name.includes(delimiter)

@@ -4,7 +4,7 @@ import { listOf } from '#shared/outside-values.ts'
 import { allTidyDestinations, findFolderByName } from './destinations.ts'
 import type { StoredTidyPlan, TidyMoving } from './stored-plan.ts'
 
-/** No tidied mail may go to the folder that has this name. */
+/** Thrown when the folder with this name accepts no tidied mail. */
 export class ReservedFolderNameError extends Error {
   constructor(folderId: string) {
     super(`The name belongs to folder_id:${folderId}`)
@@ -12,7 +12,7 @@ export class ReservedFolderNameError extends Error {
   }
 }
 
-/** Makes a folder that the plan has only named, unless there is one of that name by now. */
+/** Creates a folder that is new in the plan, unless one with this name exists by now. */
 export const ensureFolder = async (
   { getAccount, canCreateFolder, createFolder, assertKept, log }: TidyMoving,
   stored: StoredTidyPlan,
@@ -26,7 +26,7 @@ export const ensureFolder = async (
   const { accountId, sourceFolderId } = stored.plan
   const account = getAccount(accountId)
   if (!account) throw new Error(`Unknown account ${accountId}`)
-  // An account list that the server has made before may lack what was just created.
+  // An older account list from the server may lack a folder that was just created.
   const missing = [...created.values()].filter(folder => !findFolderById(account, folder.id))
   const tree = { ...account.folders, more: [...listOf(account.folders?.more), ...missing] }
   const namesake = findFolderByName(flattenAccountFolders(tree), name)

@@ -1,13 +1,13 @@
-// How much mail each scope holds.
+// Counts the mail in each period that the user can choose.
 
 import { listTimeOf } from '#main/mail/mailbox/lists/local-window.ts'
 import { TIDY_SCOPES, type TidyScope, type TidyScopeCount } from '#shared/mail/tidy.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 
-/** One plan, and one count, look at so many messages at most. */
+/** The greatest number of messages in one plan or count. */
 export const TIDY_WINDOW_MAX = 1000
 
-/** Local midnight, in epoch milliseconds. A week begins on Monday. */
+/** Returns the beginning of a period in local time, in milliseconds since the epoch. A week begins on Monday. */
 export const tidyWindowStart = (scope: TidyScope, now: number): number => {
   const today = new Date(now)
   const [year, month, day] = [today.getFullYear(), today.getMonth(), today.getDate()]
@@ -23,11 +23,11 @@ export const tidyWindowStart = (scope: TidyScope, now: number): number => {
   }
 }
 
-/** Of all scopes: in the first days of January the week began in the year before. */
+/** Returns the earliest beginning of all periods: in the first days of January the week may have begun in December. */
 export const earliestWindowStart = (now: number): number =>
   Math.min(...TIDY_SCOPES.map(scope => tidyWindowStart(scope, now)))
 
-/** `isCapped`: the read has left older mail out, so a count that reached the limit may be too low. */
+/** `isCapped` means that older mail was left out, so a count that has reached the limit may be too low. */
 export const countByScope = (
   emails: readonly EmailRow[],
   isCapped: boolean,

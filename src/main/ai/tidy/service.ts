@@ -1,5 +1,5 @@
-// Files the loose mail of a folder into the user's own folders. A plan is made first, and nothing moves until the user
-// has it applied.
+// Files the loose mail of a folder into the user's own folders. First a plan is made, and nothing is moved until the
+// user applies it.
 
 import { randomUUID } from 'node:crypto'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -30,7 +30,7 @@ type Options = BackendAccess &
   Pick<TidyMoving, 'getAccount' | 'canCreateFolder' | 'createFolder' | 'moveBatch'> &
   Readonly<{ listLocal: ListLocal; onProgress: (event: TidyProgressEvent) => void }>
 
-/** A plan, with the end of the last change that was asked of it. */
+/** A plan, and the last change that was requested for it. */
 type KeptPlan = { readonly stored: StoredTidyPlan; lastChange: Promise<unknown> }
 
 const log = taggedLog('[OneClickTidy]')
@@ -43,7 +43,7 @@ class TidyGateError extends Error {
   }
 }
 
-/** The plan was given up. */
+/** Thrown when the plan was cancelled. */
 export class TidyCancelledError extends Error {
   constructor() {
     super('cancelled')
@@ -56,7 +56,7 @@ export class OneClickTidyService {
   readonly #moving: TidyMoving
   readonly #plans = new Map<string, KeptPlan>()
   readonly #cancelledRequests = new Set<string>()
-  /** Raised when the user's plans are forgotten, which ends those that are being made. */
+  /** Increases when the user's plans are cleared, which ends those that are being made. */
   #generation = 0
 
   constructor(options: Options) {
@@ -70,7 +70,7 @@ export class OneClickTidyService {
     }
   }
 
-  /** From the cache. */
+  /** Counts the mail on this device. */
   async counts({ accountId, folderId }: AccountFolder): Promise<TidyCounts> {
     await requireGate()
     const candidates = allTidyDestinations(this.#requireAccount(accountId).folders, folderId)
@@ -88,7 +88,7 @@ export class OneClickTidyService {
     return { counts, candidateFolderCount: candidates.length }
   }
 
-  /** Moves nothing. Fails with `TidyCancelledError` after `cancel` and `reset`. */
+  /** Makes a plan without moving anything. Throws `TidyCancelledError` after `cancel` and `reset`. */
   async plan(request: TidyPlanRequest): Promise<TidyPlan> {
     const { accountId, folderId, requestId } = request
     const generation = this.#generation
@@ -118,7 +118,7 @@ export class OneClickTidyService {
     }
   }
 
-  /** Safe with any id. What the backend is working on is not called back, but its answer is dropped. */
+  /** Does nothing for an unknown id. The backend is not told, but its answer is ignored. */
   cancel(requestId: string): void {
     this.#cancelledRequests.add(requestId)
   }
@@ -131,7 +131,7 @@ export class OneClickTidyService {
     return this.#change(planId, stored => undoTidyPlan(this.#moving, stored))
   }
 
-  /** At every sign-out: plans name the user's mail. */
+  /** Called at every sign-out, because plans refer to the user's mail. */
   reset(): void {
     this.#generation += 1
     this.#plans.clear()
@@ -167,7 +167,10 @@ export class OneClickTidyService {
     this.#plans.set(plan.planId, { stored, lastChange: Promise.resolve() })
   }
 
-  /** One after the other: an undo that is asked for twice would otherwise move everything twice. */
+  /**
+   * Runs the changes of a plan one after the other: an undo that is requested twice would otherwise move everything
+   * twice.
+   */
   async #change<Result>(planId: string, work: (stored: StoredTidyPlan) => Promise<Result>): Promise<Result> {
     await requireGate()
     const kept = this.#requirePlan(planId)

@@ -1,4 +1,4 @@
-// What the service keeps of a plan until the user signs out, and what moving its mail needs.
+// What the service keeps of a plan until the user signs out, and what is needed to move its mail.
 
 import type { AwaitedMoves } from '#main/mail/mailbox/changes/batch-actions.ts'
 import type { MailTelemetry } from '#main/mail-api/mail-telemetry.ts'
@@ -10,9 +10,9 @@ import type { NewFolder } from '#shared/types/mail-changes.ts'
 export type StoredTidyPlan = Readonly<{
   plan: TidyPlan & Required<Pick<TidyPlan, 'destinationFolders'>>
   accountEmail: string
-  /** The messages that lie in each folder, or are on their way there, because of this plan. */
+  /** The messages that this plan has moved, or is moving, to each folder. */
   applied: Map<string, readonly string[]>
-  /** The real folders in place of new ones, by the id that those have in the plan. */
+  /** The real folders that were created for new ones, by their ids in the plan. */
   created: Map<string, Folder>
 }>
 
@@ -29,9 +29,9 @@ export type TidyMoving = Readonly<{
   getAccount: (accountId: string) => Account | undefined
   canCreateFolder: (account: Account) => boolean
   createFolder: (folder: NewFolder) => Promise<Folder>
-  /** Answers what the servers have said, or when the time is up. */
+  /** Returns the servers' results, or what is known when the time is up. */
   moveBatch: (move: TidyMove) => Promise<AwaitedMoves>
-  /** Fails once the plan is forgotten: the mailbox that is open then may be another user's. */
+  /** Throws once the plan is cleared, because the open mailbox may belong to another user then. */
   assertKept: (stored: StoredTidyPlan) => void
   pushProgress: (event: TidyProgressEvent) => void
   track: TrackTidy
@@ -42,7 +42,7 @@ type FolderMove = Readonly<{
   emailIds: readonly string[]
   from: string
   to: string
-  /** Earlier mail of the plan still waits for its server, and this waits behind it. */
+  /** True when earlier mail of the plan still waits for its server, so that this has to wait too. */
   isHeldUp: boolean
 }>
 

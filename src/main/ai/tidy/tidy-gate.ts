@@ -1,6 +1,6 @@
 import { createFeatureGate } from '../feature-gate.ts'
 
-/** Whether the assistant may sort a folder's mail into others. */
+/** Whether the assistant may sort the mail of a folder into others. */
 export const { configure: configureOneClickTidyGate, isEnabled: isOneClickTidyEnabled } = createFeatureGate(
   'TidyGate',
   'one-click tidy',

@@ -1,10 +1,10 @@
-// Brings the mail of a plan back to the folder that it came from. Folders that were made for it stay.
+// Moves the mail of a plan back to its original folder. Folders that were created for it are kept.
 
 import type { TidyUndoResult } from '#shared/mail/tidy.ts'
 import { bucketCount } from '#shared/telemetry/values.ts'
 import { moveTidied, type StoredTidyPlan, type TidyMoving } from './stored-plan.ts'
 
-/** What has failed stays with the plan, so that another undo tries it again. */
+/** Mail that could not be moved stays in the plan, so that another undo tries it again. */
 export const undoTidyPlan = async (moving: TidyMoving, stored: StoredTidyPlan): Promise<TidyUndoResult> => {
   const { track, log } = moving
   const { applied, plan } = stored

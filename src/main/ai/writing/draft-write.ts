@@ -1,4 +1,4 @@
-// Has the assistant write for the composer. What it answers reaches the windows as events, while it is being written.
+// Lets the assistant write for the composer. Its answer is sent to the windows as events while it is being written.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
@@ -24,27 +24,27 @@ export class AiDraftWriteService {
   readonly #backend: BackendAccess
   readonly #streams: AnswerStreams
 
-  /** `push` reaches every window. */
+  /** `push` sends an event to every window. */
   constructor(push: Push, backend: BackendAccess) {
     this.#push = push
     this.#backend = backend
     this.#streams = new AnswerStreams('AiDraftWrite', backend)
   }
 
-  /** All that follows comes as events. */
+  /** Starts to write. The result arrives as events. */
   start({ reqId, body, variant }: AiDraftWriteStart): void {
     if (!this.#streams.accepts('start', reqId)) return
     if (variant === 'v2') this.#askForProposal(reqId, recordOf(body))
     else this.#askForText(reqId, recordOf(body))
   }
 
-  /** Answers in place of the server that there is no proposal to be had. */
+  /** Reports that no proposal is available, as the server would. */
   refuseV2(reqId: string, reason: string): void {
     log.info('[AiDraftWrite] v2 refused', { reqId, reason })
     new ProposalTurn(reqId, this.#push).fail(reason)
   }
 
-  /** Safe with any id. */
+  /** Does nothing for an unknown id. */
   cancel(reqId: string): void {
     this.#streams.cancel(reqId)
   }
@@ -53,7 +53,7 @@ export class AiDraftWriteService {
     this.#streams.cancelAll()
   }
 
-  /** Short wishes for a reply, of which the user can pick one. */
+  /** Returns short instructions for a reply, of which the user can choose one. */
   async fetchReplySuggestions(request: ReplySuggestionRequest): Promise<ReplySuggestions> {
     const { email, metadata } = request
     log.info('[AiDraftWrite] Suggestions', { mode: metadata.mode, platform: email.platform || '-' })
@@ -111,7 +111,7 @@ const INCOMPLETE = 'A request needs user_prompt and chat_history'
 const isComplete = ({ user_prompt, chat_history }: WireRecord): boolean =>
   typeof user_prompt === 'string' && Array.isArray(chat_history)
 
-/** Lengths and counts only: the texts are somebody's mail. */
+/** Contains only lengths and counts, because the texts are somebody's mail. */
 const outlineOf = (reqId: string, { mode, user_prompt, chat_history }: WireRecord): LogFacts => ({
   reqId,
   mode: textOf(mode),

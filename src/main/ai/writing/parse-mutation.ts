@@ -1,5 +1,5 @@
-// Takes a proposal apart far enough that every later step can rely on its form. Whether it fits the draft is for the
-// window to say, which alone sees the draft.
+// Checks the form of a proposal, so that later steps can rely on it. Only the window knows the draft and can tell
+// whether the proposal fits it.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { isTextList, type WireRecord, wireList, wireText } from '#shared/read-fields.ts'
@@ -7,7 +7,7 @@ import type { DraftMutation, DraftOperation, MutationRejection } from '#shared/t
 
 type Parsed = Readonly<{ mutation: DraftMutation } | { rejection: MutationRejection }>
 
-/** `raw` is JSON, decoded or as text. */
+/** `raw` is JSON, parsed or as a text. */
 export const parseMutation = (raw: unknown): Parsed => {
   try {
     return { mutation: readMutation(typeof raw === 'string' ? decode(raw) : raw) }
@@ -36,7 +36,7 @@ const readMutation = (sent: unknown): DraftMutation => {
   if (hasActions && !isSuggestedActions(actions))
     throw new Malformed('suggested_actions must contain rewrite and agent booleans')
   return {
-    // An absent version stays absent: the window refuses it.
+    // A missing version is not replaced: the window refuses it.
     contract_version: wireText(sent.contract_version),
     request_id: wireText(sent.request_id),
     base_revision,
@@ -61,7 +61,7 @@ const readOperation = (operation: unknown): DraftOperation => {
   return operation as DraftOperation
 }
 
-/** A record could refuse to become text. */
+/** Some records cannot be converted to text. */
 const nameOf = (value: unknown): string =>
   typeof value === 'object' && value !== null ? 'object' : String(value)
 
@@ -102,6 +102,6 @@ const CHECKS: Readonly<Record<DraftOperation['type'], Check>> = {
 const isKnownType = (type: unknown): type is DraftOperation['type'] =>
   typeof type === 'string' && Object.hasOwn(CHECKS, type)
 
-/** Nothing when the fields fit the type. */
+/** Undefined when the fields fit the type. */
 const operationFieldError = (type: DraftOperation['type'], fields: WireRecord): string | undefined =>
   CHECKS[type](fields)

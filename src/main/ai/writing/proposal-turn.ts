@@ -1,4 +1,4 @@
-// A proposal of the assistant on its way to the window: each frame of the server's stream becomes an event.
+// Turns the server's stream for one proposal into events for the window.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -8,7 +8,7 @@ import type { StreamListener } from '../answer-streams.ts'
 import { EventStreamReader } from '../event-stream.ts'
 import { parseMutation } from './parse-mutation.ts'
 
-/** The window then asks for a text in place of a proposal. */
+/** Tells the window to ask for a text instead of a proposal. */
 const FALLBACK = 'v1'
 
 /** Only changes of the text are shown while they are being written. */
@@ -128,7 +128,7 @@ export class ProposalTurn implements StreamListener<Frame> {
 
 const fallbackOf = ({ fallback }: WireRecord): string => wireText(fallback, FALLBACK)
 
-/** Null for a frame without data, and text that is no JSON as it is. */
+/** Null for a frame without data. A text that is not JSON is returned unchanged. */
 const decode = (data: string): unknown => {
   if (data === '') return null
   try {

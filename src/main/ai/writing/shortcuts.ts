@@ -1,5 +1,6 @@
-// The user's own prompts for the writing assistant. The server keeps them, and every operation answers all of them. A
-// change that is stored answers null when they cannot be read afterwards: as a failure it would be made twice.
+// Manages the user's own prompts for the writing assistant. The server stores them, and every operation returns all of
+// them. A successful change returns null when they cannot be read afterwards: if it threw, the user would make the
+// change twice.
 
 import { checkHttpStatus } from '#main/agent/http-status.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
@@ -58,7 +59,7 @@ export class AiShortcutsService {
     const { auth, environment } = this.#backend
     const client = new VURaziClient({ withAuth: true }, auth)
     await client[method](environment.getURL(path), body)
-    // A refused list is not an empty one, and a refused prompt is not a stored one.
+    // Throws after a refusal: otherwise it would look like an empty list or a successful change.
     return recordOf(checkHttpStatus(client, method.toUpperCase(), path).data)
   }
 }

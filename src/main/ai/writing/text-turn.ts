@@ -1,4 +1,4 @@
-// A text of the assistant on its way to the window, which makes sense of it.
+// Passes a text by the assistant on to the window, which interprets it.
 
 import { isLoggedOutAnswer } from '#main/foundation/http/logged-out.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -11,8 +11,8 @@ const log = getLogger('main')
 const PAGE_START = /^\s*<(?:!doctype|html)\b/i
 
 /**
- * Hands on what there is at once. Only a letter whose bytes are cut apart waits for its rest. Fails for a gateway's page
- * and the answer of an ended session: both can come with status 200, and would stand in the message.
+ * Yields each piece at once. Only a character whose bytes are incomplete has to wait. Throws for a gateway's page and
+ * for the answer to an ended session: both can come with status 200, and would be inserted into the message.
  */
 export async function* readText(body: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder()

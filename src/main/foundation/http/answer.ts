@@ -1,14 +1,14 @@
 import type { Response } from 'undici'
 
-/** What came back for the last attempt of a request. */
+/** The response to the last attempt of a request. */
 export type Answer = Readonly<{
   status: number
   statusText: string
   url: string
-  /** Absent when a success was not read. */
+  /** Undefined when a successful response was not read. */
   headers?: Headers
   data?: unknown
-  /** As it came: characters of a text, bytes of a binary body. */
+  /** The number of characters of a text, or of bytes of a binary body. */
   size: number
 }>
 
@@ -42,7 +42,7 @@ const parseBody = (text: string, headers: Headers): unknown => {
   try {
     return JSON.parse(text)
   } catch {
-    // Some gateways call an error page JSON. The caller sees a text then.
+    // Some gateways declare an error page as JSON. The caller gets its text.
     return text
   }
 }

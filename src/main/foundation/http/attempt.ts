@@ -19,7 +19,7 @@ export type AttemptOptions = Readonly<{
   timeoutMs: number
   withBody: boolean
   asBytes: boolean
-  /** Another attempt follows when the server fails, and nobody will read this answer. */
+  /** True when another attempt follows a server error, so that nobody will read this response. */
   retriesServerErrors: boolean
 }>
 
@@ -34,7 +34,7 @@ export type Outcome = Timing &
 
 const SLOW_ANSWER_MS = 3000
 
-/** Sends a request once. Throws only when the caller has given up. */
+/** Sends a request once. Throws only when the caller has aborted it. */
 export const attemptRequest = async (
   request: Request,
   settings: RequestSettings,
@@ -54,9 +54,10 @@ export const attemptRequest = async (
     deadline.renew()
     isSlow = noteWhenSlow(timing().elapsedMs)
     const retryAfterMs = parseRetryAfterMs(response.headers.get('retry-after')) ?? 0
-    // A longer wait is the caller's: somebody may look at a message that loads, or want new mail once the server is back.
+    // The caller decides about a longer wait: somebody may be looking at a message that loads, or want new mail as soon
+    // as the server is back.
     if (response.status >= 500 && retriesServerErrors && retryAfterMs <= LONGEST_BACK_OFF_MS) {
-      // Read to its end, the connection is free again before the wait.
+      // Once the response is read to its end, the connection can be used again during the wait.
       await readBytes(response, onActivity)
       return { kind: 'serverError', status: response.status, retryAfterMs, ...timing() }
     }

@@ -2,11 +2,11 @@ import type { ReadableStream } from 'node:stream/web'
 import type { Payload } from './payload.ts'
 
 export type ClientOptions = Readonly<{
-  /** Added to every request, over all others but those of the call. */
+  /** Added to every request. Only the headers of a single call replace them. */
   headers?: Readonly<Record<string, string>>
-  /** Sends the sign-in session, and reports when the backend refuses it. */
+  /** Sends the session, and reports when the backend refuses it. */
   withAuth?: boolean
-  /** How long the other side may be silent: before it answers, and between two pieces of the answer. */
+  /** How long the server may be silent: before it answers, and between two parts of the answer. */
   timeout?: number
   withStandardHeaders?: boolean
   requestId?: string
@@ -16,12 +16,12 @@ export type ClientOptions = Readonly<{
   maxRetries?: number
   retryDelay?: number
   retryTimeouts?: boolean
-  /** Off, a successful answer is not read. */
+  /** When false, a successful response is not read. */
   withBody?: boolean
-  /** Off when a refusal may quote a secret that the request holds. */
+  /** False when a refusal may quote a secret from the request. */
   logsRefusal?: boolean
   redirect?: 'follow' | 'manual' | 'error'
-  /** "binary" keeps a successful answer as bytes. */
+  /** "binary" returns a successful response as bytes. */
   responseType?: 'auto' | 'binary'
 }>
 
@@ -42,11 +42,11 @@ export type StreamResult = Readonly<{
   statusText: string
   ok: boolean
   headers: Headers
-  /** Null for an empty body. */
+  /** Null when the response has no body. */
   body: ReadableStream<Uint8Array> | null
 }>
 
-/** Callers hand on options of their own, so one that is undefined counts as not given. */
+/** Fills in the defaults, also for options that are given as undefined. */
 export const withDefaults = (options: ClientOptions) => ({
   ...options,
   withAuth: options.withAuth ?? false,

@@ -1,5 +1,5 @@
-// Nearly every request of the main process goes through here. An error status is an answer that the caller reads;
-// only a lost connection, a missing network, the caller's own abort and a retry after sign-out throw.
+// Sends nearly every request of the main process. An error status is a response that the caller reads. Only these
+// throw: a lost connection, a missing network, an abort by the caller, and a retry after a sign-out.
 
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -30,12 +30,12 @@ import { parseRetryAfterMs, retryWaitMs } from './retry-delays.ts'
 import { type RequestSettings, sendRequest } from './transport.ts'
 import { isTransient, networkError, offlineError } from './transport-failures.ts'
 
-/** Sent twice, these change nothing more than sent once. */
+/** Methods that have the same effect when a request is sent twice. */
 const REPEATABLE_METHODS: ReadonlySet<string> = new Set(['GET', 'PUT', 'DELETE'])
 
 let lastLogId = 0
 
-/** One instance for one request, or for a few whose answers are read in turn. */
+/** Create one instance for each request, or for a few whose responses are read one after the other. */
 export class VURaziClient {
   readonly logId = ++lastLogId
   readonly #options: ReturnType<typeof withDefaults>
@@ -80,7 +80,7 @@ export class VURaziClient {
   get statusText(): string {
     return this.#answer?.statusText ?? ''
   }
-  /** Where the answer came from, after redirects. */
+  /** The address that has answered, after redirects. */
   get responseUrl(): string {
     return this.#answer?.url ?? ''
   }
@@ -100,20 +100,20 @@ export class VURaziClient {
   get retryAfterMs(): number | null {
     return parseRetryAfterMs(this.headers?.get('retry-after'))
   }
-  /** The gateway tells that no server behind it has seen the request. */
+  /** Whether the gateway says that no server behind it has received the request. */
   get edgeNotDelivered(): boolean {
     return this.headers?.get('X-Edge-Outcome') === 'not-delivered'
   }
-  /** Of the last attempt. */
+  /** The id of the last attempt. */
   get requestId(): string {
     return this.#requestId
   }
-  /** An earlier attempt had no answer, but may have reached the server. */
+  /** True when an earlier attempt got no response, but may have reached the server. */
   get isRepeated(): boolean {
     return this.#isRepeated
   }
 
-  /** One request without deadline and retries, whose answer the caller reads piece by piece. */
+  /** Sends one request without a deadline or retries. The caller reads the response piece by piece. */
   async stream(url: string, options: StreamOptions = {}): Promise<StreamResult> {
     await this.#passStart()
     const { method = 'POST', signal } = options
@@ -192,7 +192,7 @@ export class VURaziClient {
     if (attempt > 0) this.#refuseEndedSession(sessionId)
     this.#refuseOffline(request)
     const settings = await this.#prepare(request)
-    // Once more, because the wait for a pass can be long.
+    // Checked again, because the wait for a pass can be long.
     if (attempt > 0) this.#refuseEndedSession(sessionId)
     this.#note('debug', `-> method:${method} url:${redactUrlForLog(url)}`)
     const outcome = await attemptRequest(request, settings, {
@@ -247,7 +247,10 @@ export class VURaziClient {
     reportAnswer(request, answer.status, answer.data)
   }
 
-  /** The user may sign out meanwhile, and the request would go out in the name of the next one. */
+  /**
+   * Waits until connections are allowed. The user may sign out meanwhile, and the request must not be sent for the next
+   * one.
+   */
   async #passStart(): Promise<void> {
     const start = networkStart()
     if (!start) return
@@ -294,7 +297,7 @@ export class VURaziClient {
     return {}
   }
 
-  /** Asked anew for each attempt: a pass is short-lived. */
+  /** Called for each attempt, because a pass is valid for a short time only. */
   async #prepare({ method, url, headers, body, signal }: Request): Promise<RequestSettings> {
     const { redirect } = this.#options
     const settings = { method, headers: Object.fromEntries(headers), body, signal, redirect }

@@ -1,4 +1,4 @@
-/** Ends one attempt when the other side has been silent for too long, or when the caller gives up. */
+/** Aborts an attempt when the server has been silent for too long, or when the caller has aborted it. */
 export class Deadline {
   readonly #abort = new AbortController()
   readonly #timer: NodeJS.Timeout
@@ -24,7 +24,7 @@ export class Deadline {
     return this.#hasPassed
   }
 
-  /** The other side has shown life: the time starts anew. */
+  /** Starts the time again, because the server has sent something. */
   renew(): void {
     this.#timer.refresh()
   }

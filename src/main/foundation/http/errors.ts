@@ -1,18 +1,18 @@
 export type VURaziErrorCode = 'NetworkOffline' | 'ConnectionTimeout' | 'NetworkError' | 'HttpStatusError'
 
 type VURaziErrorFields = Readonly<{
-  /** Short text that the UI and several services branch on, such as "ETIMEDOUT" or "HTTP_503". */
+  /** A short text that the UI and several services check, such as "ETIMEDOUT" or "HTTP_503". */
   code: string
   method?: string
   url?: string
-  /** The HTTP status, for `HttpStatusError`. */
+  /** The HTTP status of an `HttpStatusError`. */
   status?: number
-  /** The deadline in milliseconds, for `ConnectionTimeout`. */
+  /** The deadline in milliseconds of a `ConnectionTimeout`. */
   timeout?: number
   cause?: unknown
 }>
 
-/** The common transport error. An HTTP status becomes one only where a service decides so. */
+/** The error of failed requests. A service decides itself whether an HTTP status counts as one. */
 export class VURaziError extends Error {
   override readonly name = 'VURaziError'
   readonly errorCode: VURaziErrorCode
@@ -37,12 +37,12 @@ export class VURaziError extends Error {
   }
 }
 
-/** How a request ends that its caller no longer wants. Nobody reports it as a failure. */
+/** The error of a request that its caller has aborted. It is never reported as a failure. */
 export const abortedByCaller = (): DOMException => new DOMException('Request aborted by caller', 'AbortError')
 
 const TRANSIENT_CODES: ReadonlySet<string> = new Set(['EOFFLINE', 'ENETWORK', 'ETIMEDOUT'])
 
-/** The server may answer the next time. */
+/** Whether the request may succeed later. */
 export const isTransientError = (error: unknown): boolean => {
   if (!(error instanceof VURaziError)) return false
   const { code, status = 0 } = error

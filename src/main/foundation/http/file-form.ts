@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto'
 type SentFile = Readonly<{ filename: string; mimeType: string; fileBytes: Uint8Array }>
 
 /**
- * A form with one large file, as browsers send it. A `FormData` copies the file several times and sends it in one go,
- * while everything else waits.
+ * A form with one large file, in the form that browsers send. A `FormData` would copy the file several times and send
+ * it at once, which blocks everything else.
  */
 export class FileForm {
   readonly contentType: string
@@ -16,7 +16,7 @@ export class FileForm {
     const head = [
       `--${boundary}`,
       `Content-Disposition: form-data; name="${field}"; filename="${name}"`,
-      // It comes from outside, and a line break would begin another header.
+      // The type comes from outside, and a line break in it would begin another header.
       `Content-Type: ${/^[\w.+-]+\/[\w.+-]+$/.test(mimeType) ? mimeType : 'application/octet-stream'}`,
       '\r\n',
     ]

@@ -1,7 +1,7 @@
 import { envProvider } from '../env-provider.ts'
 import { resolveUserTimeZone } from '../time-zone.ts'
 
-/** Names of the headers by which the backend knows this application. Sockets and the updater build theirs from here. */
+/** The headers by which the backend recognises this application. Sockets and the updater use them too. */
 export const HttpHeaders = {
   APP_ID: 'VX-App-Id',
   BUILD_TIME: 'VX-Build-Time',
@@ -15,13 +15,13 @@ export const HttpHeaders = {
   VERSION: 'VX-Version',
 } as const
 
-/** The value of `ROUTE_IDENTIFIER`, by which the gateway picks the way of a request. */
+/** The value of `ROUTE_IDENTIFIER`, by which the gateway chooses the route of a request. */
 export const CLOUDFLARE_ROUTE_IDENTIFIER = 'vedovud-desktop'
 const CLIENT_CAPABILITIES = 'native-pass'
 
 export type RequestIdentity = Readonly<{ clientId: string; requestId: string; timestampS: number }>
 
-/** Those of a socket, and the first of every other request. */
+/** The headers of a socket. All other requests have these and more. */
 export const socketHeaders = ({ clientId, requestId, timestampS }: RequestIdentity) => ({
   'User-Agent': envProvider.getUserAgent(),
   [HttpHeaders.APP_ID]: envProvider.appId,

@@ -1,16 +1,19 @@
-// Three places of the application hear of every request: the usage reports, the watch over the network while a
-// mailbox is open, and the watch over the session. What they do never changes a request's result.
+// Reports every request to three observers: the usage events, the watch over the network while a mailbox is open, and
+// the watch over the session. Observers cannot change the result of a request.
 
 import { getLogger } from '../logger.ts'
 
 export type NetworkSignal = Readonly<{
   kind: 'ok' | 'http4xx' | 'http5xx' | 'timeout' | 'network'
   status?: number
-  /** The answer blames the mail provider, not the backend. */
+  /** True when the mail provider has caused the error, and not the backend. */
   providerAttributed?: boolean
-  /** False for a stream, which was only opened. */
+  /** False for a stream, which was only opened so far. */
   responseComplete?: boolean
-  /** False for a page where the backend would answer with a record: a hotel's network wants its guest to sign in. */
+  /**
+   * False when a page has come instead of the backend's record, as from a hotel's network before its guest has signed
+   * in there.
+   */
   isRecord?: boolean | undefined
 }>
 

@@ -1,5 +1,5 @@
-// What a log line, an error message or a usage event may tell of an address or of an answer. Any query value can be
-// a code, a signature, an address or a search text, so none is kept.
+// Removes secrets and personal data from addresses and responses, for log lines, error messages and usage events. Any
+// value in a query can be a code, a signature, an address or a search text, so none is kept.
 
 import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 
@@ -7,7 +7,7 @@ const LONGEST_PLAIN_SEGMENT = 12
 const KEPT_OF_AN_ID = 6
 const MARK = '…'
 
-/** Origin, path and the names of the query, such as `https://host/api/auth?code=…`. */
+/** Keeps the origin, the path and the names in the query, such as `https://host/api/auth?code=…`. */
 export const redactUrlForLog = (address: string): string => {
   const url = URL.parse(address)
   if (!url) return `(no address)`
@@ -16,19 +16,19 @@ export const redactUrlForLog = (address: string): string => {
   return origin + shortenPath(url.pathname) + (names.length > 0 ? `?${names.join('&')}` : '')
 }
 
-/** The path alone, with ids shortened. */
+/** Returns only the path, with shortened ids. */
 export const safeUrlPath = (address: string): string => {
   const url = URL.parse(address)
   return url ? shortenPath(url.pathname) : '(no address)'
 }
 
-/** The names that the user has given to folders in the cloud follow. */
+/** After this path come the names that the user has given to folders in the cloud. */
 const FOLDER_NAMES = /(?<=\/api\/orvisto\/ls\/files\/).+/
 
 const shortenPath = (path: string): string =>
   path.replace(FOLDER_NAMES, MARK).split('/').map(shortenId).join('/')
 
-/** Words stay; of what looks like an id, an address or a token only the beginning does. */
+/** Keeps words, and only the beginning of anything that looks like an id, an address or a token. */
 const shortenId = (segment: string): string => {
   if (segment.includes('@') || /%40/i.test(segment)) return MARK
   if (segment.length <= LONGEST_PLAIN_SEGMENT || /^[a-z]+([_-][a-z]+)*$/.test(segment)) return segment
@@ -43,7 +43,7 @@ const NAMED_VALUE =
 const WORD = /[\w+~%=-]{6,}/g
 const SHORTEST_ID = 20
 
-/** The beginning of a text from outside, such as a failed answer, without anything that could be used or traced. */
+/** Returns the beginning of a text from outside, such as a failed response, without secrets and personal data. */
 export const redactText = (text: string, maximumLength = 500): string =>
   maskPrivateWords(text.slice(0, READ_CHARACTERS))
     .replace(ADDRESS, address => redactUrlForLog(address.replaceAll('\\', '')))
@@ -54,19 +54,27 @@ export const redactText = (text: string, maximumLength = 500): string =>
     .replace(WORD, word => (looksRandom(word) ? shortenRandom(word) : word))
     .slice(0, maximumLength)
 
-/** "provider_error" and 503 tell what went wrong, and stay. A code to sign in with looks different. */
+/**
+ * Whether the value of "code" is an error code, such as "provider_error" or 503, which is kept. A code for signing in
+ * looks different.
+ */
 const isErrorCode = (value: string): boolean => /^\W*([a-z]+(_[a-z]+)*|\d{1,3})\W*$/i.test(value)
 
-/** Each part fits in one way only. If there were two, a word of twenty parts would take years. */
+/** Written so that each part can match in only one way. With two ways, a word of twenty parts would take years. */
 const NAME = /^[a-z]*(\d{1,4}[a-z]*)?([_-][a-z]*(\d{1,4}[a-z]*)?)+$/i
 
-/** Letters mixed with digits, or a long number. Names such as "ERR_SSL_SSLV3_ALERT" and dates are neither. */
+/**
+ * Whether a word mixes letters with digits or is a long number. Names such as "ERR_SSL_SSLV3_ALERT" and dates do not
+ * count.
+ */
 const looksRandom = (word: string): boolean => {
   const isName = NAME.test(word)
   const isOneCase = word === word.toLowerCase() || word === word.toUpperCase()
   return /\d/.test(word) && (word.length >= 8 || /^\d+$/.test(word)) && !(isName && isOneCase)
 }
 
-/** The beginning of an id is enough to find it again. Of a short one it would be the better part. */
+/**
+ * Keeps the beginning of a long id, which is enough to find it again. Of a short one too little would remain hidden.
+ */
 const shortenRandom = (word: string): string =>
   word.length < SHORTEST_ID ? MARK : word.slice(0, KEPT_OF_AN_ID) + MARK

@@ -1,4 +1,4 @@
-// What the rest of the application and the usage reports hear of a request when it has come to its end.
+// Reports the end of each request to the observers and the usage events.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { envProvider } from '../env-provider.ts'
@@ -27,7 +27,7 @@ export const reportAnswer = (request: ReportedRequest, status: number, data: unk
   if (!isSuccess) track(request, 'error_http_status', { status, method })
 }
 
-/** A stream is reported when it opens: what it carries, only its caller reads. */
+/** A stream is reported when it opens, because only its caller reads the content. */
 export const reportOpenedStream = ({ withAuth }: ReportedRequest, status: number): void => {
   notifyNetObserver({ ...signalOf(status), responseComplete: false }, withAuth)
   if (withAuth && status === 401) notifyUnauthorizedObserver()
@@ -47,7 +47,7 @@ export const reportFailure = (
 export const reportOffline = (request: ReportedRequest): void =>
   track(request, 'error_network_offline', { method: request.method })
 
-/** Says nothing of files and other texts. */
+/** Tells whether the response is a record. Undefined for files and other texts. */
 const outlineOf = (data: unknown): Pick<NetworkSignal, 'isRecord'> => {
   if (typeof data === 'string') return /^\s*<(!doctype|html)/i.test(data) ? { isRecord: false } : {}
   return isRecord(data) && !(data instanceof Uint8Array) ? { isRecord: true } : {}
@@ -58,7 +58,7 @@ const signalOf = (status: number): NetworkSignal => {
   return { kind: status >= 400 ? 'http4xx' : 'ok', status }
 }
 
-/** A failed upload of usage events makes no usage event. */
+/** Sends a usage event, but none about the upload of usage events itself. */
 const track = (
   { url }: ReportedRequest,
   name: string,

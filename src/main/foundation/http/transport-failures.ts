@@ -4,7 +4,10 @@ import { redactText, redactUrlForLog } from './redact-url.ts'
 
 type RequestName = Readonly<{ method: string; url: string }>
 
-/** The other side refused, went away, or could not be reached just now. Never a time-out or a bad certificate. */
+/**
+ * The codes of failures that may pass soon: the server has refused the connection, has closed it, or could not be
+ * reached. Time-outs and bad certificates are not among them.
+ */
 const TRANSIENT_CODES: ReadonlySet<unknown> = new Set([
   'ECONNRESET',
   'ECONNREFUSED',
@@ -45,7 +48,10 @@ export const networkError = ({ method, url }: RequestName, cause: unknown): VURa
 export const isTransient = ({ errorCode, cause }: VURaziError): boolean =>
   errorCode === 'NetworkError' && TRANSIENT_CODES.has(codeOf(innermostCause(cause)))
 
-/** Names the innermost cause, such as "connect ECONNREFUSED 127.0.0.1:443": others tell by it what was sent. */
+/**
+ * Describes the innermost cause, such as "connect ECONNREFUSED 127.0.0.1:443". Callers use it to tell how far the
+ * request got.
+ */
 export const describeFailure = (failure: unknown): string => {
   const cause = innermostCause(failure)
   const code = codeOf(cause)
@@ -53,7 +59,7 @@ export const describeFailure = (failure: unknown): string => {
   return redactText(code === undefined || message.includes(code) ? message : `${code} ${message}`.trim())
 }
 
-/** One word for usage reports, where many equal failures count as one. */
+/** Describes a failure in one word, so that equal failures can be counted in the usage events. */
 export const shortFailure = (failure: unknown): string =>
   codeOf(innermostCause(failure)) ?? describeFailure(failure).slice(0, 100)
 

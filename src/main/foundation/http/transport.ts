@@ -10,22 +10,22 @@ export type RequestSettings = Readonly<{
   body?: RequestInit['body'] | FormData | FileForm
   signal?: AbortSignal | undefined
   redirect?: 'follow' | 'manual' | 'error'
-  /** Called again and again while a large body leaves. */
+  /** Called repeatedly while a large body is being sent. */
   onUpload?: () => void
 }>
 
 export type SendRequest = (url: string, settings: RequestSettings) => Promise<Response>
 
-// Node would keep the addresses of the first 250 requests for somebody who measures them, also after a sign-out.
+// Otherwise Node would keep the addresses of the first 250 requests, also after a sign-out.
 performance.setResourceTimingBufferSize(0)
 
-/** The only cookies that travel are those in the settings. */
+/** Sends only the cookies that the settings contain. */
 export const sendRequest: SendRequest = async (
   url,
   { body = null, signal = null, onUpload, ...settings },
 ) => {
   await networkStart()
-  // The library comes with the first request. It is large, and the first window needs none.
+  // Loaded with the first request: the library is large, and the first window does not need it.
   const { fetch, FormData: SentForm } = await import('undici')
   const { headers } = settings
   const encodeBody = (): RequestInit => {
@@ -42,7 +42,7 @@ export const sendRequest: SendRequest = async (
   })
 }
 
-/** The library knows only forms of its own kind. */
+/** Copies a form, because the library accepts only its own kind. */
 const copyForm = (form: FormData, sent: SentFormData): SentFormData => {
   for (const [name, value] of form) {
     if (typeof value === 'string') sent.append(name, value)

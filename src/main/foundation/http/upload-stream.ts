@@ -6,7 +6,7 @@ const PIECE_BYTES = 256 * 1024
 export const isLongUpload = (body: unknown): body is Uint8Array =>
   body instanceof Uint8Array && body.length > PIECE_BYTES
 
-/** In pieces, so that nothing else waits for all of it. `onPiece` is called before each. */
+/** Sends a body in pieces, so that nothing else has to wait for all of it. `onPiece` is called before each piece. */
 export const streamUpload = (
   parts: readonly Uint8Array[],
   headers: Readonly<Record<string, string>>,

@@ -6,28 +6,28 @@ export type TrackingEvent = Readonly<{
   /** ISO 8601 in UTC. */
   event_time: string
   platform: string
-  /** Always with `event_id`. Events that stand for many also carry `count` and `last_event_time`. */
+  /** Always contains `event_id`. Events that stand for several also contain `count` and `last_event_time`. */
   properties: Record<string, unknown>
 }>
 
 export const MAX_BUFFER_SIZE = 1_000
 const MAX_HEAD_ATTEMPTS = 5
 
-/** What makes two error events the same one, happening again. */
+/** Two error events with the same key are the same error, repeated. */
 const aggregationKey = ({ event_name, properties }: TrackingEvent): string =>
   [event_name, properties.url_path, properties.status, properties.method, properties.error]
     .map(part => part ?? '')
     .join('|')
 
 /**
- * Events that have not been settled yet, the oldest first. While a batch is on its way, others may be added, folded
- * or shed; so events are told apart by identity, never by their place.
+ * The events that wait for the server, the oldest first. While a batch is being sent, others may be added, merged or
+ * dropped; so events are compared by identity, never by their position.
  */
 export class EventBuffer {
   #events: TrackingEvent[] = []
-  /** Events that take further occurrences of the same error. None of them is on its way to the server. */
+  /** The events that count repetitions of the same error. None of them is being sent. */
   readonly #aggregates = new Map<string, TrackingEvent>()
-  /** Failed uploads that an event was part of, since it was last moved back. */
+  /** How many uploads with an event have failed since it was last moved to the end. */
   readonly #failedUploads = new WeakMap<TrackingEvent, number>()
 
   get size(): number {
@@ -38,7 +38,7 @@ export class EventBuffer {
     return this.#events
   }
 
-  /** False when the event was folded into one that waits already. */
+  /** Returns false when the event was merged into a waiting one. */
   add(event: TrackingEvent): boolean {
     if (AGGREGATED_EVENTS.has(event.event_name)) {
       const waiting = this.#aggregates.get(aggregationKey(event))
@@ -55,13 +55,16 @@ export class EventBuffer {
     return true
   }
 
-  /** Events of an earlier run go before those of this one. */
+  /** Puts events of an earlier run before those of this one. */
   recover(events: readonly TrackingEvent[]): void {
     this.#events = [...events, ...this.#events]
     this.keep(events)
   }
 
-  /** The first events, or the first that `accepts` lets pass. They stay in the buffer but take no more occurrences. */
+  /**
+   * Returns the first events, or the first that `accepts` allows. They stay in the buffer but count no more
+   * repetitions.
+   */
   takeForUpload(
     count: number,
     accepts: (event: TrackingEvent) => boolean = () => true,
@@ -72,8 +75,8 @@ export class EventBuffer {
   }
 
   /**
-   * After an upload that has not settled them. The first event of a key keeps counting, unless it was shed meanwhile:
-   * what it then counts would never be told.
+   * Lets the events count repetitions again after a failed upload. An event that was dropped meanwhile does not,
+   * because its count would never be sent.
    */
   keep(events: readonly TrackingEvent[]): void {
     const present = new Set(this.#events)
@@ -90,7 +93,7 @@ export class EventBuffer {
     this.#events = this.#events.filter(event => !settled.has(event))
   }
 
-  /** A head batch that fails again and again moves behind the others, so that it cannot hold them up for ever. */
+  /** Moves a batch that fails again and again to the end, so that it does not block the others for ever. */
   rotateIfStuck(batch: readonly TrackingEvent[]): boolean {
     const attempts = batch.map(event => (this.#failedUploads.get(event) ?? 0) + 1)
     for (const [index, event] of batch.entries()) this.#failedUploads.set(event, attempts[index] ?? 0)
@@ -104,7 +107,7 @@ export class EventBuffer {
     return true
   }
 
-  /** Repeated errors go first, then the oldest. Answers how many were given up. */
+  /** Drops repeated errors first, and then the oldest events. Returns how many were dropped. */
   shedOverflow(): number {
     const overflow = this.#events.length - MAX_BUFFER_SIZE
     if (overflow <= 0) return 0

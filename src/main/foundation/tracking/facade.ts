@@ -1,4 +1,4 @@
-// For code that reports events before the tracking service runs, or that must not depend on it.
+// Takes usage events of code that runs before the tracking service, or that must not depend on it.
 
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 
@@ -31,10 +31,10 @@ export const trackEvent = (name: string, properties?: Readonly<Record<string, un
   else dropped += 1
 }
 
-/** For an event that a builder has made. */
+/** Tracks an event that a builder has made. */
 export const trackBuilt = ({ name, properties }: TelemetryEvent): void => trackEvent(name, properties)
 
-/** Hands over what has waited, in its order. Without a tracker everything is forgotten. */
+/** Passes on the waiting events, in their order. Without a tracker they are dropped. */
 export const setTracker = (tracker: Tracker | undefined): void => {
   const waiting = tracker ? pending : []
   delegate = tracker

@@ -1,5 +1,5 @@
-// Usage events: buffered, kept on the disk over restarts, and uploaded in batches until the server has settled them.
-// No caller ever waits for this or sees it fail.
+// Buffers usage events, keeps them on the disk across restarts, and uploads them in batches until the server has
+// accepted them. No caller ever waits for this or sees it fail.
 
 import { randomUUID } from 'node:crypto'
 import { arch, cpus, release, totalmem } from 'node:os'
@@ -40,7 +40,7 @@ export type TrackingSurroundings = Readonly<{
     events: readonly TrackingEvent[],
     options: Readonly<{ sessionId?: string | undefined; timeoutMs?: number | undefined }>,
   ) => Promise<UploadAnswer>
-  /** What every event tells of this device. Asked until both of its ids are known, then kept. */
+  /** Returns the properties of this device, which every event contains. Called until both of its ids are known. */
   deviceProperties: () => Readonly<Record<string, unknown>>
   lastActive: Readonly<{ get(): string | null; set(at: string): void }>
   log: Log
@@ -57,7 +57,10 @@ export class TrackingService {
   #flushTimer: NodeJS.Timeout | undefined
   #spoolTimer: NodeJS.Timeout | undefined
   #runningFlush: Promise<void> | undefined
-  /** After an upload that has failed: its events stay, and each new one would begin another at once. */
+  /**
+   * True after a failed upload: its events stay in the buffer, and otherwise each new one would start another upload at
+   * once.
+   */
   #waitsForTimer = false
   #retryNotBeforeMs = 0
   #anonymousRetryNotBeforeMs = 0
@@ -102,7 +105,7 @@ export class TrackingService {
     if (isDue && !this.#runningFlush) void this.#flush()
   }
 
-  /** Only a click or a key press counts, and only once an hour, over restarts too. */
+  /** Called for clicks and key presses. Sends an event at most once an hour, also across restarts. */
   markAppActive(reason: string): void {
     const { lastActive } = this.#surroundings
     const now = this.#now()
@@ -117,7 +120,7 @@ export class TrackingService {
     this.track('app_active_ping', { reason })
   }
 
-  /** For callers that are about to note down for good that an event was reported. */
+  /** Writes the events to the disk, for callers that are about to store that an event was reported. */
   persistNow(): void {
     this.#persist(writeSpool)
   }
@@ -146,7 +149,7 @@ export class TrackingService {
     return properties
   }
 
-  /** One at a time; whoever asks meanwhile waits for the same one. */
+  /** Runs one upload at a time. Other callers wait for the same one. */
   #flush(timeoutMs?: number): Promise<void> {
     this.#runningFlush ??= this.#runFlush(timeoutMs)
       .catch(error => this.#log.error('[Tracking] Flush failed', error))
@@ -185,7 +188,7 @@ export class TrackingService {
     }
   }
 
-  /** Answers the size of the next batch. */
+  /** Returns the size of the next batch. */
   #split(batch: readonly TrackingEvent[]): number {
     if (batch.length === 1) {
       this.#buffer.remove(batch)
@@ -219,7 +222,7 @@ export class TrackingService {
     }
   }
 
-  /** While nobody is signed in, only what the server takes without a session leaves the buffer. */
+  /** While nobody is signed in, sends only events that the server accepts without a session. */
   async #drainAnonymous(timeoutMs?: number): Promise<void> {
     if (this.#now() < this.#anonymousRetryNotBeforeMs) return
     const batch = this.#buffer.takeForUpload(MAX_BATCH_SIZE, isAnonymousOk)
@@ -304,7 +307,7 @@ const describeDevice = (): Readonly<Record<string, unknown>> => ({
   client_id: getUserConfig().clientId,
 })
 
-/** No retries of the client's own: what is not settled stays in the buffer. */
+/** Sends without retries, because events that were not accepted stay in the buffer. */
 const sendToBackend: TrackingSurroundings['send'] = async (events, { sessionId, timeoutMs }) => {
   const headers: Record<string, string> = sessionId ? { Cookie: `session_id=${sessionId}` } : {}
   const client = new VURaziClient({ headers, ...(timeoutMs ? { timeout: timeoutMs } : {}) })

@@ -13,7 +13,10 @@ const isEvent = (value: unknown): value is TrackingEvent => {
   return hasStrings && typeof properties === 'object' && properties !== null && !Array.isArray(properties)
 }
 
-/** Events that an earlier run could not deliver, each with its id, so that the server can tell a repeated one. */
+/**
+ * Reads the events that an earlier run could not deliver. Each has an id, so that the server can recognise a repeated
+ * one.
+ */
 export const readSpool = (path: string, log: Log): readonly TrackingEvent[] => {
   let text: string
   try {
@@ -35,13 +38,13 @@ export const readSpool = (path: string, log: Log): readonly TrackingEvent[] => {
   }
 }
 
-/** Written beside and renamed: a torn file would lose the whole backlog. Waits until it is on the disk. */
+/** Replaces the file and waits until it is on the disk: a damaged file would lose all waiting events. */
 export const writeSpool = (path: string, events: readonly TrackingEvent[]): void => {
   if (events.length === 0) rmSync(path, { force: true })
   else writeJsonTextSync(path, JSON.stringify(events))
 }
 
-/** For the time in which somebody works: the whole application would wait for a slow disk. */
+/** Replaces the file without waiting for the disk, because the whole application would wait with it. */
 export const noteSpool = (path: string, events: readonly TrackingEvent[]): void => {
   if (events.length === 0) {
     rmSync(path, { force: true })

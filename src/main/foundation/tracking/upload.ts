@@ -4,8 +4,8 @@ import type { Log } from '#shared/types/log.ts'
 import type { TrackingEvent } from './event-buffer.ts'
 
 /**
- * What one batch came to. "auth" and "retry" keep it; "split" means that it was too large; "anon-partial" that only
- * the events were taken which need no session.
+ * The result of an upload. "auth" and "retry" keep the batch; "split" means that it was too large; "anon-partial" means
+ * that only events which need no session were accepted.
  */
 export type UploadOutcome = 'delivered' | 'discarded' | 'auth' | 'retry' | 'split' | 'anon-partial'
 
@@ -34,7 +34,7 @@ export const classifyAnswer = (
   return 'retry'
 }
 
-/** A success may still say that events were dropped, and only their number tells which. */
+/** Even a success can say that events were dropped. Only their number shows which ones. */
 const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log): UploadOutcome => {
   const { accepted, dropped } = settledCounts(body, batch)
   if (dropped <= 0) return 'delivered'
@@ -52,7 +52,7 @@ const classifyCounts = (body: unknown, batch: readonly TrackingEvent[], log: Log
   return 'delivered'
 }
 
-/** Without counts in the answer, all events were taken. */
+/** Without counts in the response, all events were accepted. */
 export const settledCounts = (
   body: unknown,
   batch: readonly TrackingEvent[],

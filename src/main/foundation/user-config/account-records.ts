@@ -1,4 +1,4 @@
-// Records of the preferences that belong to accounts, mailboxes, file types and users.
+// The stored preferences that belong to accounts, file types and users.
 
 import {
   type GuestPermissions,
@@ -14,7 +14,7 @@ import type { ConfigFile } from './config-file.ts'
 import { nonEmptyStringsOf, ownValue, without } from './stored-values.ts'
 import { skipWrite } from './write-outcome.ts'
 
-/** Recently used applications that the menu offers. */
+/** How many recently used applications the menu offers. */
 export const OPEN_WITH_MRU_MAX = 8
 
 export const accountRecords = (file: ConfigFile) => ({
@@ -78,7 +78,10 @@ const sidebarOrders = (file: ConfigFile) => ({
 
 const guestPermissionDefaults = (file: ConfigFile) => ({
   getCalendarGuestPermissionDefaults: () => file.getCopy('calendarGuestPermissionDefaults'),
-  /** Saving what the provider does anyway clears the mailbox's own default. */
+  /**
+   * Saves the guest permissions of an account's new events. Values that the provider would use anyway delete the stored
+   * ones.
+   */
   setCalendarGuestPermissionDefaults(scopeKey: string, flags: unknown): Promise<ConfigWriteOutcome> {
     const key = (scopeKey ?? '').trim().toLowerCase()
     const offered = guestPermissionKeysForScope(key)
@@ -95,7 +98,7 @@ const guestPermissionDefaults = (file: ConfigFile) => ({
     )
     return outcome
   },
-  /** The address may have records with more than one provider; all of them go. */
+  /** Deletes the records of the address at all providers. */
   clearCalendarGuestPermissionDefaultsForAccount(accountId: string): void {
     const address = accountId.slice(accountId.indexOf('-') + 1).toLowerCase()
     if (!address.includes('@')) return
@@ -159,7 +162,7 @@ const openWithRecords = (file: ConfigFile) => ({
   },
 })
 
-/** Who has removed the last mailbox here: they are asked to connect one again, not greeted as new. */
+/** The users who have removed their last account here. They are asked to connect one again, and not greeted as new. */
 const lastMailboxRecord = (file: ConfigFile) => {
   const userIds = () => file.current.lastMailboxRemovedInAppUserIds
   const replace = (ids: readonly string[]) =>

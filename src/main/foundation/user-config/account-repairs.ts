@@ -1,9 +1,12 @@
-// Mends the stored records that belong to accounts and file types: what does not fit is left out.
+// Repairs the stored records of accounts and file types. Invalid values are left out.
 
 import type { OpenWithApp, UserConfig } from '#shared/types/user-config.ts'
 import { isNonEmptyText, nonEmptyStringsOf, recordFrom } from './stored-values.ts'
 
-/** What a damaged file may bring at most: the recent ones and those that an extension still names. */
+/**
+ * How many applications are read at most, in case the file is damaged: the recent ones, and those that are chosen for a
+ * file type.
+ */
 const OPEN_WITH_STORED_MAX = 64
 
 export const repairFolderOrder = (stored: unknown): UserConfig['sidebarFolderOrder'] =>

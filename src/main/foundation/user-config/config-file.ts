@@ -7,13 +7,13 @@ import { scheduleDeferredJsonWriteSettled, toJsonText, writeJsonTextSync } from 
 import { defaultConfig, repairConfig, unknownFieldsOf } from './record.ts'
 import { WRITE_OK } from './write-outcome.ts'
 
-/** The preferences file: reads it once, keeps the record, and writes each change behind the caller's back. */
+/** The preferences file. It is read once; each change is kept in memory and written in the background. */
 export class ConfigFile {
   readonly #folder: () => string
   readonly #log: Log
   #path = ''
   #current: UserConfig | undefined
-  /** The last record known to be in the file; a refused write goes back to it. */
+  /** The last record that is known to be in the file. A failed write returns to it. */
   #onDisk: UserConfig | undefined
   #unknownFields: Readonly<Record<string, unknown>> = {}
 
@@ -27,19 +27,19 @@ export class ConfigFile {
     return this.#current
   }
 
-  /** For callers outside the store: a write to what they get reaches neither the record nor the defaults. */
+  /** Returns a copy, so that callers outside the store cannot change the record or the defaults. */
   getCopy<Key extends keyof UserConfig>(key: Key): UserConfig[Key] {
     return structuredClone(this.current[key])
   }
 
-  /** Every reader sees the change at once; the outcome follows when the disk has answered. */
+  /** Changes the record at once. The returned outcome follows when it is written. */
   commit(change: Partial<UserConfig>, field: keyof UserConfig): Promise<ConfigWriteOutcome> {
     const record = { ...this.current, ...change }
     this.#current = record
     return this.#persist(record, field)
   }
 
-  /** The common setter: writes only what differs, and says so in the log. */
+  /** Sets one value, and logs the change. Does nothing when the value is the same. */
   set<Key extends keyof UserConfig>(
     key: Key,
     value: UserConfig[Key],
@@ -47,7 +47,7 @@ export class ConfigFile {
     facts: LogFacts = {},
   ): Promise<ConfigWriteOutcome> {
     if (isDeepStrictEqual(this.current[key], value))
-      // The first press can still be on its way to the disk, which may refuse it.
+      // The same value may still be on its way to the disk, where the write can fail.
       return this.#onDisk === this.current ? Promise.resolve(WRITE_OK) : this.#persist(this.current, key)
     const outcome = this.commit({ [key]: value }, key)
     if (line) this.info(line, facts)
@@ -81,7 +81,7 @@ export class ConfigFile {
       return config
     }
     try {
-      // Some editors put a byte order mark before the text.
+      // Some editors write a byte order mark at the beginning.
       const stored = JSON.parse(readFileSync(this.#path, 'utf8').replace(/^\uFEFF/, ''))
       const { config, migrations } = repairConfig(stored)
       this.#unknownFields = unknownFieldsOf(stored)
@@ -100,7 +100,7 @@ export class ConfigFile {
     }
   }
 
-  /** The file itself stays in place: a start that finds none counts as a new installation. */
+  /** Copies an unreadable file. The file itself stays, because a start without one counts as a new installation. */
   #keepUnreadableFile(): void {
     const kept = join(this.#folder(), 'user-config.unreadable.json')
     try {

@@ -1,4 +1,4 @@
-// Mends the stored ledgers of the nudges: what does not fit is left out.
+// Repairs the stored records of the nudges. Invalid values are left out.
 
 import { type ImapAwarenessEntry, isImapAwarenessProfile } from '#shared/mail/imap-awareness.ts'
 import {
@@ -48,7 +48,10 @@ const repairAwarenessEntry = (stored: unknown): ImapAwarenessEntry | undefined =
   return { verdict, shownCount: countOf(shownCount) ?? 0, lastShownAt: countOf(lastShownAt) ?? null }
 }
 
-/** User id, then account id or profile, to an entry; users without an entry disappear. */
+/**
+ * Reads a record that maps user ids, and below them account ids or profiles, to entries. Users without entries are left
+ * out.
+ */
 const repairLedger = <Entry>(
   stored: unknown,
   repairEntry: (value: unknown, key: string) => Entry | undefined,

@@ -1,4 +1,4 @@
-// What has been decided and shown of the two small nudges that a user gets only a few times in the life of an
+// Stores what was decided and shown of two small nudges that a user gets only a few times in the life of an
 // installation. The rules themselves are shared with the UI.
 
 import { isDeepStrictEqual } from 'node:util'
@@ -80,7 +80,7 @@ const mailboxHintLedger = (file: ConfigFile) => {
       write(userId, accountId, entry, `hosted_elsewhere checked account_id:${shortHash(accountId)}`)
     },
 
-    /** Answers whether the account has used up its probes. */
+    /** Returns whether the account has used all its attempts. */
     chargeMailboxHintUnknown(userId: string, accountId: string): boolean {
       if (!userId || !accountId) return false
       const stored = entryOf(userId, accountId)
@@ -106,7 +106,7 @@ const mailboxHintLedger = (file: ConfigFile) => {
       )
     },
 
-    /** The owner is an argument: another user may have signed in while the account was being removed. */
+    /** The user is an argument because another one may have signed in while the account was being removed. */
     clearMailboxHintForAccount(userId: string, accountId: string): void {
       if (!entryOf(userId, accountId)) return
       const ledger = file.current.mailboxHintLedger
@@ -136,7 +136,7 @@ const imapAwarenessLedger = (file: ConfigFile) => {
     getImapAwarenessEntry: (userId: string, profile: string) =>
       structuredClone(ownValue(entriesOf(userId), profile)),
 
-    /** A second report of the same showing costs nothing. */
+    /** Counts a toast only once, even if it is reported twice. */
     recordImapAwarenessShown(userId: string, profile: string, nowMs: number): ImapAwarenessEntry | undefined {
       if (!userId || !isImapAwarenessProfile(profile)) return undefined
       const stored = ownValue(entriesOf(userId), profile)
@@ -151,7 +151,7 @@ const imapAwarenessLedger = (file: ConfigFile) => {
       return { ...entry }
     },
 
-    /** "connected" is final. False only for what the ledger refuses. */
+    /** Returns false only when the ledger refuses the verdict. "connected" is never replaced. */
     recordImapAwarenessVerdict(userId: string, profile: string, verdict: 'dismissed' | 'connected'): boolean {
       if (!userId || !isImapAwarenessProfile(profile)) return false
       if (verdict !== 'dismissed' && verdict !== 'connected') return false

@@ -17,7 +17,7 @@ type SwitchKey = {
   [Key in keyof UserConfig]: UserConfig[Key] extends boolean ? Key : never
 }[keyof UserConfig]
 
-/** The plain preferences, one at a time. A setter changes memory at once and answers when the disk has. */
+/** The simple preferences. A setter changes the value at once, and resolves when it is written. */
 export const preferences = (file: ConfigFile) => {
   const getter =
     <Key extends keyof UserConfig>(key: Key) =>
@@ -80,7 +80,10 @@ export const preferences = (file: ConfigFile) => {
 
     getAiWriteSpaceTrigger: getter('aiWriteSpaceTrigger'),
     getAiWriteSpaceOptoutRetired: getter('aiWriteSpaceOptoutRetired'),
-    /** Switching it on by hand also ends the offer to switch it off; an undo passes false and only restores. */
+    /**
+     * When the user switches this on, the offer to switch it off ends too. An undo passes false, and only restores the
+     * value.
+     */
     setAiWriteSpaceTrigger(value: boolean, retireOptout = value): Promise<ConfigWriteOutcome> {
       const { aiWriteSpaceTrigger, aiWriteSpaceOptoutRetired } = file.current
       const retired = aiWriteSpaceOptoutRetired || (value && retireOptout)

@@ -1,5 +1,5 @@
-// The stored record: for each key its first value and how a damaged one is mended. The type check fails for a key
-// without a line here, because such a key would be lost at the next start.
+// Defines the stored preferences: the first value of each key, and how to repair a damaged one. The type check fails
+// for a key without a line here, because it would be lost at the next start.
 
 import { sanitiseGuestPermissionDefaultsMap } from '#shared/calendar/guest-permissions.ts'
 import { DEFAULT_ACCENT, isAccentId } from '#shared/config/accents.ts'
@@ -26,7 +26,7 @@ import { isNonEmptyText, nonEmptyStringsOf, recordFrom } from './stored-values.t
 export const CONFIG_VERSION = 6
 
 const DEFAULT_UNDO_SEND_DELAY_SECONDS: UndoSendDelaySeconds = 0
-/** What early internal builds held messages back for. */
+/** The delay that early internal builds have stored. */
 const LEGACY_DOGFOOD_UNDO_SEND_DELAY_SECONDS: UndoSendDelaySeconds = 10
 
 type Field<Value> = Readonly<{ first: () => Value; repair: (stored: unknown) => Value }>
@@ -39,12 +39,12 @@ const field = <Value>(first: Value, repair: (stored: unknown) => Value): Field<V
 const flag = (first: boolean): Field<boolean> =>
   field(first, stored => (typeof stored === 'boolean' ? stored : first))
 
-/** On only when it was stored as true and as nothing else. */
+/** True only if exactly true was stored. */
 const pending = field(false, stored => stored === true)
 
 const textOrNull = field<string | null>(null, stored => (isNonEmptyText(stored) ? stored : null))
 
-/** The nearest option, the smaller one when two are as near. */
+/** Returns the nearest option, or the smaller one of two that are equally near. */
 export const coerceUndoSendDelaySeconds = (value: unknown): UndoSendDelaySeconds => {
   if (typeof value !== 'number' || !Number.isFinite(value)) return DEFAULT_UNDO_SEND_DELAY_SECONDS
   return UNDO_SEND_DELAY_OPTIONS.reduce((nearest, option) =>
@@ -131,11 +131,11 @@ const buildRecord = (read: <Key extends keyof UserConfig>(key: Key) => UserConfi
 
 export const defaultConfig = (): UserConfig => buildRecord(key => FIELDS[key].first())
 
-/** What a newer version has stored. It finds that again after this one has run. */
+/** Returns the values that a newer version has stored. They are kept, so that it finds them again. */
 export const unknownFieldsOf = (stored: object): Readonly<Record<string, unknown>> =>
   Object.fromEntries(Object.entries(stored).filter(([key]) => !Object.hasOwn(FIELDS, key)))
 
-/** The record behind a parsed file, key by key. With `migrations` the file has to be written anew; they go to the log. */
+/** Repairs a parsed file, key by key. If there are `migrations`, the file has to be written again; they are logged. */
 export const repairConfig = (stored: unknown): { config: UserConfig; migrations?: readonly string[] } => {
   if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) {
     throw new TypeError('The preferences are no record')

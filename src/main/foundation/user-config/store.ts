@@ -22,7 +22,7 @@ export type UserConfigStore = ReturnType<typeof createUserConfigStore>
 
 let store: UserConfigStore | undefined
 
-/** The one store of the process. Only the main thread uses it. */
+/** Returns the only store of the process. To be used by the main thread only. */
 export const getUserConfig = (): UserConfigStore => {
   store ??= createUserConfigStore(() => envProvider.userDataPath)
   return store

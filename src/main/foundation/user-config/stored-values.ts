@@ -1,12 +1,12 @@
-// Readers for values that come from a file: what does not fit is left out, and a key such as "__proto__" is a key
-// like any other.
+// Reads values that come from a file. Invalid ones are left out, and a key such as "__proto__" is treated like any
+// other.
 
 export const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 export const nonEmptyStringsOf = (value: unknown): readonly string[] =>
   Array.isArray(value) ? value.filter(isNonEmptyText) : []
 
-/** Keeps the entries for which `read` gives a value. Anything but a plain record is empty. */
+/** Keeps the entries for which `read` returns a value. Anything but a plain record counts as empty. */
 export const recordFrom = <Value>(
   stored: unknown,
   read: (value: unknown, key: string) => Value | undefined,
@@ -19,7 +19,7 @@ export const recordFrom = <Value>(
   return Object.fromEntries(entries)
 }
 
-/** The entry of that name, and never a member that every object has. */
+/** Returns the entry with this key, and never an inherited member. */
 export const ownValue = <Value>(record: Readonly<Record<string, Value>>, key: string): Value | undefined =>
   Object.hasOwn(record, key) ? record[key] : undefined
 

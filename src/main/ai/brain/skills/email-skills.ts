@@ -1,4 +1,4 @@
-// What the assistant can do with the user's mail: when asked, by itself, or at fixed times.
+// Manages what the assistant can do with the user's mail: when asked, by itself, or at fixed times.
 
 import { SkillsApiError } from '#shared/agent/skill-errors.ts'
 import { textOf } from '#shared/outside-values.ts'
@@ -25,10 +25,10 @@ type ScheduleChange = OneSkill &
 const ALREADY_INSTALLED = 'already_installed'
 
 export const skillOperations = ({ requireUser }: BrainContext) => ({
-  /** Fails where the server refuses: whoever misses a skill in the list takes it for deleted. */
+  /** Throws after a refusal, because users would take a missing skill for a deleted one. */
   async getSkills(): Promise<readonly EmailSkill[]> {
     const { status, data } = await requireUser().api.getSkills()
-    // Without a record it was no answer of the server.
+    // Without a record it was not the server's answer.
     if (status < 200 || status > 299 || !data) throw skillsError('list')({ ok: false, status, data })
     return wireList(data.skills).flatMap(readSkill)
   },

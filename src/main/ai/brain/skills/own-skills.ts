@@ -1,4 +1,4 @@
-// The skills that the home of the agent offers: the presets of the published library, and what the user has written.
+// Manages the skills on the agent's home page: presets of the published library, and skills that the user has written.
 
 import type { HomeContext } from '#main/agent/home/home-context.ts'
 import { isRemovedBefore } from '#main/agent/http-status.ts'
@@ -39,12 +39,12 @@ export const skillOperations = ({ requests }: HomeContext) => {
     if (isRemovedBefore(client)) return {}
     const { ok, status, data } = client
     if (!ok) throw SkillsApiError.fromResponse(status, data, `${method} ${path} failed (http ${status})`)
-    // Some answers are empty. A gateway's page is none, and nothing has changed.
+    // Some answers are empty. A gateway's page is not an answer, and nothing has changed.
     if (data && !isRecord(data)) throw new Error(`${method} ${path} answered no JSON object`)
     return recordOf(data)
   }
 
-  /** Empty when it cannot be read. */
+  /** Empty when the text cannot be read. */
   const getSkillBody = async (slug: string, ownerDorovId?: string | null): Promise<string> => {
     if (!slug) return ''
     const name = encodeURIComponent(slug)
@@ -65,7 +65,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
   return {
     getSkillBody,
 
-    /** The user's own. */
+    /** Returns the user's own skills. */
     async getSkills(): Promise<readonly NativeAgentSkill[]> {
       try {
         const path = `${OWN_SKILLS}/list`
@@ -77,7 +77,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       }
     },
 
-    /** None when the library cannot be read: the home shows without it. */
+    /** Empty when the library cannot be read: the home page is shown without it. */
     async getLibrarySkills(): Promise<readonly NativeAgentSkill[]> {
       try {
         return readPresets((await requests.get(`${MAIL_SKILLS}/library`, undefined, { headers })).skills)
@@ -87,12 +87,12 @@ export const skillOperations = ({ requests }: HomeContext) => {
       }
     },
 
-    /** Refuses to write over a text that the user has not seen. */
+    /** Refuses to replace a text that the user has not seen. */
     async editSkill({ slug, ownerDorovId, body, originalBody }: SkillEdit): Promise<void> {
       if (!slug || !body.trim() || !originalBody.trim())
         throw new Error('Missing existing automation or updated definition')
       const present = await getSkillBody(slug, ownerDorovId)
-      // Only the answer to an earlier save was lost.
+      // An earlier save has worked, and only its answer was lost.
       if (present === body) return
       if (present !== originalBody)
         throw new Error('The automation changed or could not be read. Reopen it before saving.')
@@ -116,7 +116,9 @@ export const skillOperations = ({ requests }: HomeContext) => {
       await _skillsMutate('DELETE', ownSkillPath(slug))
     },
 
-    /** From then on the clock starts the skill, and new mail no longer does: the server allows one of the two. */
+    /**
+     * From then on the skill starts at fixed times and no longer for new mail: the server allows only one of the two.
+     */
     async setCustomSkillSchedule(change: SkillScheduleChange): Promise<SkillSchedule | null> {
       const { slug, scheduleConfig, timeZoneCity, emailDelivery, emailDeliveryAccounts } = change
       const answer = await _skillsMutate('POST', ownSkillPath(slug, '/schedule'), {
@@ -132,7 +134,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       return schedule
     },
 
-    /** Finds the skill by its slug, also among those for mail. */
+    /** Finds a skill by its slug, including skills for mail. */
     async resumeCustomSkillSchedule({ slug }: OneSkill): Promise<SkillSchedule | null> {
       const answer = await _skillsMutate('POST', ownSkillPath(slug, '/schedule/resume'))
       const schedule = _normalizeSkillSchedule(answer.schedule)
@@ -140,7 +142,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       return schedule
     },
 
-    /** Null: the server has not installed it at once. */
+    /** Null when the server has not installed the skill at once. */
     async uploadSkillMarkdown({
       fileName,
       content,
@@ -155,7 +157,7 @@ export const skillOperations = ({ requests }: HomeContext) => {
       return skill
     },
 
-    /** Of a bundle that the agent has delivered. */
+    /** Installs a skill from a bundle that the agent has created. */
     async installSkillFromProject({
       projectId,
       path,

@@ -1,4 +1,4 @@
-// Reads the skills of both backends: that of the agent, where the user writes their own, and that of the mail with the
+// Reads the skills of two servers: that of the agent, where users write their own, and that of the mail with the
 // published library.
 
 import { isRecord } from '#shared/outside-values.ts'
@@ -17,10 +17,10 @@ import type { LocaleTexts } from '#shared/types/email-brain.ts'
 
 type Preset = NativeAgentSkill & Readonly<{ order: number }>
 
-/** The home shows these two in each other's place. */
+/** The home page shows these two skills in exchanged positions. */
 const EXCHANGED_SLUGS = ['find-it-for-me', 'meeting-prep']
 
-/** Nothing for a card without a slug. */
+/** Null for a card without a slug. */
 export const _customCardToSkill = (value: unknown): NativeAgentSkill | null => {
   const card = recordOf(value)
   const slug = filledText(card.slug)
@@ -34,7 +34,7 @@ export const _customCardToSkill = (value: unknown): NativeAgentSkill | null => {
     prompt: null,
     icon: filledText(card.icon) ?? null,
     order: null,
-    // A card without the switch is on when a version of the skill is installed.
+    // A card without this field is enabled if a version of the skill is installed.
     enabled: wireBoolean(card.enabled) ?? (card.installed_commit_sha ?? null) !== null,
     preset: false,
     ownerDorovId: filledText(card.owner_dorov_id) ?? null,
@@ -44,7 +44,7 @@ export const _customCardToSkill = (value: unknown): NativeAgentSkill | null => {
   }
 }
 
-/** The skills of the library that the home offers, in its order. */
+/** Returns the library's skills for the home page, in its order. */
 export const readPresets = (cards: unknown): readonly NativeAgentSkill[] => {
   const presets = wireList(cards).flatMap(card => readPreset(recordOf(card)) ?? [])
   const [first, second] = EXCHANGED_SLUGS.map(slug => presets.find(preset => preset.slug === slug))
