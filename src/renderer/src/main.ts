@@ -8,7 +8,7 @@ import { createAppRouter, preloadInbox } from './app/router.ts'
 import SideWindow from './app/side-window.vue'
 import { createCalendarEntryPort } from './calendar/entry-port.ts'
 import { installActivityPing } from './core/activity-ping.ts'
-import { endPressesInFrames } from './core/frame-presses.ts'
+import { expireFrameActivation } from './core/frame-activation.ts'
 import { copyInLightTheme } from './core/html/copied-colors.ts'
 import { followComputerZone, i18n, initI18n, isRTL } from './core/i18n/i18n.ts'
 import { setDefaultBindings } from './core/keymap/bindings.ts'
@@ -97,7 +97,7 @@ installRendererPerf()
 startRendererSpanFlush()
 reportNetworkStatus()
 followComputerZone()
-endPressesInFrames()
+expireFrameActivation()
 returnFocusToEnabled()
 void initTheme()
 copyInLightTheme(document)

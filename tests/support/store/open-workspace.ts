@@ -27,7 +27,7 @@ export const openWorkspace = async (
     isCommandPaletteOpen: ref(false),
     setComposerDismiss: () => () => {},
     closeOverlays() {},
-    timesLedOn: ref(0),
+    redirectCount: ref(0),
   }
   const intents = createShellIntentBus()
   const scope = effectScope()

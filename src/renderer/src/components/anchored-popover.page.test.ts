@@ -17,7 +17,7 @@ const trigger = page.getByRole('button', { name: 'Open' })
 const popover = page.getByRole('dialog')
 const measure = () => popover.element().getBoundingClientRect()
 
-/** Changes to what it returns move the anchor and resize the content. */
+/** Opens a popover. Changes to the returned record move the anchor and resize the content. */
 const openPopover = async (side: PopoverSide, left: number, top: number) => {
   await page.viewport(WINDOW.width, WINDOW.height)
   const scene = reactive({ anchor: { left, top, ...ANCHOR }, content: { ...CONTENT } })

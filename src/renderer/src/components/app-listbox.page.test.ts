@@ -20,7 +20,7 @@ test('keys, typing and the pointer choose an option, but never a disabled one', 
   const chosen = showList(['Lima', 'Closed', 'New Delhi', 'New York'], 'Lima')
   await expect.element(page.getByRole('listbox')).toHaveFocus()
   await userEvent.keyboard('{ArrowDown} {Home}')
-  // In one go, so that a busy machine puts no pause between the letters.
+  // Typed in one go, so that a busy machine puts no pause between the letters.
   for (const key of 'new y') document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key }))
   await expect.poll(activeLabel).toBe('New York')
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('Lima')

@@ -15,7 +15,7 @@ test('a question waits over the window until it has its answer', async () => {
   expect(page.getByRole('alertdialog').elements()).toEqual([])
 })
 
-test('what cannot be undone has a red button with its name, and the focus on the other one', async () => {
+test('an action that cannot be undone has a red button with its name, and the other button has the focus', async () => {
   const answer = askUser('Delete the signature “Work”?', 'Delete')
   await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
   const remove = page.getByRole('button', { name: 'Delete' })

@@ -5,14 +5,14 @@ import ConfirmDialog from './confirm-dialog.vue'
 
 let withdrawOpen: (() => void) | null = null
 
-/** For a place that closes below its question: the answer is no. */
+/** Answers the open question with no, when the place that has asked it closes. */
 export const withdrawQuestion = (): void => withdrawOpen?.()
 
 /**
- * Puts a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. What cannot
- * be undone names its deed, such as "Delete", for a red button.
+ * Asks a question over the whole window, for code that needs a yes before it goes on. A sign-out answers no. For an
+ * action that cannot be undone, pass its name, such as "Delete", as the label of a red button.
  */
-export const askUser = (question: string, finalDeed?: string): Promise<boolean> =>
+export const askUser = (question: string, destructiveLabel?: string): Promise<boolean> =>
   new Promise(resolve => {
     const place = document.createElement('div')
     const answerWith = (answer: boolean) => () => {
@@ -24,8 +24,8 @@ export const askUser = (question: string, finalDeed?: string): Promise<boolean> 
     const stopListening = listenToMain(main => main.auth?.onLoggedOut(answerWith(false)))
     const dialog = h(ConfirmDialog, {
       title: question,
-      confirmLabel: finalDeed ?? i18n.global.t('common.ok'),
-      isFinal: finalDeed !== undefined,
+      confirmLabel: destructiveLabel ?? i18n.global.t('common.ok'),
+      isFinal: destructiveLabel !== undefined,
       cancelLabel: i18n.global.t('common.cancel'),
       overlay: 'fixed',
       onConfirm: answerWith(true),

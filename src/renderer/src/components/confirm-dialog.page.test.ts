@@ -10,7 +10,10 @@ import { installShortcutDispatcher } from '#renderer/core/keymap/dispatcher.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ConfirmDialog from './confirm-dialog.vue'
 
-/** A button that opens the question, a menu that may stand open over it, and a surface below that hears Escape too. */
+/**
+ * Shows a button that opens the question, a menu that may stand open over it, and a surface below that hears Escape
+ * too.
+ */
 const showQuestion = () => {
   const isAsking = ref(false)
   const isMenuOpen = ref(false)

@@ -1,6 +1,6 @@
 import type { IconName } from '#renderer/core/icons.ts'
 
-/** No colour has an empty key. */
+/** A colour to choose. An empty key means no colour. */
 export type ColorSwatch = Readonly<{ key: string; hex: string; label: string }>
 
 export type ContextMenuItem = Readonly<{
@@ -9,7 +9,7 @@ export type ContextMenuItem = Readonly<{
   icon: IconName
   i18nKey: string
   i18nParams?: Readonly<Record<string, string | number>>
-  /** Stands there as it is, instead of the message. */
+  /** Shown as it is, instead of the message. */
   label?: string
   separatorBefore?: boolean
   disabled?: boolean

@@ -29,7 +29,7 @@ const items: readonly ContextMenuItem[] = [
   },
 ]
 
-/** A page that opens the menu at a right click and hears the keys that the menu leaves. */
+/** Shows a page that opens the menu at a right click and hears the keys that the menu does not handle. */
 const showPage = (anchor: 'start' | 'end' = 'start') => {
   const heard: unknown[] = []
   const pointer = ref<{ x: number; y: number }>()

@@ -160,7 +160,7 @@ test('the second click of a double click is not for what the first one has opene
   const { x, y } = await boxAtRest(() => button('Inside').query())
   await click(5, 5, second)
   await expect.element(dialog).toBeVisible()
-  // As if it had come later: a slow machine takes its time between the two.
+  // Clicks with a later time: a slow machine takes its time between the two.
   await click(5, 5, { atMs: performance.now() + 5000 })
   await expect.element(dialog).not.toBeInTheDocument()
   await expect.element(button('Open')).toHaveFocus()

@@ -11,13 +11,16 @@ type DialogFocus = Readonly<{
   returnFocus?: HTMLElement | null
   /** It is not drawn for now, and keeps what the user has begun in it. */
   isHidden?: boolean
-  /** What it holds has shortcuts of its own. Its owner sees to those of the window. */
+  /** The dialog's content has shortcuts of its own, and its owner sees to those of the window. */
   keepsShortcuts?: boolean
 }>
 
 const MODAL = ':is([role="dialog"], [role="alertdialog"])[aria-modal="true"]'
 
-/** Also a card in a layer over the window, which takes every click beside the card. */
+/**
+ * Dialogs that keep Tab inside: modal ones, and a card in a layer over the window that takes every click beside the
+ * card.
+ */
 const KEEPS_TAB = `${MODAL}, [data-keyboard-shortcut-scope="modal"] > [role="dialog"]`
 
 export const FOCUSABLE = [
@@ -31,12 +34,12 @@ export const FOCUSABLE = [
 
 const endings = new WeakMap<HTMLElement, () => void>()
 
-/** The one on top is the last. */
+/** The open dialogs. The last one is on top. */
 const openDialogs: HTMLElement[] = []
 
 /**
- * For the root element of a dialog: takes the focus, keeps Tab inside while the pointer reaches nothing else, hands over
- * Escape, and gives the focus back. The element carries its role, `aria-modal` and `tabindex="-1"`.
+ * A directive for the root element of a dialog: takes the focus, keeps Tab inside while the pointer reaches nothing
+ * else, hands over Escape, and gives the focus back. The element carries its role, `aria-modal` and `tabindex="-1"`.
  */
 export const vDialogFocus: ObjectDirective<HTMLElement, DialogFocus | undefined> = {
   mounted(dialog, { value = {} }) {
@@ -71,7 +74,7 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   }
   dialog.addEventListener('keydown', onKeydown)
   const opening = new AbortController()
-  /** An Enter that is still held has opened the dialog, and would press what has the focus now. */
+  /** Ignores an Enter that is still held: it has opened the dialog, and would press what has the focus now. */
   const ignoreHeldEnter = (event: KeyboardEvent): void => {
     if (!event.repeat) opening.abort()
     else if (event.key === 'Enter') {
@@ -81,8 +84,8 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   }
   dialog.addEventListener('keydown', ignoreHeldEnter, { capture: true, signal: opening.signal })
   /**
-   * A control that goes or is disabled takes the focus with it, and a frame hands its keys to the window. Tab goes on
-   * from its place by itself.
+   * Handles an Escape that misses the dialog: a control that is removed or disabled loses the focus, and a frame hands
+   * its keys to the window. Tab continues from the right place by itself.
    */
   const onStrayKeydown = (event: KeyboardEvent) => {
     const isStray = event.target === document.body || event.target === window
@@ -90,9 +93,9 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   }
   window.addEventListener('keydown', onStrayKeydown)
   openDialogs.push(dialog)
-  // For styles: one that is hidden stays in the page.
+  // Used by styles, because a hidden dialog stays in the page.
   dialog.toggleAttribute('data-open', true)
-  // The scrim. A press on it would take the focus out of the dialog, and Escape with it.
+  // The scrim. Pressing it would take the focus out of the dialog, and Escape with it.
   const surroundings = dialog.matches(MODAL) ? dialog.parentElement : null
   let inside: Place | null = null
   let openedBehind: Place | null = null
@@ -100,7 +103,10 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     inside = placeOf(target)
   }
   dialog.addEventListener('focusout', keepPlace)
-  /** What opens behind the scrim, such as the message that a link begins, would get the letters meant for the dialog. */
+  /**
+   * Takes the focus back from what opens behind the scrim, such as the message that a link begins. That would get the
+   * letters meant for the dialog.
+   */
   const takeFocusBack = () => {
     const focused = document.activeElement
     const isOnTop = openDialogs.at(-1) === dialog
@@ -115,13 +121,13 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
   const keepFocus = (event: MouseEvent) => {
     if (event.target === surroundings) event.preventDefault()
   }
-  // Before the owner hears it, who may close the dialog at once.
+  // Runs before the owner's listener, which may close the dialog at once.
   surroundings?.addEventListener('mousedown', keepFocus, { capture: true })
   // A picture over the whole window is its own scrim.
   const scrim = [surroundings, dialog].find(layer => layer?.matches('.scrim'))
   const endGuard = scrim ? guardSecondClick(scrim) : undefined
 
-  // Once everything that belongs to the dialog is in place.
+  // Runs once everything that belongs to the dialog is in place.
   void Promise.resolve().then(() => {
     if (!dialog.isConnected) return
     const preferred = initialFocus ? dialog.querySelector<HTMLElement>(initialFocus) : null
@@ -140,10 +146,11 @@ const holdFocus = (dialog: HTMLElement, options: DialogFocus): (() => void) => {
     surroundings?.removeEventListener('mousedown', keepFocus, { capture: true })
     endGuard?.()
     if (endSuspension) endSuspension()
-    // Whoever has hidden it may have led the user on.
+    // The user may have been led elsewhere when the dialog was hidden.
     if (dialog.isConnected && hasFocusLeft(dialog)) return
     void Promise.resolve().then(() => {
-      // A message that has opened meanwhile keeps it. Another dialog has to learn where it goes afterwards.
+      // A message that has opened meanwhile keeps the focus. Another dialog has to learn where the focus goes
+      // afterwards.
       if (hasFocusLeft(dialog) && !openDialogs.some(other => other.contains(document.activeElement))) return
       if (openedBehind && canTakeFocus(openedBehind.element)) goTo(openedBehind)
       else if (returnFocus && returnFocus !== before?.element && canTakeFocus(returnFocus))
@@ -163,14 +170,17 @@ const placeOf = (element: EventTarget | null): Place | null =>
 
 const goTo = ({ element, selected }: Place): void => {
   if (!element.isConnected || element === document.activeElement) return
-  // It is still in its place, and often larger than the view, such as a long message.
+  // The element is still in its place, and often larger than the view, such as a long message.
   element.focus({ preventScroll: true })
   if (!selected) return
   getSelection()?.removeAllRanges()
   getSelection()?.addRange(selected)
 }
 
-/** Of an editor, whose caret would come back at its start. Fields keep theirs by themselves. */
+/**
+ * Returns the selection in an editor, whose caret would otherwise come back at its start. Fields keep theirs by
+ * themselves.
+ */
 const selectionIn = (element: HTMLElement): Range | null => {
   const selection = getSelection()
   if (!element.isContentEditable || !selection?.rangeCount) return null
@@ -183,7 +193,7 @@ const isOfInnerDialog = (dialog: HTMLElement, target: EventTarget | null): boole
   return nearest !== null && nearest !== dialog && dialog.contains(nearest)
 }
 
-/** Not what lies above it, such as a menu that the dialog has opened. */
+/** Whether an element lies behind the scrim, and not above it like a menu that the dialog has opened. */
 const isCoveredBy = (scrim: Element, target: EventTarget | null): boolean => {
   if (!(target instanceof Element) || target === document.body || scrim.contains(target)) return false
   const { left, right, top, bottom } = target.getBoundingClientRect()

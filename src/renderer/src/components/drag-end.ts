@@ -1,6 +1,6 @@
 /**
- * Calls back once, when the drag that has just begun is over. An element that has left the page meanwhile gets no
- * "dragend"; but while something is dragged, the pointer sends no moves of its own.
+ * Calls back once, when the drag that has just begun is over. An element that has been removed meanwhile gets no
+ * "dragend". But the pointer sends no moves while something is dragged, so its first move shows the end.
  */
 export const whenDragEnds = (onEnd: () => void): void => {
   const listening = new AbortController()

@@ -9,6 +9,6 @@ export const setDragImage = (data: DataTransfer | null, label: string): void => 
   image.dir = 'auto'
   document.body.append(image)
   data.setDragImage(image, POINTER_OFFSET_PX, POINTER_OFFSET_PX)
-  // By then the browser has taken its picture.
+  // By then the browser has its picture.
   setTimeout(() => image.remove())
 }

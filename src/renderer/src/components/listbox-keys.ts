@@ -1,9 +1,9 @@
-// Which option of a listbox a key leads to. Disabled options are passed over.
+// Finds the option of a listbox to which a key leads. Disabled options are passed over.
 
 export type ListboxOption = Readonly<{
   /** Unique within the list. */
   value: string
-  /** What type-ahead looks in. */
+  /** The text in which type-ahead searches. */
   label: string
   disabled?: boolean
   separatorBefore?: boolean
@@ -11,7 +11,7 @@ export type ListboxOption = Readonly<{
   headingBefore?: string | undefined
 }>
 
-/** The arrows wrap around. None for a key that does not move. */
+/** Finds the option to which a key moves. The arrows wrap around. Undefined for a key that does not move. */
 export const findOptionForKey = <Option extends ListboxOption>(
   options: readonly Option[],
   activeValue: string | undefined,
@@ -24,8 +24,8 @@ export const findOptionForKey = <Option extends ListboxOption>(
 }
 
 /**
- * The nearest option whose label begins with what was typed, whatever its case and accents. One letter, typed again and
- * again, goes through the options that begin with it.
+ * Finds the nearest option whose label begins with what was typed, whatever its case and accents. One letter, typed
+ * again and again, goes through the options that begin with it.
  */
 export const findOptionByTyping = <Option extends ListboxOption>(
   options: readonly Option[],
@@ -46,7 +46,7 @@ export const findOptionByTyping = <Option extends ListboxOption>(
   return longerMatch ?? (otherLetters.length === 0 ? findFrom(active + 1, letter) : undefined)
 }
 
-/** In which labels are searched: without case and accents. */
+/** Returns a label in the form in which it is searched: without case and accents. */
 export const foldLabel = (text: string): string =>
   text
     .normalize('NFD')

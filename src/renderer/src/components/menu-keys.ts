@@ -1,6 +1,9 @@
 import { inlineDirFactor } from '#renderer/core/i18n/i18n.ts'
 
-/** For the `keydown` of a menu: the arrows, Home and End move through its items, and the one onwards opens what has more. */
+/**
+ * Handles the `keydown` of a menu: the up and down arrows, Home and End move through its items, and the arrow in
+ * reading direction opens a submenu.
+ */
 export const moveInMenu = (event: KeyboardEvent): void => {
   const { key, target } = event
   const isOnwards = key === (inlineDirFactor() === 1 ? 'ArrowRight' : 'ArrowLeft')
@@ -10,15 +13,15 @@ export const moveInMenu = (event: KeyboardEvent): void => {
   } else moveFocus(event, '[role^="menuitem"]', 'ArrowDown', 'ArrowUp')
 }
 
-/** For that of a toolbar. Its first button alone is reached with Tab; the others have `tabindex="-1"`. */
+/** Handles the `keydown` of a toolbar. Only its first button is reached with Tab; the others have `tabindex="-1"`. */
 export const moveInToolbar = (event: KeyboardEvent): void => {
   if (inlineDirFactor() === 1) moveFocus(event, 'button', 'ArrowRight', 'ArrowLeft')
   else moveFocus(event, 'button', 'ArrowLeft', 'ArrowRight')
 }
 
 /**
- * For that of a list of choices, each an `input`: the arrows lead to a choice without making it, where making it leads
- * on.
+ * Handles the `keydown` of a list of choices, each an `input`, where a choice leads on at once: the arrows move to a
+ * choice without making it.
  */
 export const moveInChoices = (event: KeyboardEvent): void => {
   if (event.target instanceof HTMLInputElement) moveFocus(event, 'input', 'ArrowDown', 'ArrowUp')

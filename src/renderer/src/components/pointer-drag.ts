@@ -6,8 +6,8 @@ import { endWithEscape } from '#renderer/core/anchored-overlays.ts'
 let endRunningDrag: (() => void) | undefined
 
 /**
- * Called by the handle's `pointerdown`. Answers whether a drag has begun; `onEnd` then runs once, and gets the release
- * unless the drag was broken off. One drag runs at a time: a new one ends the one before.
+ * Starts a drag at the handle's `pointerdown`, and returns whether it has begun. `onEnd` then runs once, and gets the
+ * release unless the drag was broken off. One drag runs at a time: a new one ends the one before.
  */
 export const startCapturedPointerDrag = (
   press: PointerEvent,
@@ -70,7 +70,7 @@ export const startCapturedPointerDrag = (
   }
 }
 
-/** The browser also reports the end of a drag as a click, within the same task. */
+/** Ignores the click that the browser reports at the end of a drag, within the same task. */
 export const ignoreTrailingClicks = (): void => {
   const listening = new AbortController()
   const ignore = (click: Event): void => {

@@ -1,8 +1,13 @@
 import { ref } from 'vue'
 
-/** For a row that can be dragged, and holds texts to write or to copy. Give it `followPointer` for its pointer moves. */
+/**
+ * Tells whether the pointer is on text, for a row that can be dragged and holds text to write or to copy. Use
+ * `followPointer` for the row's pointer moves.
+ */
 export const usePointerOnText = (textSelector = 'input, textarea') => {
-  /** There the mouse selects text, and does so also when it leaves the field with its button held. */
+  /**
+   * Whether the mouse selects text instead of dragging. It still does so when it leaves the field with its button held.
+   */
   const isPointerOnText = ref(false)
   return {
     isPointerOnText,

@@ -1,4 +1,4 @@
-// The marks of other companies, in their own colours: the only ones that no token of ours names.
+// The logos of other companies, in their own colours: the only colours that no style token names.
 
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 
@@ -11,7 +11,7 @@ const singleColorLogo = (color: string, path: string): Logo => ({
 })
 
 export const PROVIDER_LOGOS = {
-  /** For a mailbox of any other provider. */
+  /** For an account at any other provider. */
   anyMailbox: {
     viewBox: '0 0 20 20',
     shapes: [
@@ -155,7 +155,7 @@ export const PROVIDER_LOGOS = {
 
 export type ProviderLogoName = keyof typeof PROVIDER_LOGOS
 
-/** By the kind of an IMAP mailbox. */
+/** Maps the profile of an IMAP account to its logo. */
 export const IMAP_PROVIDER_LOGOS = {
   icloud: 'icloud',
   naver: 'naver',

@@ -7,7 +7,10 @@ const SETTLE_MS = 300
 export const readColumnWidth = (storageKey: string, bounds: ColumnBounds): number =>
   clampColumnWidth(bounds, Number(localStorage.getItem(storageKey)) || bounds.first)
 
-/** The width of a column, kept across restarts. It is stored when a drag has come to rest, or its screen ends. */
+/**
+ * Keeps the width of a column across restarts. It is stored when a drag has come to rest, and when the screen is
+ * unmounted.
+ */
 export const useRememberedWidth = (storageKey: string, bounds: ColumnBounds): Ref<number> => {
   const width = ref(readColumnWidth(storageKey, bounds))
   const store = () => localStorage.setItem(storageKey, String(width.value))

@@ -1,14 +1,17 @@
-// Many people double-click whatever they want to open. The second click is not meant for what the first one has brought below
-// the pointer: a dialog, or what lay behind it.
+// Guards against double clicks. Many people double-click whatever they want to open, but the second click is not meant
+// for what the first one has brought below the pointer: a dialog, or what lay behind it.
 
 import { useEventListener } from '@vueuse/core'
 import type { ShallowRef } from 'vue'
 
 const DOUBLE_CLICK_MS = 500
-/** So far the pointer may move between the two. */
+/** How far the pointer may move between the two clicks. */
 const REACH_PX = 5
 
-/** For a dialog that opens on this layer. What it answers is for its end. */
+/**
+ * Ignores the second click on a dialog that opens on this layer. Call the returned function when the dialog closes: it
+ * guards what lay behind.
+ */
 export const guardSecondClick = (scrim: HTMLElement): (() => void) => {
   const opening = new AbortController()
   let lastPress: PointerEvent | undefined
@@ -31,7 +34,10 @@ export const guardSecondClick = (scrim: HTMLElement): (() => void) => {
   }
 }
 
-/** Pointer events do not count clicks, so what lies there must not get any. */
+/**
+ * Covers the place of a press until a second click would be over. Pointer events do not count clicks, so what lies
+ * there must not get any.
+ */
 const coverPlaceOf = ({ timeStamp, clientX, clientY }: PointerEvent): void => {
   const leftMs = timeStamp + DOUBLE_CLICK_MS - performance.now()
   if (leftMs <= 0) return
@@ -50,14 +56,17 @@ const coverPlaceOf = ({ timeStamp, clientX, clientY }: PointerEvent): void => {
   setTimeout(() => cover.remove(), leftMs)
 }
 
-/** For a button that acts once at a double click, or whose place another one takes after the first click. */
+/**
+ * Whether this is the second click of a double click: for a button that acts only once, or whose place another one
+ * takes after the first click.
+ */
 export const isSecondClick = ({ detail }: MouseEvent): boolean => detail > 1
 
 const lineOf = ({ target }: MouseEvent): unknown => target instanceof Element && target.closest('li')
 
 /**
- * For what is dealt with by a click and then leaves its place to the next: whoever double-clicks one must not deal with
- * two. Each click is about its line, unless `subjectOf` says something else.
+ * Ignores a second click that would hit another item, for lists in which a clicked item goes and the next one takes its
+ * place. An item is a line of the list, unless `subjectOf` says something else.
  */
 export const useOneSubjectPerDoubleClick = (
   place: Readonly<ShallowRef<HTMLElement | null>>,

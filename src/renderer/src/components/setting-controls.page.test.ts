@@ -75,7 +75,7 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
 
   const item = controls.at(-2) as HTMLElement
   item.tabIndex = -1
-  // The browser marks the focus only for whoever uses the keyboard.
+  // The browser marks the focus only for people who use the keyboard.
   await userEvent.keyboard('{Shift}')
   item.focus()
   expect(await page.screenshot({ element: item, save: false })).not.toBe(off[5])

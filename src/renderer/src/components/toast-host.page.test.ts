@@ -158,7 +158,7 @@ test('a dialog that a toast has opened gives the focus back to where it was befo
   await expect.element(answer).toHaveFocus()
 })
 
-test('whoever goes on beside a toast is not led back when it ends', async () => {
+test('a user who goes on outside a toast keeps the focus there when it ends', async () => {
   showComponent({ render: () => [h('button', 'Archive'), h('p', 'Nothing here'), h(ToastHost)] })
   ;(page.getByRole('button', { name: 'Archive' }).element() as HTMLElement).focus()
   const toastId = showToast({ text: 'Archived', duration: 0 })
@@ -171,7 +171,7 @@ test('whoever goes on beside a toast is not led back when it ends', async () => 
   expect(document.activeElement).toBe(document.body)
 })
 
-test('an undo ends with its time, also for whoever has the keyboard in its toast', async () => {
+test('an undo ends with its time, also while its toast has the focus', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })

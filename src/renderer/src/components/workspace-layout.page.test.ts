@@ -16,7 +16,7 @@ const middleOf = async (element: Element): Promise<readonly [x: number, y: numbe
   return [left + width / 2, top + height / 2]
 }
 
-/** What a drag changes in the page. */
+/** Lists what a drag changes in the page. */
 const traces = () => [
   document.body.style.cursor,
   document.body.style.userSelect,

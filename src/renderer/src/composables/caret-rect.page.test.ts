@@ -11,7 +11,7 @@ const showField = (value: string, style: string) => {
 }
 
 test('the caret is found in wrapped and scrolled text, and nothing stays in the page', () => {
-  // Ten signs fill a line, beside 16 pixels for the edges and 8 for the scrollbar.
+  // Ten characters fill a line, beside 16 pixels for the edges and 8 for the scrollbar.
   const field = showField('aaaa bbbbb cccc', 'padding: 3px; inline-size: calc(10ch + 25px); block-size: 36px')
   expect(field.scrollHeight).toBe(2 * 20 + 6)
   const elementCount = document.querySelectorAll('*').length

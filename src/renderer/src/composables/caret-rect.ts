@@ -1,11 +1,11 @@
-/** In pixels of the window. */
+/** The place of a caret, in pixels of the window. */
 export type CaretRect = Readonly<{ top: number; bottom: number; left: number }>
 
-/** For what opens beside the caret. */
+/** Converts the place of a caret for a popover that opens beside it. */
 export const toDomRect = ({ left, top, bottom }: CaretRect): DOMRect =>
   new DOMRect(left, top, 0, bottom - top)
 
-/** Everything that decides where a line of the field breaks. */
+/** All styles that decide where a line of the field breaks. */
 const COPIED_STYLES = [
   'font-family',
   'font-size',
@@ -31,8 +31,8 @@ const COPIED_STYLES = [
 const USUAL_LINE_HEIGHT = 16
 
 /**
- * Where the caret stands in a text field, for what opens beside it. The browser tells this of no field, so its text is
- * laid out once more, unseen. Null for a field that does not show.
+ * Finds where the caret stands in a text field, for what opens beside it. No field tells this, so its text is laid out
+ * once more, unseen. Null for a field that does not show.
  */
 export const measureCaretRect = (field: HTMLTextAreaElement, caret: number): CaretRect | null => {
   const { body } = field.ownerDocument
@@ -74,5 +74,5 @@ export const measureCaretRect = (field: HTMLTextAreaElement, caret: number): Car
   }
 }
 
-/** 0 for "normal". */
+/** Reads a length in pixels. "normal" counts as 0. */
 const pixelsOf = (length: string): number => Number.parseFloat(length) || 0

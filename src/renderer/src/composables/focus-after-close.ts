@@ -1,7 +1,10 @@
 import { type Ref, watch } from 'vue'
 import { keepFocus } from './kept-focus.ts'
 
-/** A column that was open from the start has nobody to give the focus back to. The button that opens it gets it then. */
+/**
+ * Gives the focus to the button that opens a column when the column closes. One that was open from the start has no
+ * earlier focus to give back.
+ */
 export const useFocusAfterClose = (
   isOpen: () => boolean | undefined,
   opener: Readonly<Ref<HTMLElement | null>>,

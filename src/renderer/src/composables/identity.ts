@@ -1,4 +1,4 @@
-// Who is signed in, as rail and settings show it. It belongs to one user: with the signed-in frame it goes.
+// Who is signed in, as rail and settings show it. The state belongs to one user, and ends with the signed-in window.
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -8,11 +8,11 @@ import { viriroroInitials } from './initials.ts'
 
 export const useIdentity = () => {
   const { t } = useI18n()
-  /** Undefined until the main process has told, null when nobody is signed in. */
+  /** Undefined until the main process has answered, null when nobody is signed in. */
   const session = shallowRef<PublicSession | null>()
   const info = shallowRef<UserCenterInfo>()
 
-  /** What cannot be read now stays as it is. */
+  /** Reads everything again. What cannot be read now stays as it is. */
   const refresh = () => {
     void callMainPlain(main => main.auth?.getSession()).then(answer => {
       if (answer.success) session.value = answer.data
@@ -27,13 +27,13 @@ export const useIdentity = () => {
     return session.value ? session.value.userName.trim() || session.value.email : t('common.notSignedIn')
   })
   const initials = computed(() => (session.value ? viriroroInitials(session.value) : ''))
-  /** Unless the label is the address already. */
+  /** The address, unless the label shows it already. */
   const address = computed(() => {
     const email = session.value?.email
     return email === label.value ? undefined : email
   })
   const membership = computed(() => info.value && (info.value.membershipTiers.join(' + ') || t('nav.free')))
-  /** For usage events. */
+  /** The membership as usage events name it. */
   const tier = computed(() => info.value && (info.value.membershipTiers.join('+').toLowerCase() || 'free'))
 
   return { label, initials, address, membership, tier, refresh }

@@ -3,10 +3,10 @@ import { h, ref } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useImpressionTracking } from './impression-tracking.ts'
 
-/** The share of the window is measured against the whole browser page, in which the test's page is a frame. */
+/** The height against which views are measured: that of the whole browser page, in which the test's page is a frame. */
 const windowHeight = () => (window.top ?? window).innerHeight
 
-/** In a box that scrolls, so that it is out of view at first. Answers the keys that were viewed. */
+/** Tracks an element in a box that scrolls, so that it is out of view at first. Returns the keys that were viewed. */
 const track = (firstKey: string, height: string) => {
   const viewed: string[] = []
   const key = ref(firstKey)
@@ -26,7 +26,7 @@ const track = (firstKey: string, height: string) => {
   return { viewed, key, scrollTo: (top: number) => box?.scrollTo({ top }) }
 }
 
-/** Observers are told once a frame has been drawn. */
+/** Waits until frames are drawn, when observers are called. */
 const drawFrames = async () => {
   for (let frame = 0; frame < 3; frame++) await new Promise(resolve => requestAnimationFrame(resolve))
 }
@@ -41,7 +41,7 @@ const hidePage = () => {
   }
 }
 
-test('half of an element in view counts once for each key, whoever shows it', async () => {
+test('half of an element in view counts once for each key, whichever component shows it', async () => {
   const { viewed, key, scrollTo } = track('half', '200px')
   scrollTo(90)
   await drawFrames()

@@ -1,4 +1,4 @@
-// Tells when the user has really had a part of a screen before their eyes: enough of it is in view, in a window that shows.
+// Tells when the user has really seen a part of a screen: enough of it is in view, in a window that shows.
 
 import { useEventListener } from '@vueuse/core'
 import { type MaybeRefOrGetter, toValue, watch } from 'vue'
@@ -6,7 +6,7 @@ import { type MaybeRefOrGetter, toValue, watch } from 'vue'
 type Impression = Readonly<{
   target: MaybeRefOrGetter<Element | null | undefined>
   key: MaybeRefOrGetter<string>
-  /** Called once for each key in the life of the window, whoever tracks it. */
+  /** Called once for each key in the life of the window, whichever component tracks it. */
   onView: () => void
   /** The share that counts as viewed. */
   threshold?: number
@@ -33,7 +33,7 @@ export const useImpressionTracking = ({
     onView()
   }
 
-  /** Answers how to stop. */
+  /** Starts to observe an element. Returns how to stop. */
   const observe = (element: Element): (() => void) => {
     let extraStep: number | undefined
     const onChange = (entries: readonly IntersectionObserverEntry[]): void => {
@@ -74,13 +74,19 @@ const areaOf = (box: DOMRectReadOnly | null): number => (box ? box.width * box.h
 const isLargerThanRoot = ({ boundingClientRect, rootBounds }: IntersectionObserverEntry): boolean =>
   areaOf(rootBounds) > 0 && areaOf(boundingClientRect) > areaOf(rootBounds)
 
-/** The share of the element that is in view. Of one that can never be in view whole, the share of the window it covers. */
+/**
+ * Returns the share of the element that is in view. For an element larger than the window it is the share of the window
+ * that it covers.
+ */
 const exposureOf = (entry: IntersectionObserverEntry): number =>
   isLargerThanRoot(entry)
     ? areaOf(entry.intersectionRect) / areaOf(entry.rootBounds)
     : entry.intersectionRatio
 
-/** Where a large element reaches the threshold. The browser tells only of the ratios that it was asked for. */
+/**
+ * Returns the ratio at which a large element reaches the threshold. The browser reports only the ratios that it was
+ * asked for.
+ */
 const crossingRatio = (entry: IntersectionObserverEntry, threshold: number): number | undefined => {
   if (!isLargerThanRoot(entry)) return
   const ratio = (threshold * areaOf(entry.rootBounds)) / areaOf(entry.boundingClientRect)

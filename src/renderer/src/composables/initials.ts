@@ -1,6 +1,6 @@
 import type { PublicSession } from '#shared/types/session.ts'
 
-/** At most two capital letters for the avatar of whoever is signed in. */
+/** Returns at most two capital letters for the avatar of the signed-in user. */
 export const viriroroInitials = ({ userName, email }: Pick<PublicSession, 'userName' | 'email'>): string => {
   const text = (userName.trim() || email).trim() || '?'
   const words = text.split(/[\s@._-]+/).filter(Boolean)

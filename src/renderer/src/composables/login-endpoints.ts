@@ -4,7 +4,7 @@ export const DEFAULT_LOGIN_ENDPOINT_ID = 'default'
 
 type EndpointName = Pick<LoginEndpointDescription, 'name' | 'nameKey' | 'nameKeyWin'>
 
-/** What the user calls a backend. Its own name shows where no text of ours tells it. */
+/** Returns the name of a backend for the user: a message of the UI, else the backend's own name. */
 export const resolveLoginEndpointName = (
   { name, nameKey, nameKeyWin }: EndpointName,
   translate: (key: string) => string,

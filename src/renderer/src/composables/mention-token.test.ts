@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { findMentionTrigger, replaceMentionTrigger } from './mention-token.ts'
 
-/** The caret stands at "|". */
+/** Finds the token in a text whose caret stands at "|". */
 const find = (text: string, sigils?: readonly string[]) =>
   findMentionTrigger(text.replace('|', ''), text.indexOf('|'), sigils)
 

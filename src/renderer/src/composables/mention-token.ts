@@ -1,10 +1,10 @@
-// The "@name" or "#channel" that is being typed into a plain text field.
+// Finds and replaces the "@name" or "#channel" that is being typed into a plain text field.
 
 export type MentionTrigger = Readonly<{
   sigil: string
-  /** Of the sigil. */
+  /** The place of the sigil. */
   start: number
-  /** Right after the token. */
+  /** The place right after the token. */
   end: number
   /** What follows the sigil; may be empty. */
   query: string
@@ -14,7 +14,7 @@ export type MentionTrigger = Readonly<{
 const DEFAULT_SIGILS: readonly string[] = ['@', '#']
 const MAX_QUERY_LEN = 64
 
-/** The token around the caret. A sigil inside a word, as in an address, begins none. */
+/** Finds the token around the caret. A sigil inside a word, as in an address, begins none. */
 export const findMentionTrigger = (
   text: string,
   caret: number,
@@ -40,7 +40,7 @@ export const findMentionTrigger = (
 
 const isSpace = (sign: string): boolean => /\s/.test(sign)
 
-/** Without a replacement the token goes. */
+/** Replaces the token, or removes it without a replacement. */
 export const replaceMentionTrigger = (
   text: string,
   { start, end }: Pick<MentionTrigger, 'start' | 'end'>,

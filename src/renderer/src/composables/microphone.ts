@@ -1,4 +1,4 @@
-// What the microphone hears, in blocks of samples.
+// Reads the sound of the microphone, in blocks of samples.
 
 import sampleBlocksUrl from './sample-blocks.ts?worker&url'
 
@@ -13,11 +13,14 @@ const ONE_CLEAR_VOICE = {
 
 type Listener = Readonly<{
   onBlock: (block: SampleBlock) => void
-  /** It was unplugged, or the system has taken it away. */
+  /** Called when the microphone was unplugged, or the system has taken it away. */
   onLost: () => void
 }>
 
-/** Listens until `ended` fires, also when that happens before the user has allowed it. Rejects without a microphone. */
+/**
+ * Listens until `ended` is aborted, also when that happens before the user has allowed the microphone. Rejects without
+ * a microphone.
+ */
 export const listenToMicrophone = async (
   { onBlock, onLost }: Listener,
   ended: AbortSignal,
@@ -37,7 +40,7 @@ export const listenToMicrophone = async (
   blocks.port.onmessage = ({ data }) => {
     if (!ended.aborted) onBlock({ samples: data, samplesPerSecond: context.sampleRate })
   }
-  // Only what leads to the loudspeakers is worked on. It stays silent there.
+  // The browser processes only sound that leads to the loudspeakers. These blocks stay silent there.
   context.createMediaStreamSource(stream).connect(blocks).connect(context.destination)
   if (context.state === 'suspended') await context.resume()
 }

@@ -1,5 +1,5 @@
-// Draws only those rows of a list that are near to what the user sees, and keeps these where they are while others come
-// and go above them.
+// Draws only the rows of a list that are near to what the user sees, and keeps these in place while others come and go
+// above them.
 
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/vue-virtual'
 import { type ComputedRef, computed, nextTick, type Ref, watch } from 'vue'
@@ -7,16 +7,16 @@ import { type ComputedRef, computed, nextTick, type Ref, watch } from 'vue'
 type List<Item> = Readonly<{
   scroller: Readonly<Ref<HTMLElement | null>>
   items: ComputedRef<readonly Item[]>
-  /** About as high as the styles make it. Each is measured once it is drawn. */
+  /** An estimate of the height that the styles give to an item. Each is measured once it is drawn. */
   heightOf: (item: Item) => number
-  /** Below the last row. */
+  /** The space below the last row. */
   paddingEnd: number
-  /** Drawn wherever the list is: the row that has the keyboard. */
+  /** The row that has the keyboard, or -1. It is drawn wherever the list is. */
   keptIndex: () => number
 }>
 
-/** Of the rows to draw: those in view, and one that is drawn wherever the list is. */
-export const rangeWith =
+/** Chooses the rows to draw: those in view, and one that is drawn wherever the list is. */
+export const createRangeExtractor =
   (kept: number) =>
   (range: Range): number[] => {
     const near = defaultRangeExtractor(range)
@@ -30,7 +30,7 @@ export const useNearRows = <Item extends Readonly<{ key: string }>>({
   paddingEnd,
   keptIndex,
 }: List<Item>) => {
-  // On their own, because every change of them lays out the whole list anew.
+  // Computed separately, because every change of them lays out the whole list again.
   const measures = computed(() => {
     const list = items.value
     return {
@@ -49,7 +49,7 @@ export const useNearRows = <Item extends Readonly<{ key: string }>>({
         getScrollElement: () => scroller.value,
         overscan: 8,
         paddingEnd,
-        rangeExtractor: rangeWith(keptIndex()),
+        rangeExtractor: createRangeExtractor(keptIndex()),
       }
     }),
   )
@@ -85,7 +85,7 @@ export const useNearRows = <Item extends Readonly<{ key: string }>>({
       }),
     ),
     isLastInView: (): boolean => rows.value.range?.endIndex === items.value.length - 1,
-    /** Ends when the row is there and stands still. */
+    /** Resolves when the row is in view and stands still. */
     async scrollTo(index: number, align: 'start' | 'center' | 'auto'): Promise<void> {
       await new Promise<boolean>(resolve => rows.value.scrollToIndex(index, { align, onSettled: resolve }))
       await nextTick()

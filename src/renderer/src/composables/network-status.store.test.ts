@@ -4,7 +4,7 @@ import { callMain } from '#renderer/core/bridge.ts'
 import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 
-/** Each window has a state of its own. */
+/** Opens a window, which has a state of its own. */
 const openWindow = async () => {
   vi.resetModules()
   const { useNetworkStatus } = await import('./network-status.ts')
@@ -13,7 +13,7 @@ const openWindow = async () => {
 
 test('every window follows what the main process knows of the network', async () => {
   const world = await openQuietMailbox(0)
-  // Each answer of the server would tell of a network.
+  // Any answer of the server would prove that there is a network.
   for (const endpoint of ['GET /{...path}', 'POST /{...path}'] as const)
     world.backend.faults.plan(endpoint, { heldUntil: new Promise(() => {}) }, Infinity)
   const { holdNext, callsOf, push } = openStores(world)
@@ -88,7 +88,7 @@ test('what fails for good is asked for less and less, since it makes the servers
   await failAgain()
   await vi.advanceTimersByTimeAsync(hour)
   expect(loadAgain.mock.calls.length).toBeLessThan(10)
-  // Another outage is none of its making.
+  // This outage is not caused by the requests.
   loadAgain.mockImplementation(async () => {})
   await vi.advanceTimersByTimeAsync(hour)
   loadAgain.mockClear()

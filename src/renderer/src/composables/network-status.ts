@@ -17,10 +17,13 @@ const CONNECTIVITY: Readonly<Record<NetworkState, Connectivity>> = {
   unknown: 'unknown',
 }
 
-/** After server trouble. What fails for good makes the servers seem unwell again, and is asked for less and less. */
+/**
+ * The pauses before loading again after server trouble. A request that fails for good makes the servers seem unwell
+ * again, so it is repeated less and less often.
+ */
 const FIRST_PAUSE_MS = 30_000
 const LONGEST_PAUSE_MS = 600_000
-/** Trouble that comes so soon after a question can be of its making. */
+/** Server trouble this soon after a request may be caused by that request. */
 const OWN_TROUBLE_MS = 300_000
 
 const log = getLogger('NetworkStatus')
@@ -36,7 +39,7 @@ export const useNetworkStatus = createGlobalState(() => {
 
   const readFirstState = async (): Promise<void> => {
     const answer = await callMain(main => main.mail?.opsGetNetworkState())
-    // What was told meanwhile is newer.
+    // A state that was pushed meanwhile is newer.
     if (answer.success && state.value === 'unknown') state.value = answer.data.state
     else if (!answer.success) log.warn(`[NetworkStatus] initial pull failed reason:${answer.error.message}`)
   }
@@ -58,7 +61,7 @@ export const useNetworkStatus = createGlobalState(() => {
   }
 })
 
-/** For what a component could not load without them, as long as it lives. */
+/** Loads again, as long as the component lives, what it could not load without the servers. */
 export const whenServersAnswerAgain = (loadAgain: () => void): void => {
   const { state } = useNetworkStatus()
   let pauseMs = FIRST_PAUSE_MS

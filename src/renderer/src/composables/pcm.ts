@@ -1,7 +1,10 @@
-/** What the speech service takes. */
+/** The rate that the speech service expects. */
 const SPEECH_SAMPLES_PER_SECOND = 24_000
 
-/** Between two samples it takes the straight line. Each block begins anew. */
+/**
+ * Converts samples to the rate of the speech service, with a straight line between two samples. Each block is converted
+ * by itself.
+ */
 export const resampleForSpeech = (
   samples: Float32Array<ArrayBuffer>,
   samplesPerSecond: number,
@@ -17,7 +20,7 @@ export const resampleForSpeech = (
   })
 }
 
-/** Samples from -1 to 1 as signed 16-bit numbers, in the machine's byte order. */
+/** Converts samples from -1 to 1 to signed 16-bit numbers, in the machine's byte order. */
 export const toPcm16 = (samples: Float32Array<ArrayBuffer>): Uint8Array<ArrayBuffer> => {
   const numbers = Int16Array.from(samples, sample => {
     const within = Math.max(-1, Math.min(1, sample))

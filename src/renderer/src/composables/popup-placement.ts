@@ -1,4 +1,4 @@
-// Where menus and cards stand that open beside something: as near as they can, and inside the window.
+// Places menus and cards that open beside something: as near as they can, and inside the window.
 
 import {
   autoUpdate,
@@ -19,8 +19,8 @@ export type PopoverSide = 'top' | 'bottom' | 'start' | 'end'
 export type PopoverAlignment = 'start' | 'center' | 'end'
 
 /**
- * Of a list whose length changes. It opens above or below, where there is more room, whatever its length; so it never
- * changes sides while the user narrows it down.
+ * The limits of a list whose length changes. It opens above or below, where there is more room, whatever its length; so
+ * it never changes sides while the user narrows it down.
  */
 export type ListHeight = Readonly<{ leastPx: number; mostPx: number }>
 
@@ -36,7 +36,7 @@ type Position = Readonly<{ x: number; y: number }>
 const VIEWPORT_PADDING = 8
 const CONTEXT_MENU_VIEWPORT_PADDING = 8
 
-/** A menu that is larger than the window keeps its start in sight. */
+/** Moves a menu into the window. One that is larger than the window keeps its start in sight. */
 export const clampContextMenuPosition = (
   x: number,
   y: number,
@@ -50,7 +50,7 @@ export const clampContextMenuPosition = (
   y: Math.max(padding, Math.min(y, windowHeight - menuHeight - padding)),
 })
 
-/** Follows the anchor. The width of that is the popover's `--anchor-width`. */
+/** Places a popover beside its anchor and follows it. The popover's `--anchor-width` is the width of the anchor. */
 export const usePopupPlacement = (
   anchor: Readonly<Ref<ReferenceElement>>,
   popup: Readonly<Ref<HTMLElement | null>>,
@@ -101,7 +101,8 @@ const keepBesideAnchor = ({ side, gapPx, listHeight }: Place): Middleware[] => [
       elements.floating.scrollTop = middlewareData.fullSize.scrollTop
     },
   }),
-  // For an anchor that has left the window. Under its own name, or `size` would count on covering the anchor.
+  // Keeps the popover in the window when its anchor has left it. It needs a name of its own, or `size` would count on
+  // covering the anchor.
   { ...shift({ padding: VIEWPORT_PADDING, crossAxis: true }), name: 'stayInWindow' },
 ]
 
@@ -117,8 +118,8 @@ const takeLargerSide: Middleware = {
 }
 
 /**
- * Lifts the limits of the last placing, or a popover that was cut to fit would never look at the other side again.
- * That loses its scroll position, so it is noted for `size` to put back.
+ * Removes the size limits of the last placing, or a popover that was cut to fit would never look at the other side
+ * again. That loses its scroll position, which is noted for `size` to put back.
  */
 const measureFullSize: Middleware = {
   name: 'fullSize',

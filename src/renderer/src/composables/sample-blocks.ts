@@ -1,4 +1,5 @@
-// Runs on the thread that plays and records sound. That brings 128 samples at a time, too few for a message each.
+// Collects samples into blocks. It runs on the browser's audio thread, which brings 128 samples at a time, too few for
+// a message each.
 
 declare abstract class AudioWorkletProcessor {
   readonly port: MessagePort

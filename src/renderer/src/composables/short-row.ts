@@ -3,14 +3,14 @@
 import { nextTick, onBeforeUnmount, onMounted, type Ref, watch } from 'vue'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
 
-/** `readContents` reads whatever makes the row longer or shorter. The name is for the log. */
+/** Watches a row. `readContents` reads whatever makes it longer or shorter, and `name` is for the log. */
 export const useShortRow = (
   name: string,
   row: Readonly<Ref<HTMLElement | null>>,
   readContents: () => readonly unknown[],
 ): void => {
   let frame = 0
-  /** Always from the full form, so that the row leaves its short one as soon as the full one fits. */
+  /** Measures the full form each time, so that the row leaves its short one as soon as the full one fits. */
   const chooseForm = () => {
     const { classList } = row.value ?? {}
     classList?.remove('is-compact')

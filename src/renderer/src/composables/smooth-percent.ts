@@ -1,8 +1,9 @@
-// A server's percent stands still for long and then jumps. What shows eases towards it, and never goes back.
+// Smooths a progress bar. The percentage of a server stands still for long and then jumps; the shown one eases towards
+// it, and never goes back.
 
-/** The share of the gap that a step covers. */
+/** The share of the gap that one step covers. */
 const EASE = 0.08
-/** In percent points. */
+/** The least step, in percentage points. */
 const MIN_STEP = 0.1
 
 export const easePercent = (shown: number, target: number): number =>

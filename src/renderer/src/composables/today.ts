@@ -1,7 +1,7 @@
 import { useEventListener, useIntervalFn } from '@vueuse/core'
 import { computed, type Ref, shallowRef } from 'vue'
 
-/** A timer set for midnight would be late by however long the computer has slept. */
+/** How often the day is checked. A timer set for midnight would be late by however long the computer has slept. */
 const DAY_CHECK_MS = 10_000
 
 /** The start of the present day. Changes once a day. */
@@ -15,6 +15,6 @@ export const useToday = (): Readonly<Ref<Date>> => {
   return computed(() => new Date(midnight.value))
 }
 
-/** By the clock of this device. */
+/** Returns when a day starts, by the clock of this device. */
 export const startOfDay = (day: Date, daysLater = 0): number =>
   new Date(day.getFullYear(), day.getMonth(), day.getDate() + daysLater).getTime()

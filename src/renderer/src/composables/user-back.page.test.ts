@@ -25,7 +25,7 @@ test('a click into the frame of a message and back asks for nothing, a return to
   window.dispatchEvent(new Event('focus'))
   expect(catchUps).toBe(1)
 
-  // They can have left the window from there.
+  // The user can have left the window from there.
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   heard.length = 0

@@ -4,15 +4,17 @@ import { useScreenShown } from '#renderer/core/shell-host.ts'
 
 const SHORT_STAY_MS = 60_000
 
-/** The window or the screen shows again. Meanwhile the user can have changed things on another device. */
+/**
+ * Runs when the user comes back to the window or the screen. Meanwhile they can have changed things on another device.
+ */
 export const whenUserIsBack = (catchUp: () => void, isShown = useScreenShown()): void => {
   const catchUpIfShown = (): void => {
     if (isShown()) catchUp()
   }
   watch(isShown, catchUpIfShown)
   /**
-   * Whoever clicks into the frame of a message and soon back has not been away. Later they may have: a window that is left
-   * from the frame does not tell.
+   * When the window lost the focus to a frame, such as the body of a message. A user who is soon back from there has
+   * not been away. Later they may have been: a window that is left from the frame does not tell.
    */
   let enteredFrameMs = -Infinity
   useEventListener('blur', () => {

@@ -13,7 +13,7 @@ let inserted: string[]
 let voice: ReturnType<typeof useVoiceInput>
 let say: (...messages: VoiceMessage[]) => void
 let context: AudioContext
-/** In place of the user's microphone. */
+/** Replaces the user's microphone. */
 let grant: () => Promise<MediaStream>
 
 beforeEach(async () => {
@@ -43,7 +43,7 @@ beforeEach(async () => {
     scope.stop()
     vi.restoreAllMocks()
   })
-  // Without a click the browser plays and records nothing.
+  // Before a click the browser neither plays nor records anything.
   await userEvent.click(document.body)
 })
 
@@ -91,7 +91,7 @@ test.each<[string, VoiceMessage[], string[]]>([
   expect(inserted).toEqual(texts)
 })
 
-test('a line that ends before anything was understood is told', async () => {
+test('the user is told when the connection ends before anything was understood', async () => {
   await begin()
   say({ type: 'closed' })
   expect([voice.recordingStatus.value, inserted, toasts()]).toEqual([
@@ -128,7 +128,7 @@ test('the sound reaches the main process at 24 kHz until the user has finished, 
   expect(24_000 / (usual ?? 0)).toBeCloseTo(440, -1)
 })
 
-test('a server that stays silent is waited for 15 s, then what it had understood counts', async () => {
+test('after 15 s without an answer of the server, what it had understood counts', async () => {
   await begin()
   say(HALF)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

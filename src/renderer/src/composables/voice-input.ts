@@ -14,7 +14,7 @@ type RecordingStatus = 'start' | 'connecting' | 'speech' | 'processing'
 
 type Dictation = Readonly<{
   sessionId: string
-  /** Releases the microphone. */
+  /** Aborting it releases the microphone. */
   capture: AbortController
   stopListening: () => void
 }>
@@ -25,13 +25,14 @@ const REFUSALS: ReadonlySet<string> = new Set(['NotAllowedError', 'PermissionDen
 
 const log = getLogger('VoiceInput')
 
-/** Stays until the next attempt, also when that is made in another field. */
+/** The toast of the last failure. It stays until the next attempt, also when that is made in another field. */
 let failureToast = ''
 
-/** Behind what is written already, also on a new line that the user has begun. */
-export const addSpoken = (written: string, words: string): string => written.replace(/(?<=\S)$/, ' ') + words
+/** Adds spoken words to what is written already, also on a new line that the user has begun. */
+export const appendSpokenWords = (written: string, words: string): string =>
+  written.replace(/(?<=\S)$/, ' ') + words
 
-/** Ends with the component that uses it. */
+/** Offers dictation to a component, and ends it with the component. */
 export const useVoiceInput = ({
   insertText,
   logTag = '[VoiceInput]',
@@ -76,7 +77,10 @@ export const useVoiceInput = ({
     if (text) insertText(text)
   }
 
-  /** The server says "finish" also when nobody has spoken. Without that, and without a text, all was said in vain. */
+  /**
+   * Inserts what was understood when the server sends no "finish". It sends that even when nobody has spoken, so
+   * without it and without a text the dictation has failed.
+   */
   const commitUnanswered = (): void => {
     const isInVain = !hasInserted && !transcript && !interimText.value.trim()
     commit()
@@ -106,7 +110,7 @@ export const useVoiceInput = ({
           hasInserted = true
           insertText(action.value)
         }
-        // Else what was understood still counts.
+        // Without an insertion, what was understood still counts.
         if (hasInserted) interimText.value = ''
         break
       case 'finish':
@@ -117,7 +121,7 @@ export const useVoiceInput = ({
         break
       case 'error':
         log.warn(`${logTag} voice error reason:${event.message}`)
-        // Nobody wants to say all of it again.
+        // The user should not have to say everything again.
         commit()
         showFailure('aiWrite.voiceError')
         break
@@ -189,14 +193,14 @@ export const useVoiceInput = ({
     }),
     interimText,
 
-    /** Begins, or ends what has begun. */
+    /** Begins a dictation, or ends the running one. */
     handleMicClick(): void {
       if (recordingStatus.value === 'start') void begin()
       else if (recordingStatus.value === 'connecting') cleanup()
       else if (recordingStatus.value === 'speech' && dictation) finishSpeaking(dictation)
     },
     commit,
-    /** Ends it and inserts nothing. */
+    /** Ends the dictation and inserts nothing. */
     cleanup,
   }
 }

@@ -1,7 +1,7 @@
 import { useEventListener } from '@vueuse/core'
 import { callMain } from './bridge.ts'
 
-/** Only what a person has done: neither clicks of scripts nor a key that is held down. */
+/** Whether a person has done this: clicks of scripts and repeats of a held key don't count. */
 const countsAsActivity = (event: Event): boolean =>
   event.isTrusted && !(event instanceof KeyboardEvent && event.repeat)
 

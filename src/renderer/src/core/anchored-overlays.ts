@@ -1,5 +1,5 @@
-// Menus, popovers, pickers, cards and fields for a name that open beside a control. One press of Escape closes the one
-// that opened last, and nothing else in the window hears of it.
+// The open menus, popovers, pickers and other overlays beside controls. Escape closes the one that opened last, and no
+// other listener in the window receives that key press.
 
 import { onScopeDispose, watch } from 'vue'
 import { belongsToInputMethod } from './keymap/input-method.ts'
@@ -10,14 +10,14 @@ const openOverlays: AnchoredOverlay[] = []
 
 export const isAnchoredOverlayOpen = (): boolean => openOverlays.length > 0
 
-/** Called by whoever shows the overlay. */
+/** Lists the caller's overlay as open while `isOpen` is true. Escape calls `close`. */
 export const useAnchoredOverlay = (isOpen: () => boolean, close: () => void): void => {
   const overlay: AnchoredOverlay = { close }
   watch(isOpen, opens => (opens ? add(overlay) : remove(overlay)), { immediate: true, flush: 'sync' })
   onScopeDispose(() => remove(overlay))
 }
 
-/** For what Escape ends besides, such as a drag. Answers how to take it off the list. */
+/** Lets Escape also end something that is no overlay, such as a drag. Returns how to take it off the list. */
 export const endWithEscape = (close: () => void): (() => void) => {
   const overlay: AnchoredOverlay = { close }
   add(overlay)

@@ -1,5 +1,6 @@
-// The only way from a page to the main process. A namespace is missing where the main process does not offer it, and
-// all are where a page runs without one. No call throws or rejects: one that nobody waits for is `void callMain(…)`.
+// The only way from a page to the main process. A namespace that the main process does not offer is missing, and a page
+// without a main process has none. No call throws or rejects, so a caller that needs no answer writes `void
+// callMain(…)`.
 
 import { tryOnScopeDispose } from '@vueuse/core'
 import { BRIDGE_GLOBAL, type VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
@@ -7,7 +8,7 @@ import type { IpcError, IpcResult } from '#shared/types/ipc-result.ts'
 
 export type MainProcess = Partial<VedovudBridge>
 
-/** Answers undefined where the operation is missing. */
+/** A call of one operation, undefined where the main process does not offer it. */
 export type MainCall<Answer> = (main: MainProcess) => Promise<Answer> | undefined
 
 /** The code of a call whose operation the main process does not offer. */
@@ -15,13 +16,19 @@ export const IPC_UNAVAILABLE = 'ipc_unavailable'
 /** The code of a rejected call that has none of its own. */
 export const IPC_ERROR = 'ipc_error'
 
-/** `callMain(main => main.auth?.logout())`. A missing operation and a rejected call are failed results like any other. */
+/**
+ * Calls an operation: `callMain(main => main.auth?.logout())`. A missing operation and a rejected call are failed
+ * results like any other.
+ */
 export const callMain = async <Data>(call: MainCall<IpcResult<Data>>): Promise<IpcResult<Data>> => {
   const delivery = await callMainPlain(call)
   return delivery.success ? delivery.data : delivery
 }
 
-/** For the few operations that answer without an envelope: whatever they answer, also false or null, is the `data`. */
+/**
+ * Calls one of the few operations that answer without an `IpcResult`. Their answer, also false or null, becomes the
+ * `data`.
+ */
 export const callMainPlain = async <Answer>(call: MainCall<Answer>): Promise<IpcResult<Answer>> => {
   try {
     const answer = call(mainProcess())
@@ -33,8 +40,8 @@ export const callMainPlain = async <Answer>(call: MainCall<Answer>): Promise<Ipc
 }
 
 /**
- * `listenToMain(main => main.auth?.onLoggedOut(leave))`. Ends with the component or store that calls it; any other
- * caller ends it with the function that it gets.
+ * Listens to an event of the main process: `listenToMain(main => main.auth?.onLoggedOut(leave))`. It ends with the
+ * component or store that calls it; any other caller ends it with the returned function.
  */
 export const listenToMain = (subscribe: (main: MainProcess) => (() => void) | undefined): (() => void) => {
   const stop = subscribe(mainProcess()) ?? (() => {})
@@ -42,7 +49,7 @@ export const listenToMain = (subscribe: (main: MainProcess) => (() => void) | un
   return stop
 }
 
-/** What a page knows without waiting: `readFromMain(main => main.platform)`, and the ready values of the tables. */
+/** Reads a value that the page has at hand, without waiting: `readFromMain(main => main.platform)`. */
 export const readFromMain = <Value>(read: (main: MainProcess) => Value): Value => read(mainProcess())
 
 const mainProcess = (): MainProcess => Reflect.get(globalThis, BRIDGE_GLOBAL) ?? {}

@@ -27,13 +27,13 @@ export const formatByteUnit = (
   return i18n.global.t(UNITS[unit].messageKey, { size }, { locale })
 }
 
-/** "15.0 KB"; "0 B" for an unknown size. */
+/** Writes a size as "15.0 KB", and an unknown one as "0 B". */
 export const formatBytes = (bytes: number, locale?: string): string => {
   const { value, unit } = scaleBytes(isKnownSize(bytes) ? bytes : 0)
   return formatByteUnit(value, unit, { locale, fractionDigits: UNITS[unit].fractionDigits })
 }
 
-/** "15 KB" and "1.5 KB"; empty for an unknown size. */
+/** Writes a size as "15 KB" or "1.5 KB". An unknown one gives an empty text. */
 export const formatBytesCompact = (bytes: number, locale?: string): string => {
   if (!isKnownSize(bytes)) return ''
   const { value, unit } = scaleBytes(bytes)

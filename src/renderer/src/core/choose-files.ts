@@ -1,7 +1,10 @@
-/** The browser throws away a field that nothing holds, also while its dialog is open. The choice would be lost without a word. */
+/**
+ * The inputs whose dialog is open. The browser discards an input that nothing references, and the user's choice with
+ * it.
+ */
 const openFields = new Set<HTMLInputElement>()
 
-/** Opens the dialog for files of this device. `accept` is that of an input, and empty for any file. */
+/** Opens the system's dialog to choose files. `accept` is the attribute of a file input; empty allows any file. */
 export const chooseFiles = (accept: string, take: (files: readonly File[]) => void): void => {
   const field = Object.assign(document.createElement('input'), { type: 'file', multiple: true, accept })
   const forget = () => void openFields.delete(field)

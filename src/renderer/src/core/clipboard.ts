@@ -1,4 +1,4 @@
-/** Answers whether the text is on the clipboard. There is nothing to copy in an empty one. */
+/** Copies a text and returns whether that has worked. An empty text is not copied. */
 export const writeClipboardText = async (text: string): Promise<boolean> => {
   if (!text) return false
   try {

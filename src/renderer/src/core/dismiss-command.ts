@@ -1,11 +1,11 @@
-// Escape in the signed-in frame: it closes what lies on top. Whoever owns a layer says how that is done.
+// What Escape does in the signed-in window: it closes the layer on top. The owner of each layer registers how.
 
 import { isAnchoredOverlayOpen } from './anchored-overlays.ts'
 import { CommandId } from './keymap/command-ids.ts'
 import { useCommands } from './keymap/commands.ts'
 import { type ContextKey, type ContextSnapshot, snapshotContext } from './keymap/contexts.ts'
 
-/** From top to bottom, each with the context that tells that it is open. */
+/** The layers from top to bottom, each with the context that is set while it is open. */
 const LAYERS = [
   ['commandPalette', 'commandPalette.open'],
   ['shortcuts', 'shortcuts.open'],
@@ -13,27 +13,29 @@ const LAYERS = [
   ['search', 'search.open'],
 ] as const satisfies readonly (readonly [string, ContextKey])[]
 
-/** They lie over the composer and have commands of their own. */
+/** Panels that lie over the composer. Each has its own command for Escape. */
 export const COMPOSER_PANELS = [
   'compose.attachSource.open',
   'compose.translatePreview.open',
   'aiWrite.open',
 ] as const satisfies readonly ContextKey[]
 
-/** The last is what the user has selected in the mail list, below everything else. */
+/** What Escape can dismiss. "selection" is that of the mail list, below everything else. */
 type DismissSlot = (typeof LAYERS)[number][0] | 'composer' | 'selection'
 
 const slots = new Map<DismissSlot, () => void>()
 
-/** Answers how to empty the slot again, unless somebody else has filled it since. */
-export const fillDismissSlot = (slot: DismissSlot, dismiss: () => void): (() => void) => {
+/**
+ * Registers how a slot is dismissed. The returned function takes that back, unless somebody else has registered since.
+ */
+export const registerDismiss = (slot: DismissSlot, dismiss: () => void): (() => void) => {
   slots.set(slot, dismiss)
   return () => {
     if (slots.get(slot) === dismiss) slots.delete(slot)
   }
 }
 
-/** Offers the command while the frame is mounted. A composer that is out of sight stays open. */
+/** Offers the Escape command while the calling component is mounted. A composer that is out of sight stays open. */
 export const useDismissCommand = (isMailShown: () => boolean): void =>
   useCommands(() => [
     {

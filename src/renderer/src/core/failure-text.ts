@@ -6,8 +6,8 @@ import { getLogger } from './logger.ts'
 const log = getLogger('Failure')
 
 /**
- * What to tell the user of a failed call. Messages of services are for the log: a text of its own goes only to what the
- * user can mend, everything else gets the caller's text.
+ * Returns what to tell the user about a failed call. Only a missing connection, which the user can mend, has a text of
+ * its own; everything else gets the caller's `fallback`. Messages of services are never shown.
  */
 export const localizedFailure = (
   failure: Error | IpcError | string,

@@ -9,7 +9,7 @@ type InternalFeature = Readonly<{
   preference: WritableComputedRef<boolean>
 }>
 
-/** What only people who work on the product get, while they have it switched on. */
+/** A feature for people who work on the product, while they have it switched on. */
 export const useInternalFeature = (key: DogfoodPrefKey): InternalFeature => {
   const user = useInternalUser()
   const isInternalUser = () => user.dogfoodLoaded && user.isDogfood

@@ -26,8 +26,8 @@ type InOrder<
   : Ordered
 
 /**
- * Each file finds the actions of those before it as `context.actions`, so the list reads from the state upwards. A file
- * that asks for an action of a later one, or of none, fails the type check.
+ * Joins the actions of all files. Each file finds those of the files before it as `context.actions`, so the list reads
+ * from the state upwards. A file that asks for an action of a later one, or of none, fails the type check.
  */
 export const joinActions = <Context extends object, const Files extends readonly ActionFile[]>(
   context: Context,

@@ -3,19 +3,19 @@
 
 type Fields = Readonly<Record<string, unknown>>
 
-/** A copy of `after` in which each part that equals the one before is still the same object. */
+/** Returns a copy of `after` in which each part that equals the one before is still the same object. */
 export const keepUnchanged = <Value>(before: Value | undefined, after: Value): Value =>
   createComparison()(before, after) as Value
 
-/** A record whose fields are replaced, never changed in place. To write an equal value changes nothing. */
+/** Wraps a record whose fields are replaced, never changed in place. Writing an equal value changes nothing. */
 export const keepUnchangedFields = <State extends object>(state: State): State =>
   new Proxy(state, {
     set: (fields, name, value) => Reflect.set(fields, name, keepUnchanged(Reflect.get(fields, name), value)),
   })
 
 /**
- * Parts can share a list: each line of an open conversation has all its messages. So each pair of lists is compared
- * once, and what was shared still is. It holds for one call, as lists may change later.
+ * Lets `compare` see each pair of lists once. Parts can share a list, as each line of an open conversation has all its
+ * messages, and what was shared still is. The result holds for one call, as lists may change later.
  */
 const oncePerPair = <Result>(compare: (before: unknown, after: unknown) => Result) => {
   const compared = new Map<unknown, Readonly<{ before: unknown; result: Result }>>()

@@ -23,7 +23,7 @@ export const getLogger = (name: string): Logger => {
   return { debug() {}, info: writer('info'), warn: writer('warn'), error: writer('error') }
 }
 
-/** Nobody waits for a line, and one that cannot be delivered is not worth another. */
+/** Sends a line without waiting. A failure is ignored: a line about it would fail too. */
 const forwardToMain = (record: LogRecord): void => {
   void callMain(main => main.log?.forward(record))
 }

@@ -12,7 +12,7 @@ export const tellBrowserDidNotOpen = (): void => {
   showToast({ tone: 'error', text: i18n.global.t(logKey), logKey })
 }
 
-/** For a click on a page of ours that the main process opens in the browser. */
+/** Opens one of our own web pages, for which the main process has an operation. */
 export const openWebPage = async (open: MainCall<IpcResult<unknown>>): Promise<void> => {
   const { success } = await callMain(open)
   if (!success) tellBrowserDidNotOpen()
@@ -27,7 +27,7 @@ export const openBodyLink = async (address: string): Promise<void> => {
   if (/^https?:$/.test(URL.parse(address)?.protocol ?? '')) tellBrowserDidNotOpen()
 }
 
-/** For the `click` and `auxclick` of foreign text: a link in it never leads the window away. */
+/** Handles `click` and `auxclick` in foreign text: a link in it never leads the window away. */
 export const followLinkClick = (event: MouseEvent): void => {
   const link = event.target instanceof Element ? event.target.closest('a') : null
   if (!link) return

@@ -1,4 +1,4 @@
-// Whether something lies over the screen, whose shortcuts have to wait then.
+// Whether something lies over the screen. The screen's shortcuts have to wait then.
 
 import { isAnchoredOverlayOpen } from './anchored-overlays.ts'
 import type { ContextKey, ContextSnapshot } from './keymap/contexts.ts'
@@ -16,5 +16,5 @@ const OVERLAYS: readonly ContextKey[] = [
 export const isOverlayOpen = (contexts: ContextSnapshot): boolean =>
   isAnchoredOverlayOpen() || isScreenCovered(contexts)
 
-/** By more than a menu or a list beside a field. */
+/** Whether more than a menu or a list beside a field covers the screen. */
 export const isScreenCovered = (contexts: ContextSnapshot): boolean => OVERLAYS.some(key => contexts.has(key))

@@ -1,9 +1,9 @@
-// A copied piece of a web page or document often comes with a picture of itself. What is pasted is then the text; a
-// copied picture comes with HTML too, but that shows no text.
+// Decides what a paste is. A copied piece of a web page or document often comes with a picture of itself: then the text
+// is pasted. A copied picture comes with HTML too, but that shows no text.
 
 import { listNodes, parseInertBody, removeElement, selectAll } from './html/dom-access.ts'
 
-/** No-break spaces are no text. */
+/** Whether HTML shows any text. No-break spaces don't count. */
 export const htmlHasVisibleText = (html: string): boolean => {
   if (html.trim() === '') return false
   const body = parseInertBody(html)

@@ -53,7 +53,7 @@ test.each([
   await turnAway()
   finish()
   await expect.element(field).toBeEnabled()
-  // Observers of the page have had their turn.
+  // By the next frame the page's observers have run.
   await new Promise(requestAnimationFrame)
   expect(document.activeElement?.tagName).toBe(place)
 })

@@ -1,6 +1,6 @@
 /**
  * Gives a control the focus back that it has lost because it was disabled, such as a button or a form while it saves.
- * Unless the user has turned to something else meanwhile: until then keys would do nothing.
+ * Keys would do nothing otherwise. If the user has turned to something else meanwhile, the focus stays there.
  */
 export const returnFocusToEnabled = (): void => {
   let focused: Element | null = null
@@ -10,7 +10,10 @@ export const returnFocusToEnabled = (): void => {
     wasDisabled = false
   }
   window.addEventListener('focusin', ({ target }) => follow(target instanceof Element ? target : null))
-  /** The list of a picker lets its button keep the focus when it is pressed. */
+  /**
+   * Forgets the control when the user presses something else. The list of a picker prevents the default, and its button
+   * keeps the focus.
+   */
   const leave = ({ target, defaultPrevented }: MouseEvent): void => {
     if (!defaultPrevented && target instanceof Node && !focused?.contains(target)) follow(null)
   }

@@ -1,12 +1,12 @@
 import { listOf } from '#shared/outside-values.ts'
 
-/** What the user has put in order comes first, and everything else keeps its order behind it. */
+/** Sorts siblings: what the user has put in order comes first, and everything else keeps its order behind it. */
 export const applySavedOrder = <Item>(
   siblings: readonly Item[],
   savedKeys: readonly string[] | null | undefined,
   keyOf: (sibling: Item) => string,
 ): readonly Item[] => {
-  // Looked up by a name such as "constructor", what has no order still finds something.
+  // Looked up by a name such as "constructor", a record without a saved order still returns something.
   const keys = listOf(savedKeys)
   if (keys.length === 0) return siblings
   const positions = new Map([...new Set(keys)].map((key, position) => [key, position]))
@@ -18,7 +18,7 @@ export type DropEdge = 'before' | 'after'
 
 export type OrderMove = Readonly<{ ids: readonly string[]; fromIndex: number; toIndex: number }>
 
-/** What a drop beside another sibling makes of the order. Null when everything stays where it is. */
+/** Returns the order after a drop beside another sibling, or null when nothing moves. */
 export const moveInOrder = (
   ids: readonly string[],
   movedId: string,

@@ -1,4 +1,4 @@
-// What the signed-in frame offers to the screens inside it.
+// What the signed-in window offers to the screens inside it.
 
 import {
   computed,
@@ -12,41 +12,44 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { fillDismissSlot } from './dismiss-command.ts'
+import { registerDismiss } from './dismiss-command.ts'
 
-/** The agent's mode is `catch`. The rail offers the first four; the shell alone enters the others. */
+/**
+ * The screens of the signed-in window; `catch` is the assistant's home. The rail offers the first four. Only the window
+ * itself opens the others.
+ */
 export type ShellMode = 'catch' | 'mail' | 'calendar' | 'brain' | 'onboarding' | 'referral'
 
 export type ShellHost = Readonly<{
   /** Which screen shows. Screens may write it. */
   activeMode: Ref<ShellMode>
-  /** The mail screen shows it. */
+  /** Whether the command palette is open. The mail screen shows it. */
   isCommandPaletteOpen: Ref<boolean>
-  /** How Escape closes the composer. Answers how to take it back. */
+  /** Sets how Escape closes the composer. Returns how to take that back. */
   setComposerDismiss: (dismiss: () => void) => () => void
   /**
-   * For whoever shows something that the settings, the search, a message or a file over the window would hide. One that
-   * is just saving or removing something stays.
+   * Closes the settings, the search, and any message or file over the window. Call it before showing something that
+   * they would hide. One that is just saving or removing something stays open.
    */
   closeOverlays: () => void
-  /** How often that was asked for. */
-  timesLedOn: Readonly<Ref<number>>
+  /** How often `closeOverlays` was called. */
+  redirectCount: Readonly<Ref<number>>
 }>
 
 const SHELL_HOST: InjectionKey<ShellHost> = Symbol('shellHost')
 
-/** One for each time that somebody is signed in: nothing is left for the next user. */
+/** Provides a host for each sign-in, so that nothing is left for the next user. */
 export const provideShellHost = (closeOverlays: () => void = () => {}): ShellHost => {
-  const timesLedOn = shallowRef(0)
+  const redirectCount = shallowRef(0)
   const host: ShellHost = {
     activeMode: ref('mail'),
     isCommandPaletteOpen: ref(false),
     closeOverlays() {
-      timesLedOn.value++
+      redirectCount.value++
       closeOverlays()
     },
-    timesLedOn,
-    setComposerDismiss: dismiss => fillDismissSlot('composer', dismiss),
+    redirectCount,
+    setComposerDismiss: dismiss => registerDismiss('composer', dismiss),
   }
   provide(SHELL_HOST, host)
   return host
@@ -54,13 +57,18 @@ export const provideShellHost = (closeOverlays: () => void = () => {}): ShellHos
 
 const IS_SCREEN_SHOWN: InjectionKey<() => boolean> = Symbol('isScreenShown')
 
-/** For one of the screens, which stays mounted while another mode shows. */
+/** Tells the components of a screen whether it is shown: it stays mounted while another one is. */
 export const provideScreenShown = (isShown: () => boolean): void => provide(IS_SCREEN_SHOWN, isShown)
 
-/** For what a screen draws over the window: it would stay there. Without a mode of its own, a screen always shows. */
+/**
+ * Whether the screen of this component is shown, for what it draws over the window and has to hide with it. True
+ * outside of any screen.
+ */
 export const useScreenShown = (): (() => boolean) => inject(IS_SCREEN_SHOWN, () => true, false)
 
-/** The same for a dialog. One that belongs to no screen belongs to the one over which it opens. */
+/**
+ * Does the same as `useScreenShown` for a dialog. One that belongs to no screen belongs to the one over which it opens.
+ */
 export const useDialogScreenShown = (): (() => boolean) => {
   const isScreenShown = inject(IS_SCREEN_SHOWN, null)
   const activeMode = inject(SHELL_HOST, null)?.activeMode
@@ -70,29 +78,35 @@ export const useDialogScreenShown = (): (() => boolean) => {
 
 const BUSY_DIALOGS: InjectionKey<Set<() => boolean>> = Symbol('busyDialogs')
 
-/** For what opens dialogs of its own: closed with one that is saving, it would lose the words that a server refuses. */
+/**
+ * Whether a dialog inside the calling component is busy. The component must stay open then: closed with a dialog that
+ * is saving, it would lose the words that a server refuses.
+ */
 export const provideBusyDialogs = (): Readonly<Ref<boolean>> => {
   const dialogs = shallowReactive(new Set<() => boolean>())
   provide(BUSY_DIALOGS, dialogs)
   return computed(() => [...dialogs].some(isBusy => isBusy()))
 }
 
-/** Called by each dialog. */
-export const tellWhetherBusy = (isBusy: () => boolean): void => {
+/** Tells the component around a dialog whether the dialog is busy. Each dialog calls it. */
+export const registerBusyDialog = (isBusy: () => boolean): void => {
   const dialogs = inject(BUSY_DIALOGS, null)
   dialogs?.add(isBusy)
   onScopeDispose(() => dialogs?.delete(isBusy))
 }
 
-/** A notice or a link has led the user to something else, often on the same screen. */
-export const whenLedOn = (leave: () => void): void => {
+/** Runs when a notice or a link has led the user to something else, often on the same screen. */
+export const whenRedirected = (leave: () => void): void => {
   const host = inject(SHELL_HOST, null)
-  watch(() => host?.timesLedOn.value, leave, { flush: 'post' })
+  watch(() => host?.redirectCount.value, leave, { flush: 'post' })
 }
 
-/** For what would cover that, or be left behind on a hidden screen, and holds nothing of the user's. */
-export const closeWhenLedOn = (close: () => void): void => {
-  whenLedOn(close)
+/**
+ * Closes a menu or the like when the user is led elsewhere, where it would cover something or be left behind on a
+ * hidden screen. Only for what holds nothing that the user has written.
+ */
+export const closeWhenRedirected = (close: () => void): void => {
+  whenRedirected(close)
   watch(useScreenShown(), isShown => isShown || close(), { flush: 'post' })
 }
 

@@ -7,7 +7,7 @@ import {
   useWorkspaceNavigation,
 } from './shell-requests.ts'
 
-test('whoever asks twice for the same place is heard twice', () => {
+test('a second request for the same place counts again', () => {
   const heard: unknown[] = []
   for (const { request } of [useSettingsNavigation(), useWorkspaceNavigation()])
     watch(request, asked => heard.push(asked), { flush: 'sync' })

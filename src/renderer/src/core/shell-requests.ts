@@ -1,4 +1,5 @@
-// Any screen can ask the signed-in frame for a page of the settings or for another workspace. The frame watches these.
+// Requests of any screen to the signed-in window: for a page of the settings, or for another workspace. The window
+// watches them.
 
 import { type Ref, shallowReadonly, shallowRef } from 'vue'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
@@ -16,10 +17,10 @@ export type SettingsTab =
   | 'shortcuts'
   | 'internal'
 
-/** The mailbox that the user probably has at a provider which is reached over IMAP. */
+/** An account that the user probably has at a provider that is reached over IMAP. */
 export type ImapAwarenessTarget = Readonly<{ profile: ImapProfile; displayName: string; email: string }>
 
-/** The agent has asked for a mailbox, in this call of a tool. */
+/** The assistant has asked for an account, in this call of a tool. */
 export type ImapAgentCardTarget = Readonly<{
   callId: string
   prefill: Readonly<{ profile?: ImapProfile; email?: string }>
@@ -28,11 +29,11 @@ export type ImapAgentCardTarget = Readonly<{
 type SettingsOptions = Readonly<{
   /** The setting that gets the focus. */
   focus?: 'aiWriteOpen'
-  /** Starts adding a mailbox, at this provider where one is known. */
+  /** Starts adding an account, at this provider if one is known. */
   addMailbox?: Readonly<{ mailProvider: string | undefined }>
-  /** Asks for the password of this IMAP mailbox again. */
+  /** Asks for the password of this IMAP account again. */
   reconnectAccount?: Account
-  /** Starts connecting exactly this one. */
+  /** Starts connecting exactly this account. */
   imapTarget?: ImapAwarenessTarget
   imapAgentCard?: ImapAgentCardTarget
 }>
@@ -40,7 +41,7 @@ export type SettingsRequest = SettingsOptions & Readonly<{ tab: SettingsTab }>
 
 type WorkspaceRequest = Readonly<{ workspace: ShellMode }>
 
-// Always a new object: whoever asks twice for the same gets it twice.
+// Always a new object, so that a second request for the same place counts too.
 const settingsRequest = shallowRef<SettingsRequest>()
 const workspaceRequest = shallowRef<WorkspaceRequest>()
 
@@ -60,5 +61,5 @@ export const useWorkspaceNavigation = (): Navigation<WorkspaceRequest> => ({
   request: shallowReadonly(workspaceRequest),
 })
 
-/** Screens that know nothing of the frame ask for the list of mailboxes with this event of the window. */
+/** The window event with which screens that know nothing of the signed-in window ask for the list of accounts. */
 export const OPEN_ACCOUNT_SETTINGS = 'vedovud:openAccountSettings'

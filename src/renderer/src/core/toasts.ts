@@ -25,7 +25,7 @@ export type ToastSpec = Readonly<{
   duration?: number
   /** Counts only beside a secondary action: there must be a way out. */
   hideClose?: boolean
-  /** Tells in the log which notice was shown: the key of its text. */
+  /** The message key of its text, which tells in the log what was shown. */
   logKey?: string
 }>
 
@@ -67,7 +67,7 @@ export const showToast = ({ logKey, hideClose, ...spec }: ToastSpec): string => 
   return toast.id
 }
 
-/** Nothing happens when the toast is gone. */
+/** Changes a toast, if it is still shown. */
 export const updateToast = (id: string, patch: ToastPatch): void => {
   const toast = shown.value.find(other => other.id === id)
   if (!toast) return

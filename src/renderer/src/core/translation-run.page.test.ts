@@ -7,7 +7,7 @@ import { useTranslationRun } from './translation-run.ts'
 
 const GREETING = { nodes: [{ node_id: 'n-0', text: 'Hello' }], emailId: '', accountId: '' }
 
-/** A window with one owner of runs. `answerStart` lets the oldest open call have its answer. */
+/** Opens a window with one owner of runs. `answerStart` answers the oldest open call. */
 const openOwner = () => {
   const waiting: ((answer: IpcResult<true>) => void)[] = []
   const started: MailTranslateRequest[] = []

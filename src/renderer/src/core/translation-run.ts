@@ -1,5 +1,5 @@
-// Has the main process translate pieces of text, which come back one by one. A run ends when its owner starts the next
-// one, and when the owner goes.
+// Lets the main process translate pieces of text, which come back one by one. A run ends when its owner starts the next
+// one, and when the owner is unmounted.
 
 import { onScopeDispose, shallowRef } from 'vue'
 import { cutText } from '#shared/text/cut.ts'
@@ -15,7 +15,7 @@ export type TranslatedNode = Extract<MailTranslateEvent, { type: 'node' }>
 
 type Progress = Readonly<{ current: number; total: number; percent: number }>
 
-/** Hears only of the latest run, and nothing any more once that is cancelled. */
+/** Is told only of the latest run, and of nothing once that is cancelled. */
 type TranslationListener = Readonly<{
   onNode(node: TranslatedNode): void
   /** Pieces that failed may be among them. */
@@ -37,7 +37,7 @@ export const useTranslationRun = (tag: string, { onNode, onDone, onFailure }: Tr
 
   const requestCancel = (reqId: string) => callMain(main => main.mail?.translateCancel({ reqId }))
 
-  /** Its events are ignored from now on. */
+  /** Cancels the run, whose events are ignored from now on. */
   const cancel = async (): Promise<void> => {
     const reqId = activeId.value
     if (!reqId) return

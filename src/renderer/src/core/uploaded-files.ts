@@ -8,6 +8,6 @@ export const getLocalFileOrigins = (): readonly string[] =>
 export const isUploadedFileUrl = (address: string | null | undefined): address is string =>
   isTrustedFileWrapperUrl(address, getLocalFileOrigins())
 
-/** For an address that goes into what is sent or kept: only the local backend may do without https. */
+/** Whether an address may go into what is sent or kept: only the local backend may do without https. */
 export const isSecureFileUrl = (url: URL): boolean =>
   isUploadedFileUrl(url.href) && (url.protocol === 'https:' || getLocalFileOrigins().includes(url.origin))

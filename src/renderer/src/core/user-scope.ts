@@ -16,17 +16,17 @@ export type UserScope = Readonly<{
    * never change it in place. A number that fences stale work does not belong here, because it would start over.
    */
   state<State extends object>(createFirstState: () => State): State
-  /** Take it before a wait. Afterwards it tells whether the same user is still signed in. */
+  /** Returns a test whether the same user is still signed in. Call this before a wait, and the test after it. */
   fence(): () => boolean
   /** Like `fence`, for requests that can overlap: it also fails once a later one of the same subject has started. */
   fenceLatest(subject: string): () => boolean
-  /** These three end at sign-out at the latest, whichever component has called them. */
+  /** What these three start ends at sign-out at the latest, whichever component has called them. */
   setTimeout(run: () => void, delayMs: number): Stop
   listen: typeof listenToMain
   showToast(spec: ToastSpec): string
   /**
-   * Called when the user tries something, before the wait. The answer tells of a failure, also when the screen has closed
-   * by then, but never the next user.
+   * Prepares to tell the user of a failure; call it before the wait. The returned function shows the failure, also when
+   * the screen has closed by then, but never to the next user.
    */
   prepareFailure(about?: string): (logKey: string, text?: string) => void
   /** Runs at every sign-out, before the states are emptied. */
@@ -35,7 +35,7 @@ export type UserScope = Readonly<{
   end(): void
 }>
 
-/** Called once, while a store is set up. */
+/** Creates the scope of a store. Called once, while the store is set up. */
 export const useUserScope = (): UserScope => {
   let generation = 0
   let toastIds: readonly string[] = []

@@ -1,6 +1,6 @@
 export type WindowKind = 'main' | 'attachmentPreview' | 'emailDetail'
 
-/** What a window shows for as long as it lives, by the query of its address. */
+/** Reads from the query of a window's address what it shows as long as it lives. */
 export const windowKindOf = (search: string): WindowKind => {
   const query = new URLSearchParams(search)
   if (query.get('preview') === '1') return 'attachmentPreview'

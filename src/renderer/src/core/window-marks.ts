@@ -1,4 +1,4 @@
-// What the styles know of a window beside its screens.
+// Marks on the root element that the styles use.
 
 import { useDebounceFn, useEventListener } from '@vueuse/core'
 import { readFromMain } from './bridge.ts'

@@ -56,7 +56,7 @@ test('a Gmail address is one click from its mailbox, and every other mailbox is 
   ])
 })
 
-test('whoever has lost a mailbox learns why, and how far the new one is', async () => {
+test('a user whose account was disconnected learns why, and how far the new one is', async () => {
   const { events, progress } = openScreen('ada@ellison-prints.example', { success: true, data: true })
   await expect.element(page.getByText(/Your mailbox is no longer connected/)).toBeVisible()
   await expect.element(page.getByRole('note', { name: /your mail stays with the provider/i })).toBeVisible()

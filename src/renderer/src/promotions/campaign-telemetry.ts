@@ -1,7 +1,7 @@
 // The usage events of the credit campaign. "Shown" counts what was drawn, "viewed" what the user had before their eyes.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sending } from '#renderer/core/telemetry/use-tracking.ts'
+import { createTracker } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf, type GivenProperties } from '#shared/telemetry/build-event.ts'
 import type { PromotionVariant } from './campaign-snapshot.ts'
 
@@ -75,12 +75,12 @@ const bannerEvent =
       content_state: copy.contentState,
     })
 
-const sendModalViewed = sending(modalEvent('promotion_august_modal_viewed'))
-const sendBannerViewed = sending(bannerEvent('promotion_august_banner_viewed'))
+const sendModalViewed = createTracker(modalEvent('promotion_august_modal_viewed'))
+const sendBannerViewed = createTracker(bannerEvent('promotion_august_banner_viewed'))
 
 export const promotionTelemetry = {
-  statusFailed: sending((failure: StatusFailure) => event('promotion_august_status_failed', failure)),
-  statusSucceeded: sending((status: StatusSuccess) =>
+  statusFailed: createTracker((failure: StatusFailure) => event('promotion_august_status_failed', failure)),
+  statusSucceeded: createTracker((status: StatusSuccess) =>
     event('promotion_august_status_succeeded', {
       campaign_state: status.campaignState,
       entitlement_state: status.entitlementState,
@@ -93,29 +93,29 @@ export const promotionTelemetry = {
     }),
   ),
 
-  modalShown: sending(modalEvent('promotion_august_modal_shown')),
+  modalShown: createTracker(modalEvent('promotion_august_modal_shown')),
   modalViewed(...view: Parameters<typeof sendModalViewed>): void {
     sendModalViewed(...view)
     const [, variant, includesReferral] = view
     if (variant === 'inviter' || includesReferral) featureFunnel.view('referral_invite', INVITE_CARD)
   },
-  modalDismissed: sending(modalDismissed),
+  modalDismissed: createTracker(modalDismissed),
 
-  bannerShown: sending(bannerEvent('promotion_august_banner_shown')),
+  bannerShown: createTracker(bannerEvent('promotion_august_banner_shown')),
   bannerViewed(...view: Parameters<typeof sendBannerViewed>): void {
     sendBannerViewed(...view)
     if (view[0] === 'inviter') featureFunnel.view('referral_invite', INVITE_CARD)
   },
-  bannerCtaClicked: sending(bannerEvent('promotion_august_banner_cta_clicked')),
-  bannerBreatheStarted: sending((variant: PromotionVariant) =>
+  bannerCtaClicked: createTracker(bannerEvent('promotion_august_banner_cta_clicked')),
+  bannerBreatheStarted: createTracker((variant: PromotionVariant) =>
     event('promotion_august_banner_breathe_started', { variant }),
   ),
-  bannerDismissed: sending((variant: PromotionVariant) =>
+  bannerDismissed: createTracker((variant: PromotionVariant) =>
     event('promotion_august_banner_dismissed', { variant }),
   ),
 
   /** "combined" stands for an offer to invite that was added to another variant. */
-  primaryClicked: sending(
+  primaryClicked: createTracker(
     (
       variant: PromotionVariant | 'combined',
       source: 'modal' | 'banner',

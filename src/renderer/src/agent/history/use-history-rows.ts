@@ -4,7 +4,7 @@ import { useVirtualizer } from '@tanstack/vue-virtual'
 import { useElementSize } from '@vueuse/core'
 import { computed, nextTick, type Ref, ref, watch } from 'vue'
 import { findOptionForKey } from '#renderer/components/listbox-keys.ts'
-import { rangeWith } from '#renderer/composables/near-rows.ts'
+import { createRangeExtractor } from '#renderer/composables/near-rows.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import type { HistoryItem } from './date-groups.ts'
 
@@ -43,7 +43,7 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
         estimateSize: (index: number) => (list[index]?.kind === 'heading' ? HEADING_HEIGHT : ROW_HEIGHT),
         getItemKey: (index: number) => list[index]?.key ?? index,
         overscan: 8,
-        rangeExtractor: rangeWith(kept),
+        rangeExtractor: createRangeExtractor(kept),
       }
     }),
   )

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { defineComponent, h, nextTick, ref } from 'vue'
 import AppDialog from '#renderer/components/app-dialog.vue'
 import OverlayLayer from '#renderer/components/overlay-layer.vue'
-import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
+import { registerDismiss } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { registerCommand } from '#renderer/core/keymap/commands.ts'
@@ -388,9 +388,9 @@ test('Escape closes what lies on top, and the composer only where it can be seen
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   const closed: string[] = []
-  const open = (name: Parameters<typeof fillDismissSlot>[0], context: ContextKey) => {
+  const open = (name: Parameters<typeof registerDismiss>[0], context: ContextKey) => {
     pushContext(context)
-    const empty = fillDismissSlot(name, () => {
+    const empty = registerDismiss(name, () => {
       closed.push(name)
       popContext(context)
     })

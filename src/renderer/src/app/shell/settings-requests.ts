@@ -10,7 +10,7 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
+import { registerDismiss } from '#renderer/core/dismiss-command.ts'
 import { CommandId } from '#renderer/core/keymap/command-ids.ts'
 import { useCommands } from '#renderer/core/keymap/commands.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
@@ -73,7 +73,7 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
 
   useKeymapContext('settings.open', isOpen)
   // The dialog puts its own next step here as soon as it is there.
-  onScopeDispose(fillDismissSlot('settings', close))
+  onScopeDispose(registerDismiss('settings', close))
   useCommands(() => [
     { id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open },
   ])

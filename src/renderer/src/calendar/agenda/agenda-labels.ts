@@ -1,6 +1,6 @@
 // The texts of the agenda's days and events.
 
-import { inDigits } from '#renderer/core/formats/digits.ts'
+import { formatDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat, i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { resolveEventMeeting } from '#shared/calendar/meeting-links.ts'
@@ -25,7 +25,7 @@ export const dayLabels = (ordinal: number, todayOrdinal: number): DayLabels => {
   return {
     month: formatDay(ordinal, { month: 'short' }),
     // `Intl` adds a word after the number in some languages, so it is not used here.
-    dayNumber: inDigits(Temporal.PlainDate.from(dayOfOrdinal(ordinal)).day),
+    dayNumber: formatDigits(Temporal.PlainDate.from(dayOfOrdinal(ordinal)).day),
     title: isToday ? t('calendar.agenda.today') : weekday,
     subtitle: isToday
       ? weekday

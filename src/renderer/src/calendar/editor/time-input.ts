@@ -1,6 +1,6 @@
 // Reads times as people and assistants write them, and returns local times such as "2024-05-06T09:30".
 
-import { withLatinDigits } from '#renderer/core/formats/digits.ts'
+import { toLatinDigits } from '#renderer/core/formats/digits.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
 
@@ -31,7 +31,7 @@ const NOON = 12
 export const parseTimeInput = (text: string, previous: string, clockHours: 12 | 24 = 12): string | null => {
   const [date] = /^\d{4}-\d\d-\d\d/.exec(previous) ?? []
   if (!date) throw new Error(`calendar-datetime: unparseable wall-clock "${previous}"`)
-  const typed = withLatinDigits(text.trim().toLowerCase())
+  const typed = toLatinDigits(text.trim().toLowerCase())
   const [, hourText, minuteText = '00'] = /(\d{1,2})(?::(\d\d)(?!\d))?/.exec(typed) ?? []
   const hour = hourText && toHourOfDay(Number(hourText), typed, clockHours === 12 ? previous : null)
   if (typeof hour !== 'number' || Number(minuteText) > 59) return null

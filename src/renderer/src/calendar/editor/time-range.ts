@@ -1,7 +1,7 @@
 // How the start and end of an event change when one of them is edited. All-day events start at midnight and end with
 // the midnight that begins their last day.
 
-import { withLatinDigits } from '#renderer/core/formats/digits.ts'
+import { toLatinDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat } from '#renderer/core/i18n/i18n.ts'
 import type { EditedEvent } from './card-state.ts'
 import { parseTimeInput } from './time-input.ts'
@@ -140,7 +140,7 @@ export const readEndTime = (
  * day are not lost.
  */
 const toColonForm = (text: string): string =>
-  withLatinDigits(text.toLowerCase())
+  toLatinDigits(text.toLowerCase())
     .replace(/([ap])\.\s?m(?![a-z])/, '$1m')
     .replace(/(\d)\s?[時时点點시]\s?[半반]/, '$1:30')
     .replace(/(\d)\s?[時时点點시]\s?(\d)\s?[分분]/, '$1:0$2')

@@ -1,6 +1,6 @@
 // The texts of an event's chip in the calendar views.
 
-import { inDigits } from '#renderer/core/formats/digits.ts'
+import { formatDigits } from '#renderer/core/formats/digits.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { writtenTitle } from '#shared/calendar/event-title.ts'
 import { personLabel } from '#shared/mail/recipients.ts'
@@ -42,7 +42,7 @@ export const describeTimed = ({
 }
 
 /** A day such as "Wed 8", as it stands above its column. */
-export const dayLabel = ({ labelKey, dayNum }: GridDay): string => `${t(labelKey)} ${inDigits(dayNum)}`
+export const dayLabel = ({ labelKey, dayNum }: GridDay): string => `${t(labelKey)} ${formatDigits(dayNum)}`
 
 /**
  * The tooltip of a chip. For a colleague's event it also names the colleague, and says whether that calendar is only a

@@ -1,4 +1,4 @@
-import { inDigits, inTwoDigits } from '#renderer/core/formats/digits.ts'
+import { formatDigits, formatTwoDigits } from '#renderer/core/formats/digits.ts'
 import { i18n, uiLocale } from '#renderer/core/i18n/i18n.ts'
 
 /** Labels by language and minute of the day. Each event of a week needs several, and translating them is slow. */
@@ -15,7 +15,7 @@ export const clockLabel = (hour: number): string => {
 
 /** A time such as "9:00", also for 21:00: the text around it says "AM" or "PM". */
 export const fullClock = ({ hour, minute }: Readonly<{ hour: number; minute: number }>): string =>
-  `${inDigits(hour % 12 || 12)}:${inTwoDigits(minute)}`
+  `${formatDigits(hour % 12 || 12)}:${formatTwoDigits(minute)}`
 
 /** Chinese, Japanese and Korean write this word after a full hour, but not after a time with minutes. */
 const HOUR_WORD = /[時时시]$/
@@ -24,5 +24,5 @@ const translate = (hour: number, minute: number): string => {
   const labelOf = (n: string) => i18n.global.t(hour < 12 ? 'calendar.hourAm' : 'calendar.hourPm', { n })
   return minute
     ? labelOf(fullClock({ hour, minute })).replace(HOUR_WORD, '')
-    : labelOf(inDigits(hour % 12 || 12))
+    : labelOf(formatDigits(hour % 12 || 12))
 }

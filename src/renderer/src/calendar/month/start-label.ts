@@ -1,4 +1,4 @@
-import { inDigits, inTwoDigits } from '#renderer/core/formats/digits.ts'
+import { formatDigits, formatTwoDigits } from '#renderer/core/formats/digits.ts'
 import { calendarTimeMs } from '#shared/calendar/event-time.ts'
 import { zonedParts } from '#shared/calendar/zoned-time.ts'
 import type { CalendarEvent } from '#shared/types/calendar-event.ts'
@@ -11,5 +11,5 @@ export const startLabel = ({ startTime }: Pick<CalendarEvent, 'startTime'>, time
 
 export const shortTime = (timeMs: number, timezone: string): string => {
   const { hour, minute } = zonedParts(new Date(timeMs), timezone)
-  return `${inDigits(hour)}:${inTwoDigits(minute)}`
+  return `${formatDigits(hour)}:${formatTwoDigits(minute)}`
 }

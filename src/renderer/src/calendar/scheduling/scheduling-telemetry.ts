@@ -1,4 +1,4 @@
-import { sending } from '#renderer/core/telemetry/use-tracking.ts'
+import { createTracker } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 import type { SchedulingHostInviteAnswer, SchedulingHostRole } from '#shared/types/scheduling.ts'
 
@@ -6,13 +6,13 @@ const calendarEvent = eventsOf('calendar')
 
 /** Usage events about the hosts of booking links. */
 export const schedulingTelemetry = {
-  cohostInviteSent: sending(() => calendarEvent('calendar_cohost_invite_sent')),
-  cohostRoleUpdated: sending((role: SchedulingHostRole) =>
+  cohostInviteSent: createTracker(() => calendarEvent('calendar_cohost_invite_sent')),
+  cohostRoleUpdated: createTracker((role: SchedulingHostRole) =>
     calendarEvent('calendar_cohost_role_updated', { role }),
   ),
-  cohostInviteResponded: sending((response: SchedulingHostInviteAnswer) =>
+  cohostInviteResponded: createTracker((response: SchedulingHostInviteAnswer) =>
     calendarEvent('calendar_cohost_invite_responded', { response }),
   ),
-  cohostRevoked: sending(() => calendarEvent('calendar_cohost_revoked')),
-  cohostRemoved: sending(() => calendarEvent('calendar_cohost_removed')),
+  cohostRevoked: createTracker(() => calendarEvent('calendar_cohost_revoked')),
+  cohostRemoved: createTracker(() => calendarEvent('calendar_cohost_removed')),
 } as const

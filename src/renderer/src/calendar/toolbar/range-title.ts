@@ -1,4 +1,4 @@
-import { inDigits } from '#renderer/core/formats/digits.ts'
+import { formatDigits } from '#renderer/core/formats/digits.ts'
 import { getDateTimeFormat, uiLocale } from '#renderer/core/i18n/i18n.ts'
 import type { GridDay } from '../grid/segments.ts'
 
@@ -19,7 +19,7 @@ const countedYear = (year: number): string => {
   const parts = getDateTimeFormat(uiLocale(), { year: 'numeric', timeZone: 'UTC' }).formatToParts(
     Date.UTC(year, 6),
   )
-  return parts.find(({ type }) => type === 'year')?.value ?? inDigits(year)
+  return parts.find(({ type }) => type === 'year')?.value ?? formatDigits(year)
 }
 
 /** A title such as "March 9 – 15, 2026", without repeating what both ends share. Empty without days. */
@@ -27,7 +27,7 @@ export const rangeTitle = (days: readonly Day[], t: Translate): string => {
   const [first, last] = [days.at(0), days.at(-1)]
   if (!first || !last) return ''
   const [startMonth, endMonth] = [first, last].map(({ month }) => t(`calendar.monthLong.${month}`))
-  const [start, end] = [first.dayNum, last.dayNum].map(inDigits)
+  const [start, end] = [first.dayNum, last.dayNum].map(formatDigits)
   const year = countedYear(last.year)
   if (first.year !== last.year)
     return t('calendar.rangeCrossYear', {

@@ -38,7 +38,7 @@ const merge = (
       }
     : known
 
-/** A search that fails has found nobody. */
+/** Searches for the contact with exactly this address. A search that fails counts as one without results. */
 const findExactly = async (
   address: string,
   search: MainCall<IpcResult<readonly FoundContact[]>>,
@@ -52,7 +52,7 @@ export const useContactLookup = (raw: () => string, isOpen: () => boolean) => {
   const isLoading = ref(false)
 
   let opening = Symbol()
-  /** Answers a question for later: is this still the card that was open now? */
+  /** Returns a test for later: whether the card that is open now still is. */
   const rememberOpening = () => {
     const remembered = opening
     return () => remembered === opening

@@ -1,6 +1,6 @@
 import type { ContextMenuItem } from '../context-menu-item.ts'
 
-/** What a right click on a contact offers. */
+/** Returns the menu items for a right click on a contact. */
 export const buildContactChipMenuItems = (
   copyAll: boolean,
   fieldCount: number,
@@ -15,5 +15,5 @@ export const buildContactChipMenuItems = (
   return [copyAddress, { action: 'copy-all', icon: 'users', i18nKey: 'contact.menu.copyAll', i18nParams }]
 }
 
-/** A right click then belongs to the selected text. */
+/** Whether text is selected. A right click then belongs to the text. */
 export const hasTextSelection = (): boolean => !!getSelection()?.toString().trim()

@@ -130,7 +130,7 @@ test('a card opens inside the window, from wherever it is opened', async () => {
   await expectCardFor(200, 60).toMatchObject({ top: 86 })
 })
 
-/** A directory whose answers the test gives by hand. */
+/** Opens a directory whose answers the test gives by hand. */
 const openDirectory = () => {
   const questions: ((rows: readonly object[]) => void)[] = []
   const search = () =>

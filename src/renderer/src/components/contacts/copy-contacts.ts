@@ -20,7 +20,7 @@ export const formatContactForClipboard = ({ email, name = '' }: CopyContact): st
 export const formatContactsForClipboard = (contacts: readonly CopyContact[]): string =>
   contacts.map(formatContactForClipboard).join(', ')
 
-/** One for each address, in order. The first name that somebody gave stays. */
+/** Keeps one contact for each address, in order, with the first name that somebody gave. */
 export const dedupeContacts = (
   contacts: readonly CopyContact[],
   ownAddresses: readonly string[] = [],
@@ -42,7 +42,7 @@ type EventPeople = Readonly<{
   selfEmail?: string | null
 }>
 
-/** Everybody else who takes part in an event. Meeting rooms read no mail. */
+/** Lists everybody but the user who takes part in an event. Meeting rooms are left out: they read no mail. */
 export const collectEventContactsForCopy = (event: EventPeople): readonly CopyContact[] => {
   const { organizerEmail, organizerName, attendees, selfEmail } = event
   const organizer = organizerEmail ? [{ email: organizerEmail, name: organizerName ?? undefined }] : []
@@ -60,7 +60,7 @@ export const collectMailContactsForCopy = (recipients: readonly string[]): reado
 
 type CopyRequest = Readonly<{
   contacts: readonly CopyContact[]
-  /** From which control. */
+  /** The control from which the user copies. */
   via: string
   /** Addresses alone, or with the names. */
   format: 'address' | 'list'
@@ -72,7 +72,7 @@ type ContactCopy = Readonly<{ copyContacts: (request: CopyRequest) => Promise<bo
 export const useContactCopy = (): ContactCopy => {
   const { track } = useTracking()
 
-  /** Answers whether they are on the clipboard. */
+  /** Copies contacts and returns whether that has worked. */
   const copyContacts = async ({ contacts, via, format, field }: CopyRequest): Promise<boolean> => {
     const copied = format === 'list' ? contacts : contacts.map(({ email }) => ({ email }))
     if (!(await writeClipboardText(formatContactsForClipboard(copied)))) return false

@@ -1,26 +1,26 @@
-// A document brings styles of its own, and parts of them are copied from the file as they are. They may neither restyle
+// Confines the styles of a document to it. Parts of them are copied from the file as they are. They may neither restyle
 // the application nor load anything: that would tell a stranger who reads the document, and when.
 
 import { _scopeStyles } from '#renderer/core/html/scoped-styles.ts'
 
 const DOCUMENT_CLASS = 'docx-body'
 
-/** For a part of a document that is not in the page yet. */
+/** Confines the styles in a part of a document. Call it before the part enters the page. */
 export const confineStyles = (part: Element): void => {
   for (const sheet of part.querySelectorAll('style'))
-    sheet.textContent = withoutAddresses(_scopeStyles(spellOut(sheet.textContent), `.${DOCUMENT_CLASS}`))
+    sheet.textContent = removeAddresses(_scopeStyles(decodeEscapes(sheet.textContent), `.${DOCUMENT_CLASS}`))
   for (const styled of part.querySelectorAll('[style]')) {
     const style = styled.getAttribute('style') ?? ''
-    const harmless = withoutAddresses(spellOut(style))
+    const harmless = removeAddresses(decodeEscapes(style))
     if (harmless !== style) styled.setAttribute('style', harmless)
   }
 }
 
 /**
- * An escaped letter works like the letter, also in `\75rl(`, and so does the hyphen in `image\2dset(`. The number of a
- * sign ends after six digits, or where no further digit follows.
+ * Writes escaped letters as letters, because they work alike, also in `\75rl(`, and so does the hyphen in
+ * `image\2dset(`. The code of a character ends after six digits, or where no further digit follows.
  */
-const spellOut = (css: string): string =>
+const decodeEscapes = (css: string): string =>
   css
     .replace(
       /\\0{0,4}(2d|[46][1-9a-f]|[57][\da])(?:(?<=\\[\da-f]{6})|(?![\da-f]))(?:\r\n|\s)?/gi,
@@ -28,6 +28,6 @@ const spellOut = (css: string): string =>
     )
     .replace(/\\([g-z-])/gi, '$1')
 
-/** What the file itself contains stands there as data. */
-const withoutAddresses = (css: string): string =>
+/** Removes addresses from CSS, except for data: that is what the file itself contains. */
+const removeAddresses = (css: string): string =>
   css.replace(/url\((?!\s*["']?data:)\s*(["']?)/gi, 'url($1data:,').replace(/image-set\(/gi, 'none(')

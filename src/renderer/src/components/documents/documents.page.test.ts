@@ -182,7 +182,7 @@ test('a document shows the pictures that it brings, and loads none from elsewher
   ]
   const part = document.createElement('div')
   part.className = 'docx-body'
-  // The browser keeps the value of a property of one's own as it is written.
+  // The browser keeps the value of a custom property as it is written.
   part.append(
     ...[own, ...foreign].map((image, index) => {
       const place = document.createElement('p')

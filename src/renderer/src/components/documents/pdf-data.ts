@@ -1,5 +1,5 @@
-// What PDF files take for granted and do not bring along: symbol fonts, the characters behind the codes of East Asian
-// fonts, and the decoders of scanned pages.
+// Data that PDF files expect of every viewer: symbol fonts, the characters behind the codes of East Asian fonts, and
+// the decoders of scanned pages.
 
 const addresses = Object.entries(
   import.meta.glob<string>(

@@ -1,9 +1,9 @@
 import type { PDFDocumentLoadingTask, PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url'
 
-/** Release it with `releasePdf`. */
+/** Opens a PDF. Release it with `releasePdf`. */
 export const openPdf = async (data: Uint8Array): Promise<PDFDocumentProxy> => {
-  // The other build needs a browser newer than the oldest that may draw the windows, and would leave each page white there.
+  // The usual build needs a newer browser than the oldest that may draw the windows, where each page would stay white.
   const { getDocument, GlobalWorkerOptions } = await import('pdfjs-dist/legacy/build/pdf.mjs')
   GlobalWorkerOptions.workerSrc = workerAddress
   const task = getDocument({ data, BinaryDataFactory })
@@ -15,12 +15,12 @@ export const openPdf = async (data: Uint8Array): Promise<PDFDocumentProxy> => {
   }
 }
 
-/** Each document has a thread of its own, also one that could not be opened. */
+/** Ends the worker of a document. Each document has one, also when it could not be opened. */
 const endTask = (task: PDFDocumentLoadingTask): void => {
   task.destroy().catch(() => {})
 }
 
-/** Few documents need such data, so it is loaded when one asks for it. */
+/** Loads fonts and the like when a document asks for them, as few do. */
 class BinaryDataFactory {
   async fetch({ filename }: Readonly<{ filename: string }>): Promise<Uint8Array> {
     const { readPdfData } = await import('./pdf-data.ts')
@@ -34,11 +34,11 @@ export const releasePdf = (pdf: PDFDocumentProxy | null): void => {
 
 type Sheet = Readonly<{
   displayWidth: number
-  /** Beyond it the page gets coarser, before the window runs out of memory. */
+  /** The limit of its size. A larger page is drawn coarser, before the window runs out of memory. */
   mostPixels: number
 }>
 
-/** As sharp as the display. The styles of the canvas make it as wide as it is shown. */
+/** Draws a page as sharp as the display. The styles of the canvas make it as wide as it is shown. */
 export const drawPdfPage = async (
   page: PDFPageProxy,
   canvas: HTMLCanvasElement,

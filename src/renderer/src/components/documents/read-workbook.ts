@@ -6,7 +6,7 @@ import { formatSerialDate, isDateFormat } from './serial-dates.ts'
 
 export type XlsxLimits = Readonly<{ maxRows: number; maxCols: number }>
 
-/** Its corners; both belong to it. */
+/** A merged range, by its first and its last cell. */
 export type XlsxMerge = Readonly<{ r0: number; c0: number; r1: number; c1: number }>
 
 export type XlsxSheet = Readonly<{
@@ -36,9 +36,9 @@ type SheetContext = XlsxLimits &
 
 export const DEFAULT_XLSX_LIMITS: XlsxLimits = { maxRows: 1000, maxCols: 100 }
 
-/** A small archive can hold a part that fills the memory. */
+/** The limit for one part of the archive. A small archive can hold a part that fills the memory. */
 const MAX_PART_BYTES = 256 * 1024 * 1024
-/** In characters. */
+/** The length in characters from which a part counts as long. */
 const LONG_PART = 1_000_000
 
 export const parseXlsx = async (
@@ -69,9 +69,12 @@ export const parseXlsx = async (
   return { sheets: visible.length > 0 ? visible : sheets }
 }
 
-/** Answers null for a part that is missing or no XML. With `maxRows` a long sheet ends soon after that many rows. */
+/**
+ * Opens the archive. The returned function reads a part, or null if it is missing or no XML. With `maxRows` a long
+ * sheet ends soon after that many rows.
+ */
 const openPackage = (bytes: Uint8Array) => {
-  // Throws for what is no archive.
+  // Throws if this is no archive.
   unzipSync(bytes, { filter: () => false })
   return (path: string, maxRows = Number.POSITIVE_INFINITY): Document | null => {
     const name = path.replace(/^\//, '')
@@ -85,9 +88,12 @@ const openPackage = (bytes: Uint8Array) => {
   }
 }
 
-/** Parsing a long sheet takes the window half a minute. One row more tells that there are more. */
+/**
+ * Cuts the rows that are not shown out of a long sheet, whose parsing would freeze the window for half a minute. One
+ * row more stays, to tell that there are more.
+ */
 const cutRows = (xml: string, maxRows: number): string => {
-  // In comments and in unparsed text the signs of a row may mean something else.
+  // In comments and in CDATA, what looks like a row may mean something else.
   if (xml.length < LONG_PART || !Number.isFinite(maxRows) || /<!/.test(xml)) return xml
   const rowStarts = xml.matchAll(/<(?:[\w.-]+:)?row[\s/>]/g).drop(maxRows + 1)
   const cutFrom = rowStarts.next().value?.index
@@ -119,7 +125,7 @@ const parseRelationships = (part: Document | null): ReadonlyMap<string, string> 
     ]),
   )
 
-/** Targets are relative to the folder "xl", unless they start with a slash. */
+/** Resolves the path of a part, which is relative to the folder "xl" unless it starts with a slash. */
 const resolveWorkbookPath = (target: string): string => {
   if (target.startsWith('/')) return target.slice(1)
   const path = ['xl']
@@ -133,16 +139,19 @@ const resolveWorkbookPath = (target: string): string => {
 const parseSharedStrings = (part: Document | null): readonly string[] =>
   part ? findAll(part, 'si').map(collectText) : []
 
-/** Plain text and the runs of formatted text; not the reading aids of East Asian names. */
+/** Joins plain text and the runs of formatted text, without the reading aids of East Asian names. */
 const collectText = (item: Element): string =>
   [...item.children]
     .flatMap(child => (child.localName === 'r' ? childrenNamed(child, 't') : child))
     .filter(({ localName }) => localName === 't')
-    .map(({ textContent }) => decodeSigns(textContent))
+    .map(({ textContent }) => decodeCharacters(textContent))
     .join('')
 
-/** Spreadsheets write what XML cannot hold by its number, as the "_x000D_" before a line break from Windows. */
-const decodeSigns = (text: string): string =>
+/**
+ * Decodes characters that XML cannot hold and spreadsheets write by their code, such as the "_x000D_" before a line
+ * break from Windows.
+ */
+const decodeCharacters = (text: string): string =>
   text.replace(/_x([\dA-Fa-f]{4})_/g, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
 const parseDateStyles = (part: Document | null): ReadonlySet<number> => {
@@ -214,7 +223,7 @@ const cellText = (cell: Element, { sharedStrings, dateStyles, is1904 }: SheetCon
     case 'b':
       return value === '1' ? 'TRUE' : 'FALSE'
     case 'str':
-      return decodeSigns(value)
+      return decodeCharacters(value)
     case 'e':
     case 'd':
       return value
@@ -225,7 +234,7 @@ const cellText = (cell: Element, { sharedStrings, dateStyles, is1904 }: SheetCon
   }
 }
 
-/** Sums are stored with the errors of binary fractions; spreadsheets show 15 digits. */
+/** Writes a number or a date. Sums are stored with the errors of binary fractions; spreadsheets show 15 digits. */
 const formatNumber = (value: string, isDate: boolean, is1904: boolean): string => {
   const number = value.trim() === '' ? Number.NaN : Number(value)
   if (!Number.isFinite(number)) return value

@@ -1,4 +1,4 @@
-// How a workbook stores dates: as days since its first day.
+// Reads dates as a workbook stores them: as days since its first day.
 
 const MS_PER_DAY = 86_400_000
 const EPOCH_1900_MS = Date.UTC(1899, 11, 30)
@@ -25,7 +25,7 @@ export const isDateFormat = (formatId: number, customCode?: string): boolean => 
   return !/general/i.test(signs) && /[dmyhs]/i.test(signs)
 }
 
-/** Year, month and day, with the time unless it is midnight. A serial below 1 is a time alone. */
+/** Writes year, month and day, with the time unless it is midnight. A serial below 1 is a time alone. */
 export const formatSerialDate = (serial: number, is1904: boolean): string => {
   const ms = Math.round(serial * MS_PER_DAY)
   const instant = new Date((is1904 ? EPOCH_1904_MS : EPOCH_1900_MS) + ms)

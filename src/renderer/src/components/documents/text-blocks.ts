@@ -1,4 +1,4 @@
-/** Some 200 lines. */
+/** The limit in characters, some 200 lines. */
 const LONGEST_BLOCK = 20_000
 
 /**
@@ -18,6 +18,6 @@ export const splitIntoBlocks = (text: string): readonly string[] => {
   return [...blocks, text.slice(start)]
 }
 
-/** Before a character of which the cut would leave one half. */
+/** Returns where to cut a text: before the last character if only one half of it would remain. */
 const endOfCharacters = (text: string): number =>
   /[\uD800-\uDBFF]$/.test(text) ? text.length - 1 : text.length

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { h, ref } from 'vue'
-import { fillDismissSlot, useDismissCommand } from '#renderer/core/dismiss-command.ts'
+import { registerDismiss, useDismissCommand } from '#renderer/core/dismiss-command.ts'
 import { setDefaultBindings } from '#renderer/core/keymap/bindings.ts'
 import { useKeymapContext } from '#renderer/core/keymap/contexts.ts'
 import { DEFAULT_BINDINGS } from '#renderer/core/keymap/default-bindings.ts'
@@ -67,7 +67,7 @@ const showComposer = (
     setup() {
       useDismissCommand(() => true)
       useKeymapContext('compose.open')
-      onTestFinished(fillDismissSlot('composer', () => heard.push('composer closed')))
+      onTestFinished(registerDismiss('composer', () => heard.push('composer closed')))
       return () => [
         h(AttachSourceMenu, {
           onPick: picked => {

@@ -15,7 +15,7 @@ const ATTACHMENT_ICON_BY_EXT = indexByKey<IconName>([
   ['fileImage', MEDIA_EXTENSIONS.image],
   ['fileVideo', MEDIA_EXTENSIONS.video],
   ['fileAudio', MEDIA_EXTENSIONS.audio],
-  // After the code, so that Markdown counts as text.
+  // Stands after the code files, so that Markdown counts as text.
   ['fileText', ['pdf', 'doc', 'docx', 'odt', 'rtf', 'txt', 'log', 'md', 'markdown']],
   ['fileSheet', ['xls', 'xlsx', 'xlsm', 'ods', 'csv', 'tsv']],
   ['fileSlides', ['ppt', 'pptx', 'odp']],

@@ -1,6 +1,6 @@
 // What the name and the MIME type of a file say about its content.
 
-/** In lower case and without the dot; empty for a name that has none. */
+/** Returns the extension in lower case and without the dot, or an empty text for a name without one. */
 export const getFileExtension = (name: string | null | undefined): string =>
   /\.([^.]*)$/.exec(name ?? '')?.[1]?.toLowerCase() ?? ''
 
@@ -33,13 +33,13 @@ export const SPREADSHEET_MIME_TYPES: readonly string[] = [
   'application/vnd.ms-excel.sheet.macroenabled.12',
 ]
 
-/** Turns "each value with its keys" into a table to look a key up in. */
+/** Builds a lookup table from values that each have several keys. */
 export const indexByKey = <Value extends string>(
   groups: readonly (readonly [Value, readonly string[]])[],
 ): ReadonlyMap<string, Value> =>
   new Map(groups.flatMap(([value, keys]) => keys.map(key => [key, value] as const)))
 
-/** From an extension to the language that highlights it. */
+/** Maps a file extension to the language of its syntax highlighting. */
 export const EXTENSION_LANGUAGE_MAP = indexByKey(
   Object.entries({
     bash: ['sh', 'bash', 'zsh'],

@@ -4,7 +4,7 @@ import { getDateTimeFormat, getNumberFormat } from '../i18n/i18n.ts'
 
 type RowTimeOptions = Readonly<{ now?: Date; numericMonth?: boolean }>
 
-/** The clock for today, the date for other days, with the year when it is another one. */
+/** Writes the time for today and the date for other days, with the year unless it is this one. */
 export const formatMailRowTime = (
   iso: string | null | undefined,
   locale: string,
@@ -40,7 +40,7 @@ const parseTime = (iso: string | null | undefined): Date | null => {
   return Number.isNaN(time.getTime()) ? null : time
 }
 
-/** 24 hours in every locale, in the digits of the date beside it. */
+/** Writes a 24-hour time in every locale, in the digits of the date beside it. */
 const formatClock = (time: Date, locale: string): string => {
   const digits = getNumberFormat(locale, { minimumIntegerDigits: 2 })
   return [time.getHours(), time.getMinutes()].map(part => digits.format(part)).join(':')

@@ -1,5 +1,5 @@
-// A text file does not say in which character set it is. Old programs, and spreadsheets to this day, write that of their
-// system's language.
+// Decodes text files. They don't name their character set, and old programs, and spreadsheets to this day, use the one
+// of their system's language.
 
 const CODE_PAGES: Readonly<Record<string, string>> = {
   ar: 'windows-1256',
@@ -14,7 +14,10 @@ const CODE_PAGES: Readonly<Record<string, string>> = {
   'zh-TW': 'big5',
 }
 
-/** `languages` are those of the reader, who mostly gets files of the same. */
+/**
+ * Decodes a file as Unicode, else in a character set of the reader's `languages`: most files come from people who share
+ * them.
+ */
 export const decodeTextFile = (bytes: Uint8Array, languages: readonly string[]): string => {
   const [first, second] = bytes
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
@@ -29,7 +32,7 @@ export const decodeTextFile = (bytes: Uint8Array, languages: readonly string[]):
   return asUtf8
 }
 
-/** A few broken characters, as where a text was cut, make no other character set of it. */
+/** Tolerates a few broken characters: a text that was cut in the middle of one is still UTF-8. */
 const isMostlyReadable = (text: string): boolean => {
   const broken = text.match(/\ufffd/g)?.length ?? 0
   return broken === 0 || broken < (text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0)

@@ -2,7 +2,7 @@ import { type Locale, resolveDisplayLocale, SUPPORTED_LOCALES } from '#shared/lo
 
 export type TranslateLanguage = Readonly<{ code: Locale; name: string }>
 
-/** In English, because the translation service is given the name. The user reads `translateLanguageLabel`. */
+/** The English names that the translation service expects. The user reads `translateLanguageLabel`. */
 const LANGUAGE_NAMES: Readonly<Record<Locale, string>> = {
   'ar-EG': 'Arabic',
   'de-DE': 'German',
@@ -29,7 +29,7 @@ const toLanguage = (code: Locale): TranslateLanguage => ({ code, name: LANGUAGE_
 
 export const TRANSLATE_LANGUAGES: readonly TranslateLanguage[] = SUPPORTED_LOCALES.map(toLanguage)
 
-/** In the language of the UI. */
+/** Names a language in the language of the UI. */
 export const translateLanguageLabel = ({ code, name }: TranslateLanguage, locale: string): string => {
   const { language, script } = new Intl.Locale(code).maximize()
   // Only Chinese is offered in two scripts.
@@ -37,6 +37,6 @@ export const translateLanguageLabel = ({ code, name }: TranslateLanguage, locale
   return new Intl.DisplayNames(locale, { type: 'language' }).of(tag) ?? name
 }
 
-/** That locale, else the first one of its language, else English. */
+/** Returns the given locale, else the first one of its language, else English. */
 export const resolveDefaultTranslateLanguage = (locale: string): TranslateLanguage =>
   toLanguage(resolveDisplayLocale(locale).display)

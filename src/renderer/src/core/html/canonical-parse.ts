@@ -3,13 +3,13 @@
 
 import { getLocalName, isHtmlElement, listAttributes, listElements, listNodes } from './dom-access.ts'
 
-/** A new document without a window: nothing in it loads or runs. */
+/** Parses into a new document without a window, in which nothing loads or runs. */
 export const parseCanonicalDocument = (html: string): Document =>
   parseCanonicalRoot(html, source => new DOMParser().parseFromString(source, 'text/html'))
 
 /**
- * A detached container with the parsed nodes, read as if they stood at the start of `range`. If `owner` has a window,
- * pictures load at once and their handlers run: give it scrubbed HTML only.
+ * Parses into a detached container, as if the HTML stood at the start of `range`. If `owner` has a window, pictures
+ * load at once and their handlers run: give it scrubbed HTML only.
  */
 export const parseCanonicalHtml = (html: string, owner: Document, range?: Range): HTMLElement =>
   parseCanonicalRoot(html, source => {
@@ -23,21 +23,21 @@ export const parseCanonicalHtml = (html: string, owner: Document, range?: Range)
     return container
   })
 
-/** Inert in every document. */
+/** Parses into a template. Nothing in it loads or runs, whatever its document. */
 export const parseCanonicalTemplate = (html: string, owner: Document): HTMLTemplateElement => {
   const template = owner.createElement('template')
   parseCanonicalRoot(html, source => Object.assign(template, { innerHTML: source }).content)
   return template
 }
 
-/** A detached container in a document of its own, in which nothing loads or runs. */
+/** Parses into a detached container in a document of its own, in which nothing loads or runs. */
 export const parseCanonicalInert = (html: string): HTMLElement =>
   parseCanonicalHtml(html, document.implementation.createHTMLDocument(''))
 
 export const isTemplate = (element: Element): element is HTMLTemplateElement =>
   getLocalName(element) === 'template' && isHtmlElement(element)
 
-/** Only behind these start tags does a parse drop a newline. Most mail has none of them, and is spared the markers. */
+/** The start tags after which a parser drops a newline. Most mail has none of them, and is spared the markers. */
 const NEWLINE_DROPPING_TAG = /<(?:pre|listing|textarea)[\s/>]/i
 
 const parseCanonicalRoot = <Root extends Node>(html: string, parse: (source: string) => Root): Root => {
@@ -55,7 +55,7 @@ const parseCanonicalRoot = <Root extends Node>(html: string, parse: (source: str
   return root
 }
 
-/** White space, so that it parses as a newline does; random, so that no source holds it. */
+/** Makes a marker of white space, which parses as a newline does, and random, so that no source contains it. */
 const drawNewlineMarker = (): string => {
   const bits = [...crypto.getRandomValues(new Uint8Array(8))]
     .map(byte => byte.toString(2).padStart(8, '0'))

@@ -1,8 +1,9 @@
 import { listNodes } from './dom-access.ts'
 
 /**
- * Clipboards mark their piece with comments, and word processors hide styles in them. On Windows a line break stands on
- * either side of the piece: it would become a blank around each pasted word.
+ * Removes the comments of pasted HTML: those that mark the copied fragment, and those in which word processors hide
+ * styles. On Windows a line break stands on either side of the fragment and would become a blank around each pasted
+ * word.
  */
 export const removeClipboardComments = (content: HTMLElement): void => {
   for (const comment of listNodes(content, NodeFilter.SHOW_COMMENT)) {

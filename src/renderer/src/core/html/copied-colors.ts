@@ -1,10 +1,13 @@
-// Other programs write on white paper. The browser copies a text as it is drawn, and there nobody could read the pale
-// letters of the dark theme. So a text is light for the moment in which it is copied.
+// Makes text that is copied from the dark theme readable in other programs. The browser copies colours as they are
+// drawn, and pale letters cannot be read on white, so the text is light for the moment of the copy.
 
 import { isAppThemeDark } from '../preferences/theme.ts'
 import { captureInFrame } from './frame-listeners.ts'
 
-/** `showLight` does what the document needs besides, and answers how that is undone. */
+/**
+ * Watches a document for copies. `showLight` does what this document needs beside the theme, and returns how to undo
+ * it.
+ */
 export const copyInLightTheme = (shown: Document, showLight?: () => () => void): void => {
   let showDark: (() => void) | null = null
   const prepareCopy = (): void => {

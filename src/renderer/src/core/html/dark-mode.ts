@@ -34,7 +34,7 @@ import {
 } from './inline-style.ts'
 
 const BG_REWRITTEN_ATTR = 'data-vdv-bg'
-/** Holds the style that the mail came with. */
+/** The attribute that keeps the style with which the mail came. */
 export const WRITTEN_STYLE_ATTR = 'data-vdv-style'
 const DRAWN_ELEMENTS = ':not(script, style, link)'
 const BORDER_SHORTHANDS = ['border', 'border-left', 'border-right', 'border-top', 'border-bottom']
@@ -53,7 +53,7 @@ type DrawnText = Readonly<{
 export const applyDarkModeRewrite = (html: string, colors: EmailThemeColors): string => {
   if (!html) return html
   const body = parseInertBody(html)
-  // A mail could hide styles there from whatever has made it safe.
+  // A mail could use this attribute to hide styles from the sanitizer.
   for (const element of selectAll(body, `[${WRITTEN_STYLE_ATTR}]`))
     removeAttribute(element, WRITTEN_STYLE_ATTR)
   const findBehind = createBackgroundSearch(
@@ -96,8 +96,8 @@ export const runDarkModeRuntimePassOn = (root: Element, colors: EmailThemeColors
 }
 
 /**
- * Takes both passes back where text is selected, for HTML that has gone through the first. Answers how they are in force
- * again. With all of a long newsletter, one word of it would take seconds to copy.
+ * Restores the mail's own styles where text is selected, so that it can be copied, and returns how to undo that. The
+ * HTML must have gone through the first pass. Restoring a whole long newsletter would take seconds to copy one word.
  */
 export const showWrittenStyles = (root: Element): (() => void) => {
   const selection = Document.prototype.getSelection.call(getOwnerDocument(root))
@@ -167,7 +167,7 @@ const rewriteInlineStyle = (
   setAttribute(element, 'style', serializeStyle(new Map([...style, ...changes])))
 }
 
-/** Null where the background may stay. */
+/** Returns the new background, or null where the mail's own may stay. */
 const chooseSurface = (background: Rgb | null, colors: EmailThemeColors): string | null => {
   if (!background || !isLightBackground(background)) return null
   return isNearWhite(background) ? colors.surface : colors.surfaceContainer
@@ -176,7 +176,7 @@ const chooseSurface = (background: Rgb | null, colors: EmailThemeColors): string
 const isLightBorder = (color: Rgb | null): boolean =>
   color !== null && getLuminance(color) > 180 && !isChromatic(color)
 
-/** Null where the text reads as it is. */
+/** Returns the new text colour, or null where the text is readable as it is. */
 const chooseTextColor = (text: DrawnText, colors: EmailThemeColors): string | null => {
   const { color, chromaticBackground: background } = text
   if (background) {
@@ -192,7 +192,10 @@ const chooseTextColor = (text: DrawnText, colors: EmailThemeColors): string | nu
 /** The nearest coloured background, from this element outwards. */
 type BackgroundSearch = (start: Element | null) => Rgb | null
 
-/** Remembers each answer: many thousand elements can lie within the same five hundred. Their backgrounds must be final. */
+/**
+ * Creates a search that remembers each result: many thousand elements can lie within the same five hundred. The
+ * backgrounds must be final by then.
+ */
 const createBackgroundSearch = (
   end: Element | null,
   readBackground: (element: Element) => string | undefined,
@@ -222,7 +225,7 @@ const createBackgroundSearch = (
   }
 }
 
-/** False also where the inline style does not tell the size. */
+/** Whether the inline style says that the text is not large. False also where it does not tell the size. */
 const isConfirmedNormalText = (fontSize = '', fontWeight = ''): boolean => {
   const parsed = parseFontSize(fontSize)
   if (!parsed) return false

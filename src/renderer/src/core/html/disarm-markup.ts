@@ -1,6 +1,6 @@
 /**
- * For a frame with HTML of strangers: takes out what its sandbox and its policy let through. Found by spelling alone, so
- * that no odd markup round it can hide it.
+ * Takes out of foreign HTML what the sandbox and the policy of its frame let through. It works on the text alone, so
+ * that no odd markup can hide anything.
  */
 export const disarmMarkup = (html: string): string =>
   html

@@ -72,7 +72,7 @@ export const listAttributes = (element: Element): Attr[] => [
   ...Reflect.get(Element.prototype, 'attributes', element),
 ]
 
-/** Nearest first, without the root. */
+/** Lists the ancestors below the root, the nearest first. */
 export const listAncestors = (node: Node, root: Node): Element[] => {
   const ancestors: Element[] = []
   for (let parent = getParentElement(node); parent && parent !== root; parent = getParentElement(parent)) {

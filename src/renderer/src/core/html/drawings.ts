@@ -1,5 +1,5 @@
-// A drawing can show each of its parts any number of times. Where such parts show one another, a few lines of a mail keep
-// the browser busy for hours, and with it the whole window.
+// Keeps SVG drawings in foreign HTML from freezing the window. A drawing can show each of its parts any number of
+// times. Where such parts show one another, a few lines of a mail keep the browser busy for hours.
 
 import { isPlainDrawing } from '#shared/plain-drawing.ts'
 import {
@@ -14,16 +14,22 @@ import {
 } from './dom-access.ts'
 import { HELD_ADDRESS, replaceAddresses } from './web-addresses.ts'
 
-/** What they hold shows wherever something refers to them. */
+/** Elements whose content is drawn wherever something refers to them. */
 const REPEATED = 'pattern, mask, marker, clipPath'
-/** The browser draws them within a second. */
+/** So many shapes are drawn within a second. */
 const MOST_SHAPES = 100_000
 
 const spaced = (text: string): string => [...text].join('[\\0- ]*')
-/** Blanks count nowhere in what stands before the data, and "data://image/x/../svg" is one too. */
+/**
+ * Finds the start of a `data:` address with a drawing. Browsers ignore blanks before the data, and take
+ * "data://image/x/../svg" for one too.
+ */
 const DRAWING = new RegExp(`^[\\0- ]*${spaced('data:')}[\\0- ]*(?:/|${spaced('image/svg')})`, 'i')
 
-/** For HTML of strangers before it shows. Ordinary logos, icons and charts stay as they are. */
+/**
+ * Removes what would freeze the window from foreign HTML before it is shown. Ordinary logos, icons and charts stay as
+ * they are.
+ */
 export const limitDrawings = (root: Element): void => {
   limitRepeatedParts(root)
   replaceAddresses(
@@ -43,22 +49,25 @@ const limitRepeatedParts = (root: Element): void => {
   let [largest, patternShapes] = [1, 1]
   for (const repeated of selectAll(root, REPEATED)) {
     const parts = selectAll(repeated, '*')
-    // What they copy can refer to the next.
+    // The copied shape could refer to the next of these elements.
     if (parts.some(part => getLocalName(part) === 'use')) removeElement(repeated)
     for (const part of parts)
       for (const name of ['clip-path', 'marker', 'mask'])
         getInlineStyle(part).setProperty(name, 'none', 'important')
     largest = Math.max(largest, parts.length)
-    // Each can fill and line the shapes of the next.
+    // Each pattern can fill and outline the shapes of the next.
     if (getLocalName(repeated) === 'pattern') patternShapes *= 2 * parts.length || 1
   }
   if (shapes * largest * patternShapes > MOST_SHAPES)
     selectAll(root, `use, ${REPEATED}`).forEach(removeElement)
 }
 
-/** Many drawing programs write a shape once, and let it show and cut out others. */
+/**
+ * Replaces copies in patterns, masks and the like by the shapes that they refer to. Many drawing programs write a shape
+ * once, and let it both show and cut out others.
+ */
 const writeOutCopies = (root: Element): void => {
-  // The first of an id counts.
+  // Of several elements with the same id the first counts.
   const shapes = new Map(
     selectAll(root, 'svg [id]:not(:has(use))')
       .reverse()
@@ -68,7 +77,7 @@ const writeOutCopies = (root: Element): void => {
     const shape = shapes.get(getAttribute(copy, 'href') ?? getAttribute(copy, 'xlink:href') ?? '')
     return { copy, written: shape?.cloneNode(true) as Element | undefined }
   })
-  // Only now: a shape could have got copies meanwhile.
+  // Replaced only when all shapes are cloned: one of them could have received copies itself.
   for (const { copy, written } of copies) {
     if (!written) continue
     removeAttribute(written, 'id')
@@ -85,7 +94,7 @@ const holdsPlainDrawing = (address: string): boolean => {
   try {
     return isPlainDrawing(/;\s*base64\s*$/i.test(type) ? atob(text) : text)
   } catch {
-    // Nor can the browser read it.
+    // The browser cannot read it either.
     return false
   }
 }

@@ -16,20 +16,26 @@ import { _extractAndScopeForeignStyles } from './scoped-styles.ts'
 
 export { parseCanonicalHtml, parseCanonicalTemplate } from './canonical-parse.ts'
 
-/** A page with scripts reads the inside of `noscript` differently from the inert document in which it is scrubbed. */
+/**
+ * Elements that run or load something. `noscript` is one of them because a page with scripts reads its content
+ * differently from the inert document in which it is scrubbed.
+ */
 const REMOVED_ELEMENTS = new Set(['script', 'iframe', 'base', 'link', 'meta', 'noscript'])
 const ADDRESS_ATTRIBUTES = new Set(['href', 'xlink:href', 'src', 'action', 'formaction'])
-/** A button with one of these opens an element above the whole window, where no container holds it. */
+/** Attributes with which a button opens an element above the whole window, where no container holds it. */
 const OPENING_ATTRIBUTES = new Set(['popovertarget', 'commandfor'])
-/** In a page `<img name=body>` takes the place of that member of its document. */
+/** Elements whose name can hide a member of the document: `<img name=body>` takes the place of `document.body`. */
 const ELEMENTS_NAMED_BY_DOCUMENT = new Set(['img', 'form', 'embed', 'object'])
 const RUNNING_ADDRESS = /^(?:javascript:|vbscript:|data:text\/html(?:[:;,]|$))/i
 const QUOTED_REGIONS = ['blockquote', QUOTE_CONTAINER_SELECTOR, OWN_CONTAINER_SELECTOR].join(', ')
-/** HTML without any of these has no style sheet to scope, which spares it a parse. */
+/** Tags that can come with a style sheet. HTML without any of them is spared a parse. */
 const SHEET_OR_DOCUMENT = /<(?:style|!doctype|html|head|body)/i
 const MAX_ROUNDS = 5
 
-/** The result is a fixed point, so it serves as the baseline that tells whether a draft was edited. */
+/**
+ * Makes HTML safe and stable to edit. A second pass changes nothing, so the result serves as the baseline that tells
+ * whether a draft was edited.
+ */
 export const normalizeEditorHtml = (html: string | null | undefined): string => {
   // Misnested markup parses into another tree once it has been written out, and that tree has not been scrubbed.
   let current = html ?? ''

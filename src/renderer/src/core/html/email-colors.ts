@@ -73,16 +73,16 @@ const getChroma = ({ r, g, b }: Rgb): number => Math.max(r, g, b) - Math.min(r, 
 
 export const isChromatic = (color: Rgb): boolean => getChroma(color) > 30
 
-/** Pale tints, and every grey on which the dark theme's text would fall below a contrast of 3. */
+/** True for pale tints, and for every grey on which the dark theme's text would fall below a contrast of 3. */
 export const isLightBackground = (color: Rgb): boolean =>
   isChromatic(color) ? getLuminance(color) > 200 && getChroma(color) < 80 : getLuminance(color) > 96
 
 export const isNearWhite = ({ r, g, b }: Rgb): boolean => Math.min(r, g, b) >= 248
 
-/** A grey below this brightness does not reach a contrast of 4.5 on the dark surfaces. */
+/** True for a grey that does not reach a contrast of 4.5 on the dark surfaces. */
 export const isDarkColor = (color: Rgb): boolean => getLuminance(color) < 150
 
-/** As WCAG 2 defines it: 1 to 21. */
+/** The contrast as WCAG 2 defines it, from 1 to 21. */
 export const contrastRatio = (first: Rgb, second: Rgb): number => {
   const ratio = (getRelativeLuminance(first) + 0.05) / (getRelativeLuminance(second) + 0.05)
   return Math.max(ratio, 1 / ratio)

@@ -6,13 +6,19 @@
 import { decodePercent } from '#shared/mail/attachment-url.ts'
 import { getLinkAddress } from './dom-access.ts'
 
-/** An SVG link can get its target from an animation, without any attribute. */
+/** Finds links. An SVG link can get its target from an animation, without any attribute. */
 const LINK_SELECTOR = ':any-link, svg a'
 
-/** Answers whether it takes care of the link. All others do nothing, except for those that lead to a place in the text. */
+/**
+ * Returns whether it has handled the link. A link that is not handled does nothing, unless it leads to a place in the
+ * text.
+ */
 type OpenLink = (href: string) => boolean
 
-/** Left to itself the frame would resolve a link against the application's page and load that. */
+/**
+ * Hands clicked links to `open`. Left to itself, the frame would resolve a link against the application's page and load
+ * that.
+ */
 export const captureLinks = (frameDocument: Document, open: OpenLink): void => {
   const follow = (event: Event): void => {
     const link = findClosest(event, LINK_SELECTOR)
@@ -38,7 +44,7 @@ const scrollToFragment = (frameDocument: Document, fragment: string): void => {
   if (target) Element.prototype.scrollIntoView.call(target)
 }
 
-/** Shortcuts work while the frame has the focus. */
+/** Forwards keys to the window, so that shortcuts work while the frame has the focus. */
 export const forwardKeys = (frameDocument: Document): void => {
   for (const type of ['keydown', 'keyup'])
     captureInFrame(frameDocument, type, event => {
@@ -64,7 +70,7 @@ export const forwardKeys = (frameDocument: Document): void => {
     })
 }
 
-/** The listener ends with the document. */
+/** Adds a listener that ends with the document. */
 export const captureInFrame = (
   frameDocument: Document,
   type: string,

@@ -15,7 +15,7 @@ export type MaterializedNewlines = Readonly<{ html: string; nodes: number; newli
 const toSet = (words: string): ReadonlySet<string> => new Set(words.split(/\s+/))
 
 const PRESERVING_VALUES = toSet('pre pre-wrap pre-line break-spaces preserve preserve-breaks')
-/** A `br` in these would be read as text. */
+/** Elements in which a `br` would be read as text. */
 const TEXT_ONLY_ELEMENTS = toSet('script style textarea title xmp noembed noframes iframe plaintext option')
 const CODE_ELEMENTS = toSet('code svg math').union(TEXT_ONLY_ELEMENTS)
 const TABLE_STRUCTURE = toSet('table thead tbody tfoot tr colgroup')
@@ -49,23 +49,26 @@ export const convertLooseNewlinesToBr = (root: Node): void => {
 const NAMED_GENERATOR = /<meta\s[^<>]*\bname=["']?(?:generator|progid)\b/i
 
 /**
- * `source` is the HTML as it came, which still names the program that wrote it; `plainText` the same content as text, if
- * it came along.
+ * Turns the newlines of foreign HTML into line breaks or blanks, as they were meant. `source` is the HTML as it came,
+ * which still names the program that wrote it; `plainText` is the same content as text, if it came along.
  */
 export const convertForeignNewlines = (root: Node, source: string, plainText = ''): void => {
-  if (NAMED_GENERATOR.test(source) || runsOn(root, plainText)) joinSourceLines(root)
+  if (NAMED_GENERATOR.test(source) || hasSourceLines(root, plainText)) joinSourceLines(root)
   else convertLooseNewlinesToBr(root)
 }
 
-/** Some browsers copy a page with the lines of its source. The plain text beside it has none there. */
-const runsOn = (root: Node, plainText: string): boolean => {
+/**
+ * Whether the plain text has no line break where the HTML has a newline. Some browsers copy a page with the lines of
+ * its source.
+ */
+const hasSourceLines = (root: Node, plainText: string): boolean => {
   if (!plainText) return false
   // Without indentation and empty lines, as the words beside a break are compared.
   const lines = plainText.split('\n').map(line => line.trim())
   const plain = lines.filter(Boolean).join('\n')
   const isPreformatted = createPreformattedTest(root)
   const broken = listTextNodes(root).filter(node => node.data.trim().includes('\n') && !isPreformatted(node))
-  // A few tell it, and each search may read the whole text.
+  // A few texts are enough, and each search may read the whole plain text.
   return broken.slice(0, 20).some(node => {
     const [first = '', second = ''] = node.data.trim().split(/\s*\n\s*/, 2)
     const [before, after] = [first.split(/\s/).at(-1), second.split(/\s/, 1)[0]]
@@ -84,10 +87,13 @@ const joinSourceLines = (root: Node): void => {
   }
 }
 
-/** In a sheet or for the whole body. Plain text that was made of such HTML lacks the lines that it keeps. */
+/**
+ * Finds `white-space` in a style sheet or on the body. Plain text made of such HTML lacks the lines that the style
+ * keeps.
+ */
 const KEEPS_LINES = /<(?:style|body|!--)[^<]*\bwhite-space(?:-collapse)?\s*:\s*(?:pre|break)/i
 
-/** The other two values are those of `convertForeignNewlines`. */
+/** Does the same as `convertForeignNewlines` for HTML that is a text. */
 export const materializeLooseNewlines = (html: string, source = html, plainText = ''): string => {
   if (!html.includes('\n')) return html
   const parsed = new DOMParser().parseFromString(html, 'text/html')
@@ -96,7 +102,7 @@ export const materializeLooseNewlines = (html: string, source = html, plainText 
   return serializeContent(parsed)
 }
 
-/** Many mail clients drop `white-space`, and with it the lines that rest on it. */
+/** Writes the lines that `white-space` keeps as `br`, since many mail clients drop this style. */
 export const materializeStyledPreNewlines = (html: string): MaterializedNewlines => {
   const unchanged = { html, nodes: 0, newlines: 0 }
   if (!html.includes('\n') || !/white-space/i.test(html)) return unchanged
@@ -105,7 +111,7 @@ export const materializeStyledPreNewlines = (html: string): MaterializedNewlines
   return changed.nodes > 0 ? { html: serializeContent(parsed), ...changed } : unchanged
 }
 
-/** Those that `white-space` keeps. */
+/** Turns the newlines that `white-space` keeps into `br`. */
 export const convertStyledNewlinesToBr = (root: Node): Omit<MaterializedNewlines, 'html'> => {
   const nodes = listTextNodes(root).filter(node => node.data.includes('\n') && isPreservedByStyle(node, root))
   let newlines = 0
@@ -117,7 +123,7 @@ export const convertStyledNewlinesToBr = (root: Node): Omit<MaterializedNewlines
   return { nodes: nodes.length, newlines }
 }
 
-/** The editor would show such white space as empty lines. No-break spaces stay. */
+/** Removes white space between blocks, which the editor would show as empty lines. No-break spaces stay. */
 export const collapseBlockGapWhitespace = (root: Node): void => {
   const isPreformatted = createPreformattedTest(root)
   const gaps = listTextNodes(root).filter(
@@ -136,8 +142,8 @@ const isLineBoundary = (node: Node | null): boolean =>
   node instanceof Element && LINE_BOUNDARIES.has(getLocalName(node))
 
 /**
- * For the texts of a tree whose elements keep their styles meanwhile. It reads each style once: in a long thread of nested
- * quotes every text lies in hundreds of elements.
+ * Creates a test whether a text keeps its newlines. The styles of the tree must not change while it is used: it reads
+ * each once, because in a long thread of nested quotes every text lies in hundreds of elements.
  */
 export const createPreformattedTest = (root: Node) => {
   const known = new Map<Element, boolean>()

@@ -8,7 +8,7 @@ import { getLocalName, getParentElement, isHtmlElement, listTextNodes } from './
 export type LinkMatch = Readonly<{ index: number; length: number; text: string; href: string }>
 
 type LinkMatcher = Readonly<{
-  /** Cheap; false when the text cannot hold a link. */
+  /** A cheap test: false when the text cannot hold a link. */
   pretest: (text: string) => boolean
   /** In the order of the text, never overlapping. */
   find: (text: string) => LinkMatch[]
@@ -29,9 +29,9 @@ const READER_LINK_TLDS = `
   vip vn wang win xin xyz za`
   .trim()
   .split(/\s+/)
-/** A missing blank after a full stop is likelier than a host with one of these. */
+/** Domains that are also words. "Come in.It is open" lacks a blank rather than names a host. */
 const WORD_LIKE_TLDS = new Set(['at', 'be', 'id', 'in', 'is', 'it', 'me', 'my', 'no', 'so', 'to', 'us'])
-/** Names of applications end in these. */
+/** Domains in which names of applications end. */
 const OURS_NOT_APPLES = new Set(['app', 'dev'])
 
 const PROSE_PUNCT_RE =
@@ -84,7 +84,7 @@ export const linkifyForPaste = (pasted: string): string | null => {
     .replace(/\r?\n/g, '<br>')
 }
 
-/** Answers whether a link was made. */
+/** Makes links of the addresses below the root. Returns whether there were any. */
 export const linkifyContainer = (root: Element, options?: LinkifyOptions): boolean =>
   linkifyContainerWith(root, STRICT_LINK_MATCHER, options)
 
@@ -92,7 +92,7 @@ export const linkifyReaderContainer = (root: Element, options?: LinkifyOptions):
   linkifyContainerWith(root, READER_LINK_MATCHER, options)
 
 export const findReaderLinks = (text: string): LinkMatch[] => {
-  // Of the same length, so that its offsets are those of the text.
+  // Replaced by blanks of the same length, so that the offsets are those of the text.
   const shadow = text.replace(PROSE_PUNCT_RE, ' ').replace(RUN_TERMINATOR_RE, '  ')
   const links = findTokenLinks(shadow, trimReaderBoundary)
   if (!FUZZY_PRETEST_RE.test(shadow)) return links

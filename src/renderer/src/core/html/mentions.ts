@@ -28,13 +28,13 @@ export const addressDisplayName = (address: string | null | undefined): string =
   return words.map(word => word.charAt(0).toUpperCase() + word.slice(1)).join(' ') || normalized
 }
 
-/** Takes the HTML that follows the opening tag of a link. */
+/** Whether the text of a link begins with an at sign. `html` is what follows its opening tag. */
 export const linkTextStartsWithAt = (html: string): boolean => {
   const [content = ''] = html.slice(0, LINK_TEXT_LOOKAHEAD).split(/<\/?a[\s/>]/i, 1)
   return /^(?:\s|&nbsp;|&#160;)*(?:@|&#0*64;|&#x0*40;|&commat;)/i.test(content.replace(/<[^<>]*>/g, ''))
 }
 
-/** Each once, in the order of their first mention. */
+/** Returns each mentioned address once, in the order of the first mention. */
 export const extractMentionedAddresses = (html: string | null | undefined): string[] => {
   if (!html) return []
   const addresses = findTags(html).map(tag => readMentionedAddress(html, tag))
@@ -59,7 +59,7 @@ export const htmlMentionsAny = (html: string | null | undefined, addresses: Addr
 const normalizeAddresses = (addresses: Addresses): ReadonlySet<string> =>
   new Set(addresses.map(normalizeMentionAddress).filter(Boolean))
 
-/** Empty for a tag that opens no mention. */
+/** Returns the address that a tag mentions, or an empty text when it opens no mention. */
 const readMentionedAddress = (html: string, tag: HtmlTag): string => {
   if (tag.name !== 'a' || tag.isClosing || !tag.ending) return ''
   const href = findAttribute(tag, 'href')?.value ?? ''

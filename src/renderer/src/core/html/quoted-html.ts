@@ -12,8 +12,8 @@ import { getLuminance, parseColor } from './email-colors.ts'
 import { REFERENCE_MESSAGE_CLASS, scopeForEmbedding } from './scoped-styles.ts'
 
 /**
- * The sanitiser's own lists already refuse every handler. Its rule for addresses must stay too: with our attachment
- * scheme allowed, a received mail could pull the files of other mails into a reply.
+ * Rules for quoted mail. The sanitizer's own lists already refuse every handler. Its rule for addresses must stay too:
+ * with our attachment scheme allowed, a received mail could pull the files of other mails into a reply.
  */
 const QUOTE_RULES: Config = {
   FORBID_TAGS: ['script', 'object', 'embed', 'applet', 'iframe', 'base', 'link', 'form', 'title'],
@@ -23,7 +23,7 @@ const QUOTE_RULES: Config = {
   FORCE_BODY: true,
 }
 
-/** A brightness on which black letters can still be read. */
+/** The lowest brightness of a background on which black letters can still be read. */
 const DARKEST_READABLE_PAPER = 110
 
 /**
@@ -44,7 +44,7 @@ export const sanitizeQuotedContent = (html: string | null | undefined): string =
   const scoped = scopeForEmbedding(css, REFERENCE_MESSAGE_CLASS)
   const rules = readStyleRules(css)
   writeParagraphMargins(getDocumentPart(parsed, 'body'), rules)
-  const content = DOMPurify.sanitize(bodyAsBlock(parsed, rules), QUOTE_RULES)
+  const content = DOMPurify.sanitize(wrapBodyContent(parsed, rules), QUOTE_RULES)
   return scoped ? `<style>${scoped}</style>${content}` : content
 }
 
@@ -54,8 +54,11 @@ const readStyleRules = (css: string): readonly CSSStyleRule[] => {
   return [...sheet.cssRules].filter(rule => rule instanceof CSSStyleRule)
 }
 
-/** With what its words cannot be read without: the dark paper of light letters, and the direction of their lines. */
-const bodyAsBlock = (parsed: Document, rules: readonly CSSStyleRule[]): string => {
+/**
+ * Returns the content of the body. If it cannot be read without them, a block around it keeps the dark background of
+ * light letters and the text direction.
+ */
+const wrapBodyContent = (parsed: Document, rules: readonly CSSStyleRule[]): string => {
   const [page, body] = [getDocumentPart(parsed, 'documentElement'), getDocumentPart(parsed, 'body')]
   const block = document.implementation.createHTMLDocument().createElement('div')
   const paper = readColor(body, rules, 'background-color', 'bgcolor').replace(/^black$/i, '#000000')
@@ -71,7 +74,7 @@ const bodyAsBlock = (parsed: Document, rules: readonly CSSStyleRule[]): string =
     : body.innerHTML
 }
 
-/** Also that of a rule for the body, which reaches nothing in the quote. */
+/** Reads a colour of the body, also from a rule for `body`, which would not apply in the quote. */
 const readColor = (
   body: HTMLElement,
   rules: readonly CSSStyleRule[],
@@ -94,16 +97,19 @@ const PARAGRAPHS = /^(?:p|p?\.[\w-]+)$/
 const PLAIN_SELECTORS = /^[\w-]*(?:\.[\w-]+)?(?:, [\w-]*(?:\.[\w-]+)?)*$/
 const MARGINS = ['margin-top', 'margin-bottom']
 
-/** Many mail programs drop the sheets, and each line of a mail from a word processor would stand apart. */
+/**
+ * Writes the margins that style sheets give to paragraphs into the paragraphs. Many mail programs drop the sheets, and
+ * each line of a mail from a word processor would then stand apart.
+ */
 const writeParagraphMargins = (body: HTMLElement, sheetRules: readonly CSSStyleRule[]): void => {
   const rules = new Map<string, CSSStyleDeclaration>()
-  /** Written into the element, the rules above would win over these. */
+  /** Selectors of other rules with margins. A margin written into the element would win over them. */
   const otherSelectors: string[] = []
   for (const { selectorText, style } of sheetRules) {
     const named = MARGINS.filter(name => style.getPropertyValue(name))
     if (named.length === 0) continue
     if (named.length < MARGINS.length || !PLAIN_SELECTORS.test(selectorText)) {
-      // With "&" or "|" it may be a selector in its own sheet alone.
+      // A selector with "&" or "|" may be valid only within its own sheet.
       if (!/[&|]/.test(selectorText)) otherSelectors.push(selectorText)
       continue
     }

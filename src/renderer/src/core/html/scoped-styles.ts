@@ -5,7 +5,7 @@ import { DEFAULT_FONT_STACK } from '../writing-font.ts'
 import { parseCanonicalDocument, parseCanonicalInert } from './canonical-parse.ts'
 import { getAttribute, getDocumentPart, selectAll } from './dom-access.ts'
 
-/** Stored drafts and sent mail hold both names. */
+/** The classes of containers with foreign styles. Stored drafts and sent mail hold both names. */
 export const FOREIGN_STYLE_SCOPE_CLASS = 'vedovud-foreign-style'
 export const REFERENCE_MESSAGE_CLASS = 'vedovud-reference-message'
 
@@ -70,7 +70,10 @@ const findNearestScopeClass = (sheet: Element): string | undefined => {
 const scopeRules = (rules: CSSRuleList, scope: string): string[] =>
   [...rules].map(rule => scopeRule(rule, scope)).filter(text => text !== '')
 
-/** What is not named here is dropped: nested rules, `@scope` and `@property` all reach beyond the container. */
+/**
+ * Confines a rule to `scope`. What is not named here is dropped: nested rules, `@scope` and `@property` all reach
+ * beyond the container.
+ */
 const scopeRule = (rule: CSSRule, scope: string): string => {
   if (rule instanceof CSSStyleRule) {
     // In `:is()` the browser keeps any invalid text that holds "&". A bracket in it would hide the commas that follow.
@@ -119,7 +122,10 @@ const scopeGroup = (prelude: string, group: CSSGroupingRule, scope: string): str
   return inner && `${prelude} { ${inner} }`
 }
 
-/** To begin with the scope is not enough: `.scope ~ *` selects what follows the container. */
+/**
+ * Confines a selector to `scope`. It is not enough that it begins with it: `.scope ~ *` selects what follows the
+ * container.
+ */
 const scopeSelector = (selector: string, scope: string): string => {
   const staysInside = selector.startsWith(scope) && /^(?:$| [^+~])/.test(selector.slice(scope.length))
   return staysInside ? selector : `${scope} ${selector}`

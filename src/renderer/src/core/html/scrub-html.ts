@@ -22,7 +22,7 @@ export const scrubHtml = (html: string): string => {
   return replaceTags(withoutFrames, scrubTag)
 }
 
-/** In style attributes and style sheets; the text "12pt" stays. */
+/** Converts points to pixels in style attributes and style sheets. The text "12pt" stays. */
 export const rewritePtToPx = (html: string): string => {
   if (!/\dpt/i.test(html)) return html
   const withSheets = replaceSpans(html, /<style[\s>]/gi, /<\/style/gi, convertPoints)

@@ -3,8 +3,8 @@ import { matchesSelector, setAttribute } from './dom-access.ts'
 const SHORT_TEXT_LENGTH = 30_000
 
 /**
- * A value for `dir`. With "auto" the browser looks for the first letter anew after each element that it parses: when
- * thousands come before it, as in a table of numbers, the window would stand still for seconds.
+ * Returns a value for `dir`. With "auto" the browser looks for the first letter anew after each element that it parses:
+ * when thousands come before it, as in a table of numbers, the window would freeze for seconds.
  */
 export const findTextDirection = (html: string): 'auto' | 'ltr' | 'rtl' => {
   if (html.length < SHORT_TEXT_LENGTH) return 'auto'
@@ -13,7 +13,7 @@ export const findTextDirection = (html: string): 'auto' | 'ltr' | 'rtl' => {
   return readTextDirection(element)
 }
 
-/** From its first letter, whatever direction it has. */
+/** Reads the direction from the first letter, whatever direction the element has. */
 export const readTextDirection = (element: HTMLElement): 'ltr' | 'rtl' => {
   setAttribute(element, 'dir', 'auto')
   return matchesSelector(element, ':dir(rtl)') ? 'rtl' : 'ltr'

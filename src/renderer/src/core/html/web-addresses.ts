@@ -1,4 +1,5 @@
-// What HTML loads from the web tells its sender that it is being read: pictures, fonts and videos.
+// Replaces the addresses of what HTML loads from the web: pictures, fonts and videos tell the sender that the mail is
+// being read.
 
 import { isUploadedFileUrl } from '../uploaded-files.ts'
 import { WRITTEN_STYLE_ATTR } from './dark-mode.ts'
@@ -8,7 +9,10 @@ import { getAttribute, getLocalName, selectAll, setAttribute } from './dom-acces
 export const HELD_ADDRESS = 'about:invalid'
 
 type Change = (value: string) => string
-/** `plain` is the whole address without the escapes of a style, but may end at the first quote in it; `written` does not. */
+/**
+ * Returns the new address. `plain` is the whole old one without the escapes of a style, but may end at the first quote
+ * in it; `written` does not.
+ */
 type Replace = (address: string, plain: string, written: string) => string
 
 const OWN_HOST = 'ui.invalid'
@@ -25,23 +29,23 @@ const SVG_PAINTS = [
   'stroke',
 ]
 const STYLES = ['style', WRITTEN_STYLE_ATTR, ...SVG_PAINTS]
-/** Frames are left to the reader's policy, and the editor takes them out. */
+/** Elements that load something. Frames are left to the reader's policy, and the editor takes them out. */
 const LOADING_ELEMENTS = [
   '[src]:not(iframe), [srcset], [poster], [background], image, feImage, [attributeName]',
   ...STYLES.map(name => `[${name}*="("]`),
 ].join()
-/** Where an animation has the values that it brings. */
+/** The attributes in which an animation has its values. */
 const ANIMATED = ['from', 'to', 'by', 'values']
 const SVG_PICTURES = ['image', 'feImage']
 
-/** Style sheets below the root count as chosen. */
+/** Replaces what leads to the web in the chosen elements, and in all style sheets below the root. */
 export const replaceWebAddresses = (
   root: Element,
   replace: Replace,
   isChosen?: (element: Element) => boolean,
 ): void => replaceAddresses(root, leadsToWeb, replace, isChosen)
 
-/** Those that load, where `isMeant` holds for the plain address. */
+/** Replaces the addresses from which something loads, if `isMeant` holds for the plain address. */
 export const replaceAddresses = (
   root: Element,
   isMeant: (plain: string) => boolean,
@@ -53,15 +57,15 @@ export const replaceAddresses = (
   const inList: Change = srcset =>
     srcset.replace(/[^\s,]+/g, (address, index: number) => inAddress(address, srcset.slice(index)))
   /**
-   * Each address stands behind a quote or a bracket, whatever the name of the function and however that is spelled. What
-   * follows an equals sign is part of a selector, or of a drawing that the style itself holds.
+   * Replaces addresses in CSS. Each stands behind a quote or a bracket, whatever the name of the function and however
+   * that is spelled. What follows an equals sign is part of a selector, or of a drawing that the style itself holds.
    */
   const inCss: Change = css =>
     css.replace(
       /(?<!=\\?)(["'(]\s*)([^\s"'()]+)([^"'()]*)/g,
       // The rest is no part of the address where the quote is a closing one.
       (found, opening: string, address: string, rest: string, index: number) => {
-        const plain = withoutEscapes(address + rest)
+        const plain = decodeEscapes(address + rest)
         if (!isMeant(plain)) return found
         const [start, quote] = [index + opening.length, opening.charAt(0)]
         const written = quote === '(' ? address : css.slice(start).split(quote, 1).join('')
@@ -76,7 +80,7 @@ export const replaceAddresses = (
       if (value) setAttribute(element, name, replaceIn(value))
     }
     for (const name of ['src', 'poster', 'background']) change(name, value => inAddress(value))
-    // Elsewhere this is the address of a link.
+    // In other elements `href` is the address of a link.
     if (SVG_PICTURES.includes(getLocalName(element)))
       for (const name of ['href', 'xlink:href']) change(name, value => inAddress(value))
     change('srcset', inList)
@@ -89,7 +93,10 @@ export const replaceAddresses = (
   for (const sheet of selectAll(root, 'style')) sheet.textContent = inCss(sheet.textContent)
 }
 
-/** The browser has more ways to the web than `https://`: `http:host`, `\\host`, a tab in the middle. */
+/**
+ * Whether an address leads to the web. That can also be written as `http:host`, as `\\host`, or with a tab in the
+ * middle.
+ */
 const leadsToWeb = (address: string): boolean => {
   // Most of what stands in styles is no address, and a picture that the HTML holds can be large.
   if (!/[:/\\]/.test(address) || address.startsWith('data:')) return false
@@ -97,7 +104,7 @@ const leadsToWeb = (address: string): boolean => {
   return !url || (/^https?:$/.test(url.protocol) && url.host !== OWN_HOST)
 }
 
-const withoutEscapes = (css: string): string =>
+const decodeEscapes = (css: string): string =>
   css.replace(/\\(?:([\da-f]{1,6})\s?|(.))/gis, (_, code?: string, character = '') =>
     code ? String.fromCodePoint(Math.min(Number.parseInt(code, 16), 0x10ffff)) : character,
   )

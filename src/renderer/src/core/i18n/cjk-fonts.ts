@@ -3,7 +3,7 @@
 
 export type CjkPreference = 'ja' | 'ko' | 'zh-Hans' | 'zh-Hant'
 
-/** To stand behind the Latin families. */
+/** Font families to list after the Latin ones. */
 export const CJK_FONT_STACKS: Readonly<Record<CjkPreference, string>> = {
   ja: '"Hiragino Sans", "Hiragino Kaku Gothic ProN", "Yu Gothic UI", Meiryo, "Noto Sans CJK JP", "Noto Sans JP"',
   ko: '"Apple SD Gothic Neo", "Malgun Gothic", "Noto Sans CJK KR", "Noto Sans KR"',

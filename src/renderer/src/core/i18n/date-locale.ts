@@ -4,12 +4,12 @@ import { useEventListener } from '@vueuse/core'
 import { type ComputedRef, computed, type Ref, shallowRef } from 'vue'
 import { readFromMain } from '../bridge.ts'
 
-/** Each stands for the order of its locale: day first, month first, year first. */
+/** The locale that has the chosen order: day first, month first, year first. */
 const EXPLICIT_LOCALE = { DMY: 'en-GB', MDY: 'en-US', YMD: 'ja-JP' } as const
 
 export type DateFormatPreference = 'auto' | keyof typeof EXPLICIT_LOCALE
 
-/** In the order in which they are offered. */
+/** The choices, in the order in which they are offered. */
 export const DATE_FORMATS: readonly DateFormatPreference[] = ['auto', 'DMY', 'MDY', 'YMD']
 
 const STORAGE_KEY = 'vedovud.dateFormat'
@@ -23,7 +23,7 @@ const readStored = (): DateFormatPreference => {
 }
 
 const chosenFormat = shallowRef<DateFormatPreference>()
-/** The storage is read with the first date. */
+/** Reads the storage when the first date is shown. */
 const dateFormat = computed(() => chosenFormat.value ?? readStored())
 
 const setDateFormat = (preference: DateFormatPreference): void => {
@@ -53,7 +53,7 @@ const parsedRegionOf = (tag: string): string | undefined => {
   }
 }
 
-/** The system's own setting first, then its languages: these also tell a region. */
+/** The tags that tell the user's region: the system's own setting first, then its languages. */
 export const systemRegions = (): readonly string[] => {
   const region = readFromMain(main => main.locale?.getSystemRegion())
   return region ? [region, ...navigator.languages] : navigator.languages
@@ -67,7 +67,7 @@ export const resolveDateLocale = (
   if (preference !== 'auto') return EXPLICIT_LOCALE[preference]
   const region = regionHints.map(regionOf).find(found => found !== null)
   const [name = ''] = uiLocale.toLowerCase().split('-', 1)
-  // The region that goes tells the script too.
+  // The UI's region, which is replaced, also tells the script of Chinese.
   const language = name === 'zh' ? `zh-${new Intl.Locale(uiLocale).maximize().script}` : name || 'en'
   if (!region) return uiLocale
   // Arabic has other digits in some regions. Dates would then differ from all other numbers around them.
@@ -80,9 +80,9 @@ const digitsOf = (locale: string): string => new Intl.NumberFormat(locale).resol
 type DateFormat = Readonly<{
   dateFormat: ComputedRef<DateFormatPreference>
   setDateFormat: (preference: DateFormatPreference) => void
-  /** Dates are written with it. */
+  /** The locale in which dates are written. */
   dateLocale: ComputedRef<string>
-  /** What "auto" gives, also while something else is chosen. */
+  /** The locale of "auto", also while something else is chosen. */
   autoDateLocale: ComputedRef<string>
 }>
 

@@ -23,7 +23,7 @@ export const isRTL = (): boolean => localeDir(uiLocale()) === 'rtl'
 /** Turns a distance on the screen into one along the reading direction. */
 export const inlineDirFactor = (): 1 | -1 => (isRTL() ? -1 : 1)
 
-/** Before the first paint: takes the user's language, else the nearest one to that of the system. */
+/** Sets the language before the first paint: the user's choice, else the one nearest to the system's. */
 export const initI18n = async (): Promise<void> => {
   const { display, exact } = resolveDisplayLocale(readFromMain(main => main.locale?.get()))
   const isAvailable = await ensureMessages(display)
@@ -34,14 +34,14 @@ export const initI18n = async (): Promise<void> => {
   listenToMain(main => main.locale?.onChosen(chosen => void followChoice(chosen)))
 }
 
-/** Of the user, in another window. */
+/** Follows the language that the user has chosen in another window. */
 const followChoice = async (chosen: string): Promise<void> => {
   const ownSwitch = ++lastSwitch
   const { display } = resolveDisplayLocale(chosen)
   if ((await ensureMessages(display)) && ownSwitch === lastSwitch) applyLocale(display)
 }
 
-/** Answers whether the UI now speaks the language. The last of several switches wins. */
+/** Changes the language and returns whether the UI now speaks it. The last of several switches wins. */
 export const setLocale = async (code: string): Promise<boolean> => {
   const locale = SUPPORTED_LOCALES.find(supported => supported === code)
   if (!locale) return false

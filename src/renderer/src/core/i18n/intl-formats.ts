@@ -17,7 +17,7 @@ const getOrCreateFormat = <Format>(
   return format
 }
 
-/** Whatever shows a time in it is drawn anew after `followComputerZone` has noticed another one. */
+/** The computer's time zone. Whatever shows a time is drawn again when `followComputerZone` notices another one. */
 const computerZone = customRef<string>((track, trigger) => ({
   get() {
     track()
@@ -26,7 +26,7 @@ const computerZone = customRef<string>((track, trigger) => ({
   set: trigger,
 }))
 
-/** As long as the window is there: no event tells that the computer has travelled. */
+/** Watches the computer's time zone as long as the window exists. No event tells that it has changed. */
 export const followComputerZone = (): void => {
   let shownZone = Temporal.Now.timeZoneId()
   const check = () => {
@@ -40,8 +40,8 @@ export const followComputerZone = (): void => {
 }
 
 /**
- * Made once for equal arguments: making one takes far longer than using it. It keeps its zone for ever, so a computer
- * that travels needs new ones.
+ * Returns the same formatter for equal arguments: making one takes far longer than using it. A formatter keeps its
+ * zone, so another zone needs new ones.
  */
 export const getDateTimeFormat = (
   locale: string,

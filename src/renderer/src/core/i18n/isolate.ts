@@ -1,5 +1,5 @@
 /**
- * For names and other people's words that stand in a text of the UI: they read in their own direction, and the text around
- * them keeps its own.
+ * Marks a name or other people's words within a message of the UI. They read in their own direction, and the message
+ * around them keeps its own.
  */
 export const isolate = (words: string): string => words && `\u2068${words}\u2069`

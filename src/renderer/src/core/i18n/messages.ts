@@ -26,10 +26,15 @@ export const i18n = createI18n({
 type Translate = (key: string, ...args: readonly unknown[]) => string
 const translate = i18n.global.t as Translate
 
-/** By language and key. Undefined for a message that the library has to put together, or to find in English. */
+/**
+ * Plain messages by language and key. Undefined stands for one that the library has to format, or to find in English.
+ */
 const plainTexts = new Map<string, string | undefined>()
 
-/** Most messages are nothing but text. They are half of what the first screen translates, and the library is slow. */
+/**
+ * Reads a message that is nothing but text. These are half of what the first screen translates, and the library is
+ * slow.
+ */
 const readPlainText = (key: string): string | undefined => {
   const locale = i18n.global.locale.value
   const place = `${locale} ${key}`
@@ -66,7 +71,7 @@ const loaders = import.meta.glob<Messages>(
 )
 const loaded = new Set<Locale>([DEFAULT_LOCALE])
 
-/** Answers whether the messages of a language are at hand. */
+/** Loads the messages of a language and returns whether they are available. */
 export const ensureMessages = async (locale: Locale): Promise<boolean> => {
   if (loaded.has(locale)) return true
   try {
@@ -77,7 +82,7 @@ export const ensureMessages = async (locale: Locale): Promise<boolean> => {
     loaded.add(locale)
     return true
   } catch {
-    // The callers tell, each in its own way, that the language stays.
+    // The callers tell the user, each in its own way, that the language stays.
     return false
   }
 }

@@ -16,7 +16,7 @@ const isFew = (count: number): boolean => {
   return last >= 2 && last <= 4 && (lastTwo < 12 || lastTwo > 14)
 }
 
-/** A text that has not been given all forms of its language follows the rule of English. */
+/** Applies the rule to texts with all forms of the language. Any other text follows the rule of English. */
 const withForms =
   (ownForms: number, rule: (count: number) => number): PluralRule =>
   (count, forms, ownRule) => {
@@ -40,7 +40,7 @@ export const polishPluralIndex = withForms(3, count => {
 const arabicRules = new Intl.PluralRules('ar')
 const ARABIC_FORMS: readonly string[] = ['one', 'two', 'few']
 
-/** One, two, from 3 to 10, and all else. */
+/** The forms stand for one, two, few (such as 3 to 10), and all other counts. */
 export const arabicPluralIndex = withForms(4, count => {
   const form = ARABIC_FORMS.indexOf(arabicRules.select(count))
   return form < 0 ? ARABIC_FORMS.length : form

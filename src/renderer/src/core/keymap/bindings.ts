@@ -77,11 +77,14 @@ export const primaryBindingFor = (commandId: string): KeyBinding | undefined => 
 export const pressesFor = (commandId: CommandId): readonly (readonly string[])[] =>
   [primaryBindingFor(commandId)?.combo ?? []].flat().filter(Boolean).map(formatCombo)
 
-/** For tooltips and buttons; empty for a command without keys. Follows the user's changes where it is drawn. */
+/**
+ * Returns the keys of a command for tooltips and buttons, or an empty text. Follows the user's changes where it is
+ * drawn.
+ */
 export const liveComboLabel = (commandId: CommandId): string => {
   const label = pressesFor(commandId)
     .map(caps => caps.join(' '))
     .join(', ')
-  // Between words from the right, "Ctrl [" would show as "] Ctrl".
+  // In a right-to-left text, "Ctrl [" would show as "] Ctrl".
   return label && localeDir(i18n.global.locale.value) === 'rtl' ? `\u2066${label}\u2069` : label
 }

@@ -19,7 +19,7 @@ const MOD_WORDS = ['mod', 'cmdorctrl', 'commandorcontrol', 'cmd', 'command', 'me
 const ALT_WORDS = ['alt', 'option']
 const MODIFIER_WORDS = [...MOD_WORDS, ...ALT_WORDS, 'shift']
 
-/** Pressed alone, these are no shortcut, and neither begin nor end one. */
+/** Keys that are no shortcut when pressed alone, and neither begin nor end one. */
 export const MODIFIER_KEYS: readonly string[] = [
   'shift',
   'control',
@@ -78,8 +78,8 @@ const SIGNS_BY_CODE: Readonly<Record<string, string>> = {
   Slash: '/?',
 }
 /**
- * With the marks that are the vowels of Hindi and Thai. Those that belong to no script, such as the accents of Vietnamese
- * and the µ of a French keyboard, are typed on Latin layouts too.
+ * Finds a letter of another script, or a mark such as the vowels of Hindi and Thai. Marks that belong to no script,
+ * such as the accents of Vietnamese and the µ of a French keyboard, are typed on Latin layouts too.
  */
 const OTHER_SCRIPT_LETTER = /^(?![\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}])[\p{L}\p{M}]+$/u
 const ASCII_OR_LATIN = /^[\p{ASCII}\p{Script=Latin}]/u
@@ -108,14 +108,14 @@ export const parseEvent = (event: KeyboardEvent): ParsedCombo => {
 /** Shortcuts are written in Latin letters, so in another script the place of the key decides. */
 const readLatinKey = (event: KeyboardEvent, typed: string): string | undefined => {
   const { code, shiftKey, altKey } = event
-  // Whoever holds these wants the character that they type.
+  // With these modifiers the user wants the character that they type.
   if (!typed || event.getModifierState('AltGraph') || (altKey && isMac())) return undefined
   const letter = /^Key([A-Z])$/.exec(code)?.[1]
   if (letter) return ASCII_OR_LATIN.test(typed) ? undefined : letter.toLowerCase()
   return OTHER_SCRIPT_LETTER.test(typed) ? SIGNS_BY_CODE[code]?.[Number(shiftKey)] : undefined
 }
 
-/** Signs are told by what is typed: which of them need Shift depends on the layout. */
+/** Drops Shift for signs, which are recognised by what is typed: which of them need Shift depends on the layout. */
 const normalizeCombo = ({ mod, shift, alt, key }: Keys): ParsedCombo => {
   const isSign = key.length === 1 && !/[a-z0-9]/.test(key)
   return { mod, shift: shift && !isSign, alt, key, bare: !mod && !alt }

@@ -5,7 +5,7 @@ import { type CommandCategory, getCommandsRef, type ShortcutCommand } from './co
 type CommandSection = Readonly<{
   id: CommandCategory
   titleKey: string
-  /** As they were registered. */
+  /** In the order of their registration. */
   commands: readonly ShortcutCommand[]
 }>
 
@@ -18,7 +18,7 @@ const SECTIONS: readonly Omit<CommandSection, 'commands'>[] = [
   { id: 'fmt', titleKey: 'shortcuts.sectionFormat' },
 ]
 
-/** The commands that can be used at the moment. Follows them where it is drawn; a section without any is left out. */
+/** Lists the commands of the mounted screens. Follows them where it is drawn; a section without any is left out. */
 export const listCommandSections = (
   isListed: (command: ShortcutCommand) => boolean = () => true,
 ): readonly CommandSection[] => {

@@ -9,18 +9,18 @@ export type CommandCategory = 'global' | 'mail' | 'nav' | 'thread' | 'compose' |
 export type ShortcutCommand = Readonly<{
   id: CommandId
   category: CommandCategory
-  /** The key of its name. */
+  /** The message key of its name. */
   titleKey: string
   /** Left out of the help and of the settings. */
   hidden?: boolean
-  /** Always available when missing. */
+  /** Whether the command is available now. Without it, it always is. */
   when?: (contexts: ContextSnapshot) => boolean
   /**
-   * A key that is held down runs it only when it is pressed: the next message opens, and would go too, or what stops a
-   * message from leaving would not be read.
+   * Runs once for each press, however long the key is held. Otherwise the next message that opens would be deleted too,
+   * or a warning that keeps a message from being sent would pass unread.
    */
   once?: boolean
-  /** Nobody waits for what it starts. */
+  /** What it returns is not awaited. */
   run: () => unknown
 }>
 
@@ -32,7 +32,7 @@ const replaceCommands = (next: ReadonlyMap<string, ShortcutCommand>): void => {
   version.value += 1
 }
 
-/** Takes the place of a command with the same id. Answers how to remove whatever has that id then. */
+/** Registers a command in place of one with the same id. Returns how to remove whatever has that id by then. */
 export const registerCommand = (command: ShortcutCommand): (() => void) => {
   replaceCommands(new Map(commands.value).set(command.id, command))
   return () => unregisterCommand(command.id)

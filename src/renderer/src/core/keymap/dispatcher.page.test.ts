@@ -15,7 +15,7 @@ import { acquireShortcutSuspension, hasFieldJustGone } from './suspension.ts'
 const SHIFT = 8
 const CTRL = 2
 
-/** Through the browser's own input, as a keyboard with that layout sends it. */
+/** Presses a key through the browser's own input, as a keyboard with that layout sends it. */
 const press = async (key: string, code = '', modifiers = 0): Promise<void> => {
   const text = key.length === 1 && !(modifiers & CTRL) ? { text: key } : {}
   await cdp().send('Input.dispatchKeyEvent', { type: 'keyDown', key, code, modifiers, ...text })
@@ -44,7 +44,7 @@ const show = (html: string): HTMLElement => {
   return target
 }
 
-/** As the body of a message, which stands in one. */
+/** Focuses a frame like the one in which the body of a message stands. */
 const focusFrame = (): void => {
   const frame = document.body.appendChild(document.createElement('iframe'))
   onTestFinished(() => frame.remove())

@@ -13,7 +13,7 @@ import { areShortcutsSuspended, hasFieldJustGone } from './suspension.ts'
 
 const SEQUENCE_WINDOW_MS = 1000
 
-/** Controls do something of their own with these. */
+/** Keys to which a focused control reacts itself. */
 const CONTROL_KEYS = ['enter', 'space', 'arrowup', 'arrowdown', 'arrowleft', 'arrowright']
 
 const MODAL = '[aria-modal="true"], [data-keyboard-shortcut-scope="modal"]'
@@ -28,13 +28,13 @@ let isInstalled = false
 /** The keys of a sequence that has begun. */
 let pending: readonly ParsedCombo[] = []
 /**
- * It has run a command that runs once for each press. The next message that opens can be a draft, and while the key is
- * held it would write into that or delete from it.
+ * The key that has run a `once` command and may still be held. The next message that opens can be a draft, and the held
+ * key would write into it or delete from it.
  */
 let heldKey = ''
 const sequenceTimer = useTimeoutFn(() => dropSequence(), SEQUENCE_WINDOW_MS, { immediate: false })
 
-/** Answers how to remove the listener. A second one is never installed. */
+/** Installs the listener, once at most. Returns how to remove it. */
 export const installShortcutDispatcher = (): (() => void) => {
   if (isInstalled) return () => {}
   isInstalled = true
@@ -50,7 +50,7 @@ export const installShortcutDispatcher = (): (() => void) => {
   }
 }
 
-/** Whoever clicks has seen that the field has gone. */
+/** Lets keys run shortcuts again after a field has gone: a user who clicks has noticed it. */
 const trustKeys = (): void => {
   hasFieldJustGone.value = false
 }
@@ -92,7 +92,7 @@ const findReaction = (
   press: ParsedCombo,
   isTyped: boolean,
 ): Readonly<{ command?: ShortcutCommand | undefined; begun: readonly ParsedCombo[] }> => {
-  const findAvailable = availableCommandFinder()
+  const findAvailable = createCommandSearch()
   if (pending.length > 0) {
     const keys = [...pending, press]
     const command = findAvailable(lookupSequence(keys))
@@ -104,8 +104,11 @@ const findReaction = (
   return { command, begun: !command && hasSequencePrefix([press]) ? [press] : [] }
 }
 
-/** All commands of one press are judged by the same state of the window. */
-const availableCommandFinder = () => {
+/**
+ * Creates a search for the first available command. All commands of one press are judged by the same state of the
+ * window.
+ */
+const createCommandSearch = () => {
   const contexts = snapshotContext()
   return (candidates: readonly Readonly<{ binding: KeyBinding }>[]): ShortcutCommand | undefined => {
     for (const { binding } of candidates) {

@@ -1,6 +1,6 @@
 /**
- * Whether a key press goes to an input method, such as the Escape that closes its list of candidates. Nothing else acts
- * on it. The press that opens a composition is told only by its old code.
+ * Whether a key press goes to an input method, such as the Escape that closes its list of candidates. Nothing else
+ * reacts to it. The press that opens a composition can only be recognised by its old key code.
  */
 export const belongsToInputMethod = (event: KeyboardEvent): boolean =>
   event.isComposing || event.keyCode === 229

@@ -1,5 +1,5 @@
-// The keys that the user has chosen. The main process keeps them and tells every window of a change; only then does
-// the window itself go by them.
+// The keys that the user has chosen. The main process stores them and tells every window of a change. This window too
+// uses new keys only then.
 
 import type { KeybindingOverride, UserConfig } from '#shared/types/user-config.ts'
 import { callMainPlain, listenToMain, type MainCall, readFromMain } from '../bridge.ts'
@@ -18,7 +18,7 @@ export const mapToBindings = (stored: StoredKeybindings) =>
     .filter(([commandId]) => commandId)
     .map(([commandId, combo]) => ({ commandId, combo: combo?.length ? combo : '' }))
 
-/** Answers what is stored. Without a main process the defaults stay. */
+/** Starts to use the stored keys and returns them. Without a main process the defaults stay. */
 export const bootstrapKeymapPersistence = (): StoredKeybindings => {
   if (!hasKeymap()) return {}
   const install = (stored: StoredKeybindings) => setUserOverrides(mapToBindings(stored))
@@ -40,7 +40,10 @@ const readStored = (): StoredKeybindings => {
   }
 }
 
-/** Null leaves the command without keys. Like the other two it answers whether that is stored, and tells the user if not. */
+/**
+ * Stores the keys of a command; null leaves it without any. Like the two functions below it returns whether that is
+ * stored, and tells the user if not.
+ */
 export const saveKeybinding = (commandId: CommandId, combo: KeybindingOverride): Promise<boolean> =>
   write(`setOne failed command_id:${commandId}`, main => main.keymap?.setOne(commandId, combo))
 

@@ -7,7 +7,7 @@ const suspensions = ref(0)
 
 export const areShortcutsSuspended = computed(() => suspensions.value > 0)
 
-/** Answers how to end the suspension. Shortcuts run again when everyone has ended theirs. */
+/** Suspends all shortcuts and returns how to end that. They run again when everyone has ended their suspension. */
 export const acquireShortcutSuspension = (): (() => void) => {
   let isHeld = true
   suspensions.value += 1
@@ -18,13 +18,16 @@ export const acquireShortcutSuspension = (): (() => void) => {
   }
 }
 
-/** So long somebody may type on before they see that the screen has changed. */
+/** How long somebody may type on before they see that the screen has changed. */
 const UNNOTICED_MS = 2000
 
-/** Set it when the screen changes by itself under a field. Keys then count as typed there, until the user clicks. */
+/**
+ * Set when the screen changes by itself and takes away a field. For a moment, or until the user clicks, keys count as
+ * typed there and run no shortcut.
+ */
 export const hasFieldJustGone = refAutoReset(false, UNNOTICED_MS)
 
-/** For a component that takes over the keyboard while it is open. */
+/** Suspends all shortcuts while a component is open that takes over the keyboard. */
 export const useShortcutSuspension = (isOpen: WatchSource<boolean>): void => {
   let release: (() => void) | undefined
   const hold = (wanted: boolean) => {

@@ -1,4 +1,4 @@
-// The copy buttons of code blocks. Rendered Markdown is inserted as text, so that no button has a handler of its own.
+// The copy buttons of code blocks. Rendered Markdown is inserted as HTML, so its buttons have no handlers of their own.
 
 import { writeClipboardText } from '../clipboard.ts'
 import { i18n } from '../i18n/i18n.ts'
@@ -10,7 +10,7 @@ const SHOWN_AS_COPIED_MS = 2000
 
 let isInstalled = false
 
-/** One handler for all code blocks of the window, also for those that come later. */
+/** Installs one handler for all code blocks of the window, also for later ones. */
 export const ensureCodeCopyDelegation = (): void => {
   if (isInstalled) return
   isInstalled = true

@@ -3,7 +3,7 @@
 import { parseInertBody } from '../html/dom-access.ts'
 
 const OPENABLE_HREF_RE = /^https?:\/\//i
-/** Finds a link whose address is none of the web. */
+/** Finds a link that does not lead to the web. */
 const ANCHOR_NOT_HTTP_RE = /<a\b(?![^>]*\shref="https?:\/\/)/i
 
 /** Leaves only links that the user's browser opens. The others become their text. */
@@ -29,7 +29,7 @@ export const stripRemoteImages = (html: string): string => {
   return body.innerHTML
 }
 
-/** Leaves nothing to press. */
+/** Removes buttons, and turns links into their text. */
 export const stripInteractive = (html: string): string => {
   const body = parseInertBody(html)
   for (const anchor of body.querySelectorAll('a')) unwrap(anchor)

@@ -1,5 +1,5 @@
-// The rows of a table that is still being written. Those that stand are rendered once, or each word behind thousands of
-// them would cost a rendering of all.
+// The finished rows of a table that is still being written. They are rendered once; otherwise each word after thousands
+// of rows would render all of them again.
 
 import { renderAnswer } from './render-answer.ts'
 
@@ -17,8 +17,8 @@ const BODY_END = '</tbody>\n'
 /** Short rows are filled up with empty cells. The renderer ends a table that has more of them. */
 const MAX_EMPTY_CELLS = 65_536
 
-/** Takes the rows of a block that consists of whole lines. Null when it is no table, or has ended. */
-export const takeRows = (block: string, earlier: FinishedRows | null): FinishedRows | null => {
+/** Renders the rows of a block that consists of whole lines. Returns null when it is no table, or has ended. */
+export const renderRows = (block: string, earlier: FinishedRows | null): FinishedRows | null => {
   const head = HEAD.exec(block)?.[0] ?? ''
   const rows = block.slice(head.length)
   if (!rows || /^\s*$/m.test(rows.slice(0, -1))) return null
@@ -31,7 +31,7 @@ export const takeRows = (block: string, earlier: FinishedRows | null): FinishedR
   return { head, html: (earlier?.html ?? '') + html, emptyCellCount }
 }
 
-/** Puts the rows before those that the table of `html` has. */
+/** Inserts the rows before those in the table of `html`. */
 export const insertRows = (html: string, rows: FinishedRows): string => {
   const [before, after] = cutBehind(html, BODY_START)
   if (after) return before + rows.html + after

@@ -1,6 +1,6 @@
-// Markdown that is still being written. Only its last blocks can change, so only those are rendered anew.
+// Renders Markdown that is still being written. Only its last blocks can change, so only those are rendered again.
 
-import { type FinishedRows, insertRows, takeRows } from './finished-rows.ts'
+import { type FinishedRows, insertRows, renderRows } from './finished-rows.ts'
 import { renderAnswer } from './render-answer.ts'
 import { splitBlocks } from './render-markdown.ts'
 
@@ -14,7 +14,7 @@ export type GrowingMarkdown = Readonly<{
 export const createGrowingMarkdown = (): GrowingMarkdown => {
   let parts: readonly string[] = []
   let [finishedSource, finishedCount] = ['', 0]
-  /** Of the table that the text ends with. Their lines are finished too. */
+  /** The finished rows of the table with which the text ends. Their lines count as finished source too. */
   let rows: FinishedRows | null = null
 
   const finishUpTo = (blocks: readonly string[]): void => {
@@ -24,7 +24,7 @@ export const createGrowingMarkdown = (): GrowingMarkdown => {
   }
 
   const finishRows = (block: string): void => {
-    const taken = takeRows(block, rows)
+    const taken = renderRows(block, rows)
     if (!taken) return
     finishedSource += block.slice(rows ? rows.head.length : 0)
     rows = taken
@@ -45,7 +45,8 @@ export const createGrowingMarkdown = (): GrowingMarkdown => {
 
   const finish = (source: string): readonly string[] => {
     const grown = grow(source)
-    // The parts differ from the whole only where a link's address stands in another part. Kept, they keep a selection.
+    // The parts differ from the whole only where the address of a link stands in another part. Parts that stay keep the
+    // user's selection.
     if (!source.includes(']:') || grown.join('') === renderAnswer(source)) return grown
     return [renderAnswer(source)]
   }

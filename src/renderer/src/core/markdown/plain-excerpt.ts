@@ -1,10 +1,10 @@
 import MarkdownIt from 'markdown-it'
 import { readSpacelessEmphasis } from './spaceless-emphasis.ts'
 
-/** Reads HTML only to leave it out: nothing here is ever rendered. */
+/** A parser that recognises HTML only to leave it out. Nothing here is ever rendered. */
 const markdown = new MarkdownIt({ html: true }).use(readSpacelessEmphasis)
 
-/** The words of a Markdown text, in one line. */
+/** Returns the words of a Markdown text in one line. */
 export const plainMarkdownExcerpt = (source: string | null): string =>
   markdown
     .parse(source ?? '', {})

@@ -1,5 +1,5 @@
-// Markdown of strangers and of the assistant as HTML that a window can insert. Whoever shows it gives the container the
-// class `markdown`.
+// Turns Markdown of strangers and of the assistant into HTML that a window can insert. The container that shows it has
+// the class `markdown`.
 
 import createSanitizer from 'dompurify'
 import MarkdownIt from 'markdown-it'
@@ -11,24 +11,27 @@ import { highlightCode } from './highlight-code.ts'
 import { readSpacelessEmphasis } from './spaceless-emphasis.ts'
 
 type MarkdownOptions = Readonly<{
-  /** Without links and buttons, for text that lies in a control. */
+  /** Removes links and buttons, for text that lies in a control. */
   stripInteractive?: boolean
-  /** For text of strangers: a picture tells its server who reads it, and when. */
+  /** Removes pictures from the web, for text of strangers: a picture tells its server who reads it, and when. */
   blockRemoteImages?: boolean
 }>
 
-/** Without HTML of the source: the sanitiser lets forms pass, and boxes that cover the whole window. */
+/**
+ * The parser shows HTML in the source as text. The sanitizer would let forms pass, and boxes that cover the whole
+ * window.
+ */
 const markdown = new MarkdownIt({ html: false, linkify: true, breaks: true }).use(readSpacelessEmphasis)
 // "README.md" is a file here, not a site of Moldova.
 markdown.linkify.set({ fuzzyLink: false, fuzzyEmail: false })
 
-/** Written without "https://", an address would count as one of this window, and its link would go. */
+/** An address without "https://" would count as one of this window, and its link would be removed. */
 const { normalizeLink } = markdown
 markdown.normalizeLink = address => normalizeLink(hrefForToken(address))
 
 const sanitizer = createSanitizer(window)
 
-/** The one HTML element that Markdown has no sign for: a new line in a cell of a table. */
+/** The one HTML element that is accepted, because Markdown has no sign for it: a new line in a cell of a table. */
 markdown.inline.ruler.before('html_inline', 'line_break', (state, silent) => {
   const found = /^<br\s*\/?>/i.exec(state.src.slice(state.pos, state.pos + 8))
   if (!found) return false
@@ -68,10 +71,13 @@ export const renderMarkdown = (source: string | null | undefined, options: Markd
   return options.blockRemoteImages ? stripRemoteImages(still) : still
 }
 
-/** The paragraphs, lists, tables … of a text, which can be rendered one by one. Joined they are the text. */
+/**
+ * Splits a text into its paragraphs, lists, tables and so on, which can be rendered one by one. Joined, they are the
+ * text again.
+ */
 export const splitBlocks = (source: string): readonly string[] => {
   const tokens: ReturnType<typeof markdown.parse> = []
-  // Only the renderer knows line breaks of Windows.
+  // Only the renderer, not this parser, knows line breaks of Windows.
   markdown.block.parse(source.replaceAll('\r', ' '), markdown, {}, tokens)
   const lines = source.split('\n')
   const starts = tokens.flatMap(({ level, map }) => (level === 0 && map ? [map[0]] : []))

@@ -4,8 +4,8 @@ import type { MarkdownIt } from 'markdown-it'
 const SPACELESS = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}]/u
 
 /**
- * Markdown expects a space beside bold words that end with a dot or a bracket. In Japanese, Chinese, Korean or Thai none is
- * written there, and the asterisks would show.
+ * Lets bold words end without a space. Markdown expects one after a word that ends with a dot or a bracket. In
+ * Japanese, Chinese, Korean or Thai none is written there, and the asterisks would show.
  */
 export const readSpacelessEmphasis = ({ inline }: MarkdownIt): void => {
   inline.State = class extends inline.State {

@@ -1,4 +1,5 @@
-// Who held up a frame, in words. The types follow the Long Animation Frames API, which the DOM types do not have yet.
+// Describes in words which scripts held up a frame. The types follow the Long Animation Frames API, which the DOM types
+// do not have yet.
 
 export type FrameScript = Readonly<{
   duration: number
@@ -29,7 +30,7 @@ const longestFirst = (scripts: readonly FrameScript[]): readonly FrameScript[] =
 const functionNameOf = ({ sourceFunctionName, invoker }: FrameScript): string =>
   sourceFunctionName || invoker || 'anonymous'
 
-/** Since the frame began, in whole milliseconds. */
+/** Returns the time from the start of the frame to a mark in it, in whole milliseconds, or -1 without a mark. */
 export const offsetInFrame = ({ startTime }: LongFrame, mark: number | undefined): number =>
   mark ? Math.round(mark - startTime) : -1
 

@@ -27,7 +27,7 @@ test('a page that stands still for 2.5 s gives one symptom that names the script
         setTimeout(resolve, 100)
       })
     })
-  // A test runs in an inner frame, whose long frames the browser keeps to itself while it waits to draw, as at the start.
+  // A test runs in an inner frame. While the browser waits to draw, as at the start, it does not report the long ones.
   await expect.poll(() => freeze().then(symptoms)).toHaveLength(1)
   const [symptom] = symptoms()
   expect(symptom?.attribution).toMatch(/^standStill@long-frames\.page\.test\.ts.*\(user-callback,\d{4,}ms\)/)

@@ -1,5 +1,5 @@
-// Notices when the page stands still. The main process hears once a minute how smoothly it runs, and at once of a
-// frame that its user has felt.
+// Notices when the page freezes. The main process hears once a minute how smoothly the page runs, and at once of a
+// freeze that the user has felt.
 
 import { useIntervalFn } from '@vueuse/core'
 import type { PagePerformanceStats } from '#shared/types/page-performance.ts'
@@ -26,7 +26,7 @@ const NO_LONG_FRAMES: FrameCounts = { longFrames: 0, longFrameTotalMs: 0, longFr
 
 let gaugeProvider = (): Gauges => UNKNOWN_GAUGES
 
-/** The newest provider counts. */
+/** Sets the function that reads the gauges. The newest one counts. */
 export const registerPerfGauges = (provider: () => Gauges): void => {
   gaugeProvider = provider
 }
@@ -39,7 +39,7 @@ const readGauges = (): Gauges => {
   }
 }
 
-/** Watches this window from now on. Answers how to stop. */
+/** Starts to watch this window and returns how to stop. */
 export const installRendererPerf = (): (() => void) => {
   const frames = countLongFrames(performance.now())
   const observer = new PerformanceObserver(list => {
@@ -53,7 +53,10 @@ export const installRendererPerf = (): (() => void) => {
   }
 }
 
-/** Frames that had ended before the watch began are counted, but nobody is told of them: the start takes its time. */
+/**
+ * Counts long frames and reports the worst. Those that had ended before the watch began are only counted: the start
+ * takes its time.
+ */
 export const countLongFrames = (watchedSinceMs: number) => {
   let counts = NO_LONG_FRAMES
   let lastSymptomAt = 0

@@ -14,12 +14,13 @@ type Activity = {
 
 type RecentActivity = Readonly<Omit<Activity, 'lastAtMs'> & { name: string; msAgo: number }>
 
-/** Observers of one name share their entry. */
+/** What each observer did last, by name. Observers of one name share their entry. */
 const activityByName = new Map<string, Activity>()
 
 /**
- * Use it like any resize observer. The name says where it sits: "WorkspaceLayout:body". For an element inside a frame,
- * pass the frame's window: an observer of the outer page is reported as a loop when that frame is replaced.
+ * Creates a resize observer that is remembered by its name, which says where it sits: "WorkspaceLayout:body". For an
+ * element inside a frame, pass the frame's window: an observer of the outer page is reported as a loop when that frame
+ * is replaced.
  */
 export const createTrackedResizeObserver = (
   name: string,
@@ -44,7 +45,7 @@ const logCall = (name: string, size: DOMRectReadOnly | undefined): void => {
   })
 }
 
-/** The busiest first. */
+/** Lists the observers that were called lately, the busiest first. */
 export const recentResizeObserverActivity = (windowMs = RECENT_WINDOW_MS): readonly RecentActivity[] => {
   const now = performance.now()
   return [...activityByName]

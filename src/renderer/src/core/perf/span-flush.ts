@@ -18,5 +18,5 @@ const flush = (): void => {
   if (rows.length > 0) track(SPAN_SUMMARY_EVENT, summarizeSpans('renderer', rows))
 }
 
-/** Reports once an hour. Answers how to stop. */
+/** Reports the measured times once an hour. Returns how to stop. */
 export const startRendererSpanFlush = (): (() => void) => useIntervalFn(flush, FLUSH_INTERVAL_MS).pause

@@ -1,5 +1,5 @@
-// Puts an e-mail or an event into the prompt of the assistant's screen. A window's root provides it; without it no screen
-// offers that.
+// Puts an email or an event into the prompt on the assistant's screen. A window's root component provides this; without
+// it no screen offers the action.
 
 import type { InjectionKey } from 'vue'
 import type { AgentEmailRef } from './agent-dock.ts'

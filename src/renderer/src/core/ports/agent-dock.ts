@@ -6,7 +6,7 @@ import type { CalendarAttachPayload } from './calendar-attachment.ts'
 
 export type DockWorkspace = 'mail' | 'calendar'
 
-/** How the assistant is told of one e-mail. What is unknown is empty. */
+/** An email as the assistant is told of it. What is unknown is empty. */
 export type AgentEmailRef = Readonly<{
   subject: string
   from: string
@@ -23,17 +23,20 @@ export type AgentDockContext =
 /** What a workspace hands over to the assistant. Without `prefill` and `continuation` it is sent at once. */
 export type AgentSeedRequest = Readonly<{
   text: string
-  /** Stands in the conversation in place of the text. */
+  /** What the conversation shows in place of the text. */
   displayText?: string
-  /** The dock tells the assistant which e-mail it is. */
+  /** The email that the text is about. The dock tells the assistant. */
   email?: AgentEmailRef
-  /** For the composer of a new conversation, with the text. The user sends it. */
+  /** Put into the composer of a new conversation, with the text. The user sends it. */
   prefill?: Readonly<{ kind: 'ai-write'; title: string; content: string }>
-  /** For the conversation that is open already. */
+  /** Asked in the conversation that is already open. */
   continuation?: AgentComposerHandoff
 }>
 
-/** What the user wants to ask the agent about a draft. Without a kind it comes from the panel that writes for them. */
+/**
+ * What the user wants to ask the assistant about a draft. Without a kind it comes from the panel that writes drafts for
+ * the user.
+ */
 export type AgentComposerHandoff = Readonly<{
   kind?: 'send-check'
   question: string
@@ -44,7 +47,7 @@ export type AgentComposerHandoff = Readonly<{
   files?: readonly Readonly<{ name: string; ext: 'json'; size: number; privateStorageUrl: string }>[]
 }>
 
-/** Reactive. */
+/** The state of the column in one workspace. Reactive. */
 export type AgentDockSlot = {
   open: boolean
   /** Pixels. The dock keeps it across restarts. */
@@ -64,13 +67,13 @@ export type AgentDockSlot = {
 
 export type AgentDock = Readonly<{
   slots: Readonly<Record<DockWorkspace, AgentDockSlot>>
-  /** Takes `workspace` and `visible`, and raises `close`. */
+  /** The component of the column. It takes `workspace` and `visible`, and emits `close`. */
   panel: Component
-  /** Counts as the user's doing. A layout that has to close the column writes `open` instead. */
+  /** Opens or closes the column for the user. A layout that has to close it writes `open` instead. */
   toggle(workspace: DockWorkspace): void
-  /** Waits until the column is open. A later one takes its place. */
+  /** Hands something over to the assistant as soon as the column is open. A later one replaces it. */
   seed(workspace: DockWorkspace, seed: AgentSeedRequest): void
-  /** What the getter reads may change. */
+  /** Tells the dock what the workspace offers to the assistant. The getter may read reactive state. */
   bindContext(workspace: DockWorkspace, getter: () => AgentDockContext | null): void
   /** Opens the column with a new conversation about this. `source` tells in usage reports where the user did that. */
   attach(workspace: DockWorkspace, context: AgentDockContext, source: string): void

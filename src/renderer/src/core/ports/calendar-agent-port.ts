@@ -7,26 +7,27 @@ export type CalendarDraft = Readonly<{ content: string; projectId: string; path:
 
 export type QorcalAgentPort = Readonly<{
   markDraftConfirmed(projectId: string, path: string): void
-  /** Whoever reads the file waits until it is written. */
+  /** Makes everybody who reads the file wait until it is written. */
   trackWriteBack(projectId: string, path: string, write: Promise<unknown>): void
-  /** How the file reads by now. The project may still have the text that `keepText` has replaced. */
+  /** Returns the text of the file by now. The project may still have the text that `keepText` has replaced. */
   currentText(file: CalendarDraft): string
-  /** How the project has the file, also when another device has changed it. Null when it cannot be read. */
+  /** Reads the text that the project has, also when another device has changed it. Null when it cannot be read. */
   readStoredText(file: CalendarDraft): Promise<string | null>
   /** Remembers on this device what is being written into the file, which can fail. */
   keepText(file: CalendarDraft, text: string): void
-  /** The `draftId` of a create whose end was never heard of. Sent again, it makes no second event. */
+  /** Returns the `draftId` of a create whose result never arrived. Sent again with it, it makes no second event. */
   unfinishedCreate(file: CalendarDraft): string | undefined
-  /** Without a `draftId` it is finished. */
+  /** Remembers the `draftId` of a create that is being sent. Without one, the create is finished. */
   keepUnfinishedCreate(file: CalendarDraft, draftId?: string): void
   closeAgentFileModal(): void
-  /** The preview answers whether it shows the draft itself. The result removes it again. */
+  /** Registers a preview, which returns whether it shows the draft itself. Returns how to remove it again. */
   registerCalendarDraftPreview?(preview: (draft: CalendarDraft) => boolean): () => void
 }>
 
 /**
- * The `draftId` of a create that a to-do proposes. It goes on offering its event, here and on other devices, and whoever
- * creates the same one again makes no second. `choices` is what the user has decided beside the text of the proposal.
+ * Returns the `draftId` for an event that a to-do proposes. The to-do goes on offering it, here and on other devices,
+ * and creating the same one again makes no second event. `choices` is what the user has decided beside the text of the
+ * proposal.
  */
 export const suggestedDraftId = (content: string, ...choices: readonly unknown[]): string =>
   `qorcal-${digestOf(JSON.stringify([content, ...choices])).toHex()}`

@@ -1,7 +1,7 @@
 import type { CalendarEvent, CalendarSource, EventCapabilities } from '#shared/types/calendar-event.ts'
 
 /**
- * An event as it goes along with a prompt. The assistant copies the ids into the calendar files that it writes, so the
+ * An event that is attached to a prompt. The assistant copies the ids into the calendar files that it writes, so the
  * names of the fields are fixed.
  */
 export type CalendarAttachPayload = Readonly<{
@@ -20,9 +20,9 @@ export type CalendarAttachPayload = Readonly<{
   description_html: string | undefined
   description_content_type: CalendarEvent['descriptionContentType'] | undefined
   capabilities: EventCapabilities | undefined
-  /** Of a subscribed calendar. */
+  /** Only for a subscribed calendar: its id. */
   source_id?: string
-  /** Of the series. */
+  /** Only for an event of a series: the id of the series. */
   recurring_event_id?: string
   all_day?: true
   location?: string

@@ -1,5 +1,5 @@
-// What links, notifications and other screens ask of the calendar. A window's root provides the port; without one they
-// reach the calendar as it is.
+// What links, notifications and other screens ask of the calendar. A window's root component provides this; without it
+// they only open the calendar.
 
 import { type InjectionKey, inject } from 'vue'
 import { textOf } from '#shared/outside-values.ts'
@@ -17,11 +17,14 @@ export type EventFocus = Readonly<{
 }>
 
 export type CalendarEntryPort = Readonly<{
-  /** Also before the calendar has loaded. */
+  /** Shows an event, also when the calendar has yet to load. */
   requestEventFocus(focus: EventFocus): void
-  /** The same. The tab "cohost" shows the invitations of one event type. */
+  /**
+   * Opens the settings of booking links, also when the calendar has yet to load. The tab "cohost" shows the invitations
+   * of one event type.
+   */
   requestBookingSettings(tab: 'cohost' | undefined, eventTypeId: string | undefined): void
-  /** ISO 8601. Rejects when the event cannot be read. */
+  /** Reads when an event starts, in ISO 8601. Rejects when the event cannot be read. */
   readStartTime(eventId: string, provider: 'google' | 'outlook' | 'caldav'): Promise<string>
 }>
 
@@ -31,7 +34,7 @@ export const useCalendarEntryPort = (): CalendarEntryPort | null => inject(CALEN
 
 const SOURCES: readonly CalendarSource[] = ['google', 'outlook', 'caldav', 'ics']
 
-/** Of an intent "calendar.openEvent". */
+/** Reads the payload of an intent "calendar.openEvent". */
 export const parseEventFocus = ({
   eventId,
   startTimeIso,

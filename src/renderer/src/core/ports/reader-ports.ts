@@ -15,15 +15,18 @@ export type ScheduleSuggestion = Readonly<{
   scheduleCalendar: object
 }>
 
-/** What the modal of a quick action tells of itself once it is loaded. */
+/** What the dialog of a quick action exposes once it is loaded. */
 export type QuickActionForm = Readonly<{ hasWritten?: () => boolean }>
 
 export type MailTodoPort = Readonly<{
-  /** Reads reactive state. Passes over to-dos of the message that propose no meeting. */
+  /** Finds the to-do of a message that proposes a meeting, and passes over all others. Reads reactive state. */
   findScheduleSuggestion(anchor: EmailAnchor): ScheduleSuggestion | null
   /** Loads the cached to-dos, unless there are some already. */
   ensureTodosLoaded(): void
-  /** Loaded on first use. Takes `action`, `todo` and `scheduleCalendar`; raises `busy`, `success` and `close`. */
+  /**
+   * The dialog of a quick action, loaded on first use. It takes `action`, `todo` and `scheduleCalendar`, and emits
+   * `busy`, `success` and `close`.
+   */
   quickActionModal: Component
 }>
 

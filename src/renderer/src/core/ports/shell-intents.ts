@@ -1,4 +1,4 @@
-// Mail and calendar ask each other for something without knowing each other.
+// Intents, with which mail and calendar ask each other for something without knowing each other.
 
 import { type InjectionKey, inject } from 'vue'
 import { getLogger } from '../logger.ts'
@@ -9,16 +9,16 @@ export type ShellIntent = Readonly<{
   /** A dotted name that begins with the target, such as "mail.composeTo". */
   kind: string
   target: IntentTarget
-  /** What it holds belongs to the kind. */
+  /** Its fields depend on the kind. */
   payload: Readonly<Record<string, unknown>>
 }>
 
 type Consumer = (intent: ShellIntent) => void
 
 export type ShellIntentBus = Readonly<{
-  /** Reaches the consumer at once, or waits until there is one. */
+  /** Hands the intent to the consumer of its target, as soon as there is one. */
   post(intent: ShellIntent): void
-  /** Takes the place of the consumer before. Answers how to stop. */
+  /** Registers a consumer in place of the one before. Returns how to stop. */
   register(target: IntentTarget, consumer: Consumer): () => void
 }>
 
@@ -49,7 +49,7 @@ export const createShellIntentBus = (): ShellIntentBus => {
   }
 }
 
-/** In a window without mail and calendar nobody will ever take an intent. */
+/** Used in windows without mail and calendar, where nobody will ever take an intent. */
 const NO_BUS: ShellIntentBus = {
   post: ({ kind }) => log.info(`[ShellIntents] Intent dropped, nobody takes it in this window kind:${kind}`),
   register: () => () => {},

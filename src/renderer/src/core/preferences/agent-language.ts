@@ -48,18 +48,21 @@ export const useAgentLanguage = defineStore('agentLanguage', () => {
     async ensureLoaded(): Promise<void> {
       if (!state.loaded) await (activity.load ?? refresh())
     },
-    /** For a language that the caller has from the server. A load under way does not replace it. */
+    /** Takes over a language that the caller has from the server. A load that is under way does not replace it. */
     setLanguage(agentLanguage: string, source: string): void {
       if (!agentLanguage) return
       latest += 1
       Object.assign(state, { agentLanguage, source, loaded: true })
     },
-    /** Empty while none is known. */
+    /** Returns the language, or an empty text while it is unknown. */
     currentLanguage: () => state.agentLanguage,
-    /** Until somebody has chosen a language, the assistant writes in that of the UI. */
+    /** Returns the language in which the assistant writes: that of the UI until the user has chosen another. */
     contentLanguage: (uiLanguage: string): string =>
       state.agentLanguage && state.source && state.source !== UNCHOSEN ? state.agentLanguage : uiLanguage,
-    /** Take it before a request of your own: once it has changed, the answer belongs to somebody else. */
+    /**
+     * A number that changes with the user. Read it before a request of your own: if it has changed since, the answer
+     * belongs to somebody else.
+     */
     resetEpoch: () => epoch,
     reset: user.end,
   }

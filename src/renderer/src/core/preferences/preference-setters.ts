@@ -1,4 +1,5 @@
-// Every setter answers whether the main process has stored the new value, and only then does the window take it over.
+// Setters for the user's preferences. Each returns whether the main process has stored the new value, and only then
+// does the window take it over.
 
 import {
   type GuestPermissions,
@@ -31,7 +32,7 @@ export const setUndoSendDelaySeconds = createSetter('undoSendDelaySeconds', (con
   config.setUndoSendDelaySeconds(value),
 )
 
-/** The main process works out anew what these come to. */
+/** Switches whose gate the main process works out again after a change. */
 const GATES_OF_SWITCHES: Readonly<Partial<Record<SwitchName, GateName>>> = {
   aiWriteV2Enabled: 'aiWriteV2Effective',
   calendarDezarudGroupChatEnabled: 'calendarDezarudGroupChatEffective',
@@ -49,7 +50,10 @@ export const switchSetters = forEachSwitch('set', (name, operation) => {
   }
 })
 
-/** Switching it on by hand also ends the offer to switch it off; an undo passes false and only restores it. */
+/**
+ * Switches writing with the assistant by the space key. Switching it on by hand also ends the offer to switch it off;
+ * an undo passes false for `retireOptout` and only restores it.
+ */
 export const setAiWriteSpaceTrigger = async (
   value: boolean,
   { retireOptout = value }: { retireOptout?: boolean } = {},
@@ -87,7 +91,10 @@ export const setCalendarSidebarOrder = async (section: string, ids: readonly str
   return isStored
 }
 
-/** What new events of a mailbox allow their guests. Null, or what the provider does anyway, removes the record. */
+/**
+ * Stores what new events of an account allow their guests. Null, or what the provider allows anyway, removes the
+ * record.
+ */
 export const setCalendarGuestPermissionDefaults = async (
   scope: string,
   flags: Partial<GuestPermissions> | null,
@@ -104,7 +111,7 @@ export const setCalendarGuestPermissionDefaults = async (
   return isStored
 }
 
-/** The mail server keeps this one. The caller tells the user when it fails. */
+/** Switches the category tabs. The backend keeps this setting. The caller tells the user when it fails. */
 export const setUnifiedCategoriesEnabled = async (enabled: boolean): Promise<boolean> => {
   const isLatest = startRequest('unifiedCategoriesChange')
   const answer = await callMain(main => main.mail?.updateUnifiedCategorySettings({ enabled, categories: [] }))

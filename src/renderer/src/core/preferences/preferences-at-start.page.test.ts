@@ -1,4 +1,4 @@
-// Alone in its file: a window reads some choices once, and nothing may be known before.
+// This test has a file of its own because a window reads some choices only once, and nothing may be known before.
 
 import { expect, test, vi } from 'vitest'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'

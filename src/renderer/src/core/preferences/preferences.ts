@@ -7,7 +7,7 @@ import { UNDO_SEND_DELAY_OPTIONS, type UserConfig } from '#shared/types/user-con
 import { callMain, callMainPlain, listenToMain } from '../bridge.ts'
 import { loadDogfoodPrefs } from './dogfood-preferences.ts'
 
-/** Until the main process has answered. Nothing that only some accounts have, and no model, runs before that. */
+/** The values until the main process has answered. What only some accounts have, and every model, is off until then. */
 const SETTINGS = {
   ...SWITCHES,
   calendarDezarudGroupChatEnabled: false,
@@ -23,7 +23,7 @@ const SETTINGS = {
   calendarGuestPermissionDefaults: {},
 } as const satisfies Partial<UserConfig>
 
-/** What a setting comes to, together with what the server says of the signed-in account. */
+/** Features that are on only if the user's setting and what the server says of the account both allow them. */
 const GATES = {
   aiWriteV2Effective: false,
   calendarDezarudGroupChatEffective: false,
@@ -50,7 +50,7 @@ export const appPreferences: Preferences = shallowReactive({
   unifiedCategoriesLoaded: false,
 })
 
-/** For what the main process has confirmed. */
+/** Takes over values that the main process has confirmed. */
 export const applyConfirmed = (confirmed: Partial<Preferences>): void => {
   Object.assign(appPreferences, confirmed)
 }
@@ -58,7 +58,10 @@ export const applyConfirmed = (confirmed: Partial<Preferences>): void => {
 const settingNames = Object.keys(SETTINGS) as SettingName[]
 const gateNames = Object.keys(GATES) as GateName[]
 
-/** Called once, at the start of the window. Each value arrives by itself: one that fails holds up no other. */
+/**
+ * Reads all preferences, once at the start of the window. Each value arrives by itself: one that fails holds up no
+ * other.
+ */
 export const initAppPreferences = async (): Promise<void> => {
   listenToMain(main => main.auth?.onLoggedOut(closeGates))
   listenToMain(main => main.userCenter?.onInfoArrived(readWhatWasMissed))
@@ -71,12 +74,14 @@ export const initAppPreferences = async (): Promise<void> => {
   await Promise.all([loadDogfoodPrefs(), ...settingNames.map(readSetting), readAccountPreferences()])
 }
 
-/** What belongs to the signed-in account. Read again after each sign-in. */
+/** Reads the preferences of the signed-in user, again after each sign-in. */
 export const readAccountPreferences = async (): Promise<void> => {
   await Promise.all([readGates(), readUnifiedCategories()])
 }
 
-/** The main process forgets them with their mailbox, which may be added again. */
+/**
+ * Reads again what is stored for each account. The main process forgets it with the account, which may be added again.
+ */
 const readMailboxRecords = (): Promise<unknown> =>
   Promise.all([
     refreshSidebarFolderOrder(),
@@ -96,13 +101,16 @@ const readGates = (): Promise<unknown> => Promise.all(gateNames.map(readGate))
 
 let hasMissedCategories = false
 
-/** The backend answers. At the start of the application it may have been out of reach. */
+/** Runs when the backend answers: at the start of the application it may have been out of reach. */
 const readWhatWasMissed = (): void => {
   void readGates()
   readMissedCategories()
 }
 
-/** They also need an open mailbox, which may have taken several tries. */
+/**
+ * Reads the category setting again if that has failed. It also needs an open mailbox, which may have taken several
+ * tries.
+ */
 const readMissedCategories = (): void => {
   if (hasMissedCategories) void readUnifiedCategories()
 }
@@ -119,7 +127,10 @@ export const readUnifiedCategories = async (): Promise<void> => {
 
 const latestRequests = new Map<string, symbol>()
 
-/** The account may change while it is asked about: only the latest answer counts, and none from before a sign-out. */
+/**
+ * Marks the start of a request, and returns a test whether its answer still counts: only the latest one does, and none
+ * from before a sign-out.
+ */
 export const startRequest = (topic: string): (() => boolean) => {
   const request = Symbol(topic)
   latestRequests.set(topic, request)
@@ -141,7 +152,10 @@ const isValid = (name: SettingName, answer: unknown): boolean =>
     ? UNDO_SEND_DELAY_OPTIONS.some(seconds => seconds === answer)
     : answer !== null && typeof answer === typeof SETTINGS[name]
 
-/** Every value has an operation of its own: `getSnoozeEffective` for `snoozeEffective`. Undefined when it fails. */
+/**
+ * Reads one value. Each has an operation of its own: `getSnoozeEffective` for `snoozeEffective`. Undefined when it
+ * fails.
+ */
 const readConfig = async (name: SettingName | GateName): Promise<unknown> => {
   const answer = await callMainPlain<unknown>(main => main.config?.[operationOf('get', name)]())
   return answer.success ? answer.data : undefined

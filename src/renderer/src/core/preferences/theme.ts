@@ -13,12 +13,12 @@ type ThemeState = { preference: ThemeChoice; accent: AccentId }
 
 const state = shallowReactive<ThemeState>({ preference: 'system', accent: DEFAULT_ACCENT })
 
-/** Changed by `setTheme` and `setAccent` alone, here or in another window. */
+/** The user's choices, which only `setTheme` and `setAccent` change, here or in another window. */
 export const themeState: Readonly<ThemeState> = state
 
 const isTheme = (value: unknown): value is ThemeChoice => THEME_VALUES.some(theme => theme === value)
 
-/** Takes over what is stored, and from then on shows every change. */
+/** Shows the stored theme, and from then on every change. */
 export const initTheme = async (): Promise<void> => {
   const started = readFromMain(({ theme, accent }) => ({ theme, accent }))
   applyStored(started.theme, started.accent)
@@ -36,7 +36,7 @@ const applyStored = (theme: unknown, accent: unknown): void => {
   if (isAccentId(accent)) state.accent = accent
 }
 
-/** Answers whether the theme is stored, and so in force. */
+/** Stores and shows a theme. Returns whether that has worked. */
 export const setTheme = async (theme: ThemeChoice): Promise<boolean> => {
   if (!isTheme(theme)) return false
   const isStored = await writePreference('theme', main => main.config?.setTheme(theme))
@@ -57,7 +57,7 @@ export const isAppThemeDark = (): boolean => {
   return theme ? theme === 'dark' : matchMedia('(prefers-color-scheme: dark)').matches
 }
 
-/** The same for what is drawn anew when that changes. */
+/** Does the same as `isAppThemeDark`, for what has to follow a change. */
 export const useAppThemeDark = (): ComputedRef<boolean> => {
   const isSystemDark = usePreferredDark()
   return computed(() => (state.preference === 'system' ? isSystemDark.value : state.preference === 'dark'))
@@ -68,7 +68,7 @@ const showTheme = ({ preference, accent }: ThemeState): void => {
   setRootAttribute('accent', accent, DEFAULT_ACCENT)
 }
 
-/** Without the attribute the tokens take the usual value. */
+/** Sets the attribute unless the value is the usual one, which the tokens take without it. */
 const setRootAttribute = (name: string, value: string, usual: string): void => {
   const { dataset } = document.documentElement
   if (value === usual) delete dataset[name]

@@ -4,8 +4,8 @@ import { i18n } from '../i18n/messages.ts'
 import { showToast } from '../toasts.ts'
 
 /**
- * Stores a preference and answers whether that has worked. Otherwise the user is told, and the caller leaves on the
- * screen what is really stored.
+ * Stores a preference and returns whether that has worked. If not, the user is told, and the caller goes on showing
+ * what is really stored.
  */
 export const writePreference = async (field: string, write: MainCall<boolean>): Promise<boolean> =>
   confirmStored(field, await callMainPlain(write))

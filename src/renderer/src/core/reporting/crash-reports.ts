@@ -2,7 +2,10 @@ import { callMain, readFromMain } from '../bridge.ts'
 
 const MAX_REPORTS = 20
 
-/** Hands what escapes this window to the main process, the only sender of crash reports. It may have nobody to send to. */
+/**
+ * Hands uncaught errors of this window to the main process, which alone sends crash reports, if there is anybody to
+ * send them to.
+ */
 export const initRendererCrashReporter = (): void => {
   if (!readFromMain(main => main.crash?.takesReports())) return
   const reported = new Set<string>()

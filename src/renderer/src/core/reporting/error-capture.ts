@@ -1,5 +1,5 @@
-// Every error that escapes this window: of components, of work that nobody waits for, and all others. Each is logged
-// and reported with the place where it happened; the last ones go along when the user sends feedback.
+// Catches every error that nobody has handled: of components, of rejected promises, and all others. Each is logged and
+// reported with the place where it happened; the last ones go along when the user sends feedback.
 
 import type { App } from 'vue'
 import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
@@ -18,12 +18,12 @@ let recentErrors: readonly RecentError[] = []
 let isRemembering = false
 let surfaceProvider: (() => string | null | undefined) | undefined
 
-/** Names the part of the UI that is on the screen. The newest provider counts. */
+/** Sets the function that names the part of the UI on the screen. The newest one counts. */
 export const setErrorSurfaceProvider = (provider: () => string | null | undefined): void => {
   surfaceProvider = provider
 }
 
-/** What the state of this window was, for feedback and crash reports. The caller knows some of it better. */
+/** Describes the state of this window for feedback and crash reports. `overrides` is what the caller knows better. */
 export const collectRendererContext = <Overrides extends object>(
   overrides: Overrides,
 ): RendererContext & Overrides => ({
@@ -34,7 +34,7 @@ export const collectRendererContext = <Overrides extends object>(
   ...overrides,
 })
 
-/** Comes first in every window, before there is anything that could fail. */
+/** Remembers errors for feedback. Runs first in every window, before anything can fail. */
 export const installRendererErrorListeners = (): void => {
   if (isRemembering) return
   isRemembering = true
@@ -52,7 +52,9 @@ export const installRendererErrorListeners = (): void => {
   })
 }
 
-/** Reports in full what goes wrong in a window's root and round it. Once a window. */
+/**
+ * Logs and reports errors of a window's components, and all others, with their details. Call it once in each window.
+ */
 export const installErrorHandlers = (app: App): void => {
   app.config.errorHandler = (error, instance, info) => {
     const component = instance?.$options.name ?? instance?.$options.__name ?? null
@@ -87,7 +89,10 @@ export const installErrorHandlers = (app: App): void => {
   })
 }
 
-/** An error without a script is one of the page, whose address may tell what the user looks at. */
+/**
+ * Returns the file of an error, without its query: an error outside any script names the page, whose address may tell
+ * what the user looks at.
+ */
 const fileOf = ({ filename }: ErrorEvent): string => filename.replace(/[?#].*/s, '')
 
 const recordRecentError = (error: RecentError): void => {

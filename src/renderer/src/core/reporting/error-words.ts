@@ -1,4 +1,4 @@
-// Whatever was thrown, in words that may leave the device.
+// Describes whatever was thrown in words that may leave the device.
 
 import { maskPrivateWords } from '#shared/telemetry/private-words.ts'
 
@@ -18,7 +18,7 @@ export const describeError = (value: unknown) => {
 export const shortMessage = (message: string): string =>
   toReportable(message).slice(0, MAX_SHORT_MESSAGE_LENGTH)
 
-/** Usage events never tell whose mail it is. */
+/** Masks private words and addresses: usage events never tell whose mail it is. */
 const toReportable = (text: string): string =>
   maskPrivateWords(text).replace(/[^\s"'<>,:;=()[\]/]+@[^\s"'<>,:;=()[\]/]+/g, '…')
 

@@ -5,7 +5,7 @@ import {
   type FeatureKey,
   type FeatureUse,
 } from '#shared/telemetry/features.ts'
-import { sending } from './use-tracking.ts'
+import { createTracker } from './use-tracking.ts'
 
 type Use = Omit<FeatureUse, 'feature'>
 type Result = Use & Readonly<{ dims?: GivenProperties }>
@@ -13,10 +13,12 @@ type Failure = Result & Readonly<{ reason?: 'error' | 'cancelled' | 'timeout' | 
 
 /** How far users come with a feature: they see it, start it, and it works or not. */
 export const featureFunnel = {
-  view: sending((feature: FeatureKey, use: Use) => buildFeatureStep({ ...use, feature }, 'view')),
-  start: sending((feature: FeatureKey, use: Use) => buildFeatureStep({ ...use, feature }, 'start')),
-  ok: sending((feature: FeatureKey, result: Result) => buildFeatureResult({ ...result, feature, ok: true })),
-  fail: sending((feature: FeatureKey, failure: Failure) =>
+  view: createTracker((feature: FeatureKey, use: Use) => buildFeatureStep({ ...use, feature }, 'view')),
+  start: createTracker((feature: FeatureKey, use: Use) => buildFeatureStep({ ...use, feature }, 'start')),
+  ok: createTracker((feature: FeatureKey, result: Result) =>
+    buildFeatureResult({ ...result, feature, ok: true }),
+  ),
+  fail: createTracker((feature: FeatureKey, failure: Failure) =>
     buildFeatureResult({ ...failure, feature, ok: false }),
   ),
 } as const

@@ -70,7 +70,7 @@ test('no screen notices that an event is lost', async () => {
   // An unhandled rejection would fail this run.
   track('refused')
   await expect.poll(() => asked).toBe(1)
-  // The call itself throws, as that of a bridge whose port has closed.
+  // The call itself throws, as in a bridge whose port has closed.
   const event = () => {
     throw new Error('The bridge is closed')
   }

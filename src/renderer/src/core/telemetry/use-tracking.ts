@@ -2,8 +2,8 @@ import type { GivenProperties, TelemetryEvent, TelemetryValue } from '#shared/te
 import { callMain } from '../bridge.ts'
 
 /**
- * The one way by which usage events leave a page: a name in snake case and flat properties. Nobody waits for an event,
- * and no screen fails because one is lost.
+ * Reports a usage event: a name in snake case and flat properties. Every event of a page goes through here. Nothing
+ * waits for it, and no screen fails because one is lost.
  */
 export const track = (name: string, properties: GivenProperties = {}): void => {
   const given = Object.entries(properties).filter(
@@ -12,11 +12,11 @@ export const track = (name: string, properties: GivenProperties = {}): void => {
   void callMain(main => main.tracking?.event(name, Object.fromEntries(given)))
 }
 
-/** For components. */
+/** Gives components the function `track`. */
 export const useTracking = (): Readonly<{ track: typeof track }> => ({ track })
 
-/** The operation of a screen that reports what the builder makes of its input. */
-export const sending =
+/** Makes a function that builds a usage event from its arguments and reports it. */
+export const createTracker =
   <Input extends readonly unknown[]>(build: (...input: Input) => TelemetryEvent) =>
   (...input: Input): void => {
     const { name, properties } = build(...input)

@@ -1,7 +1,7 @@
 // Knows the names of the weekdays and the order of a date in each language. Read once for each language, because
 // typed times are parsed at every key press.
 
-import { withLatinDigits } from '#renderer/core/formats/digits.ts'
+import { toLatinDigits } from '#renderer/core/formats/digits.ts'
 import { stripAccents } from '#shared/text/plain-letters.ts'
 
 /** Monday is 1, Sunday 7. */
@@ -13,7 +13,7 @@ const LATIN_LETTERS = /^[a-z]+$/
 
 /** Normalises a text. Traditional Chinese characters become simplified ones. */
 export const normalize = (text: string): string =>
-  withLatinDigits(text)
+  toLatinDigits(text)
     .toLowerCase()
     .trim()
     .replace(/\s+/g, ' ')

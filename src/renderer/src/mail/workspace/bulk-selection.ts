@@ -1,7 +1,7 @@
 // Connects the list's selection with the toolbar and with the pane of bulk actions.
 
 import { computed, watch } from 'vue'
-import { fillDismissSlot } from '#renderer/core/dismiss-command.ts'
+import { registerDismiss } from '#renderer/core/dismiss-command.ts'
 import type { BulkSelectionSummary } from '../list/list-types.ts'
 import type { createComposerSlot } from './drafts/composer-slot.ts'
 import type { createListPosition } from './list-position.ts'
@@ -26,7 +26,7 @@ export const createBulkSelection = ({ store, state, list, actions }: Context) =>
   watch(
     () => state.bulkSelection.count > 0,
     (hasSelected, _before, onCleanup) => {
-      if (hasSelected) onCleanup(fillDismissSlot('selection', clearSelection))
+      if (hasSelected) onCleanup(registerDismiss('selection', clearSelection))
     },
   )
 

@@ -8,7 +8,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ConnectMailboxHero from './hero-player.vue'
 
-/** The display's frames, drawn by the test. */
+/** Lets the test draw the frames of the display. */
 const holdFrames = () => {
   const waiting = new Map<number, FrameRequestCallback>()
   let [lastId, now] = [0, 1000]
@@ -68,7 +68,7 @@ test('a stalled window skips nothing, and a hidden one asks for no frame until i
   await expect.element(scene(CALENDAR)).toHaveAttribute('aria-selected', 'true')
 })
 
-test('whoever prefers stillness sees one picture of each scene, and no frame is asked for', async () => {
+test('a user who prefers reduced motion sees one picture of each scene, and no frame is asked for', async () => {
   const events = recordCalls<[name: string, properties: object]>()
   openPageBridge({ tracking: { event: events.answer } })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))

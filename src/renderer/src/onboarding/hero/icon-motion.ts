@@ -19,7 +19,7 @@ const contacts = Array.from({ length: CONNECT_MARK_COUNT }, (_, mark) => connect
 const sumOver = (moments: readonly number[], toAmount: (moment: number) => number): number =>
   moments.reduce((sum, moment) => sum + toAmount(moment), 0)
 
-/** 0 at the centre, 1 at the side. */
+/** Returns how far the icon has moved: 0 at the centre, 1 at the side. */
 const dockOf = ({ index, p }: Pick<HeroFrame, 'index' | 'p'>): number => {
   const glide = spring(p, 0, 0.24)
   if (SCENE_KEYS[index] === 'connect') return 1 - glide
@@ -37,12 +37,12 @@ export const iconMotion = (frame: Pick<HeroFrame, 'index' | 'p'>) => {
   const wobble = sumOver(contacts, contact => kick(connectP, contact, 0.14, 4, 2)) * (1 - dock)
   const badge = spring(connectP, CONNECT_DONE, CONNECT_DONE + 0.12, 0.5)
   return {
-    /** Of its centre. */
+    /** The centre of the icon. */
     x: lerp(ICON_SEAT.x, ICON_DOCK.x, dock),
     y: lerp(ICON_SEAT.y + CONNECT_ICON_DROP * (1 - rise), ICON_DOCK.y, dock),
     scale: lerp(1, ICON_DOCK_SCALE, dock) * (1 + 0.06 * pulse),
     radians: 0.07 * wobble,
-    /** Of the check mark on it; 0 without one. */
+    /** The scale of the check mark on the icon; 0 without one. */
     badgeScale: badge * (1 - easeOut(connectP, 0.92, 0.99)) * (1 - dock),
   }
 }

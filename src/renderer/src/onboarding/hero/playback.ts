@@ -4,7 +4,10 @@ import { useDocumentVisibility, usePreferredReducedMotion, useRafFn } from '@vue
 import { computed, ref, watch } from 'vue'
 import { jumpValueFor, LOOP_SECONDS, resolveFrame } from './timeline.ts'
 
-/** After a stall the picture goes on from where it was, instead of leaving out whole scenes. */
+/**
+ * The longest step in one frame. After a stall the animation goes on from where it was, instead of leaving out whole
+ * scenes.
+ */
 const MAX_STEP_SECONDS = 0.1
 
 export const useHeroPlayback = () => {

@@ -1,6 +1,6 @@
 // Checks the mail servers that a user types in, before anything is sent to them.
 
-import { withLatinDigits } from '#renderer/core/formats/digits.ts'
+import { toLatinDigits } from '#renderer/core/formats/digits.ts'
 import type { ImapSmtpCustom, MailServerEndpoint } from '#shared/types/account.ts'
 import type { ImapConnectServerFields, ImapEndpointError } from './connect-flow-types.ts'
 
@@ -36,7 +36,7 @@ const encodeIdnaHost = (host: string): string | null => {
 }
 
 export const normalizeImapPort = (value: unknown): Checked<number> => {
-  const port = typeof value === 'boolean' ? Number.NaN : Number(withLatinDigits(String(value)))
+  const port = typeof value === 'boolean' ? Number.NaN : Number(toLatinDigits(String(value)))
   const isValid = Number.isInteger(port) && port >= 1 && port <= HIGHEST_PORT
   return isValid ? { ok: true, value: port } : refused('invalid_port')
 }

@@ -1,6 +1,6 @@
 // Describes in a few words what a helper of the agent is doing right now.
 
-import { inTwoDigits } from '#renderer/core/formats/digits.ts'
+import { formatTwoDigits } from '#renderer/core/formats/digits.ts'
 import type { Translate } from '#renderer/core/i18n/translate.ts'
 import { textOf } from '#shared/outside-values.ts'
 import { wordOf } from '#shared/read-fields.ts'
@@ -64,7 +64,7 @@ export const nowKeyOf = (history: History): string =>
 
 /** Formats 75 seconds as "01:15". */
 export const fmtElapsed = (seconds: number): string =>
-  [Math.floor(seconds / 60), seconds % 60].map(inTwoDigits).join(':')
+  [Math.floor(seconds / 60), seconds % 60].map(formatTwoDigits).join(':')
 
 const latestMeaningfulOf = (history: History): SubagentActivityEntry | undefined =>
   history.findLast(({ title }) => !isNoiseTitle(title))

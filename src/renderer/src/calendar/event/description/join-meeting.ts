@@ -1,7 +1,7 @@
 // Reports to telemetry how meeting links are used, and where each link was found.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
-import { sending } from '#renderer/core/telemetry/use-tracking.ts'
+import { createTracker } from '#renderer/core/telemetry/use-tracking.ts'
 import type { EventMeeting, MeetingType } from '#shared/calendar/meeting-links.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 
@@ -18,10 +18,10 @@ export const reportMeetingJoined = (
   featureFunnel.start('join_meeting', { surface: 'calendar' })
 }
 
-const sendJoinClicked = sending((platform: MeetingType, resolvedFrom: ResolvedFrom, origin: string) =>
+const sendJoinClicked = createTracker((platform: MeetingType, resolvedFrom: ResolvedFrom, origin: string) =>
   calendarEvent('calendar_event_join_clicked', { platform, resolved_from: resolvedFrom, origin }),
 )
 
-export const reportMeetingLinkCopied = sending((platform: MeetingType, resolvedFrom: ResolvedFrom) =>
+export const reportMeetingLinkCopied = createTracker((platform: MeetingType, resolvedFrom: ResolvedFrom) =>
   calendarEvent('calendar_meeting_link_copied', { platform, resolved_from: resolvedFrom }),
 )

@@ -1,4 +1,4 @@
-import { sending } from '#renderer/core/telemetry/use-tracking.ts'
+import { createTracker } from '#renderer/core/telemetry/use-tracking.ts'
 import { eventsOf } from '#shared/telemetry/build-event.ts'
 import type { CalendarEvent, CalendarSource, RecurringScope } from '#shared/types/calendar-event.ts'
 
@@ -7,14 +7,16 @@ const calendarEvent = eventsOf('calendar')
 const COLOR = { target: 'event' } as const
 
 export const detailsTelemetry = {
-  replyClicked: sending((mode: 'reply' | 'reply-all', platform: CalendarSource) =>
+  replyClicked: createTracker((mode: 'reply' | 'reply-all', platform: CalendarSource) =>
     calendarEvent(
       mode === 'reply-all' ? 'calendar_event_reply_all_clicked' : 'calendar_event_reply_clicked',
       { platform, origin: 'event_card' },
     ),
   ),
-  agentAttached: sending((source: CalendarSource) => calendarEvent('calendar_agent_attach', { source })),
-  deleteOpened: sending(({ source, eventType }: CalendarEvent) =>
+  agentAttached: createTracker((source: CalendarSource) =>
+    calendarEvent('calendar_agent_attach', { source }),
+  ),
+  deleteOpened: createTracker(({ source, eventType }: CalendarEvent) =>
     calendarEvent('calendar_event_delete_opened', {
       source: 'summary',
       platform: source,
@@ -22,23 +24,23 @@ export const detailsTelemetry = {
     }),
   ),
 
-  onlineMeetingToggled: sending((on: boolean, scope: RecurringScope | undefined) =>
+  onlineMeetingToggled: createTracker((on: boolean, scope: RecurringScope | undefined) =>
     calendarEvent('calendar_online_meeting_toggled', { on, mode: 'edit', surface: 'event_details', scope }),
   ),
 
-  colorStarted: sending((platform: CalendarSource) =>
+  colorStarted: createTracker((platform: CalendarSource) =>
     calendarEvent('calendar_color_update_started', { ...COLOR, platform }),
   ),
-  colorSucceeded: sending((platform: CalendarSource) =>
+  colorSucceeded: createTracker((platform: CalendarSource) =>
     calendarEvent('calendar_color_update_succeeded', { ...COLOR, platform }),
   ),
-  colorFailed: sending((platform: CalendarSource) =>
+  colorFailed: createTracker((platform: CalendarSource) =>
     calendarEvent('calendar_color_update_failed', { ...COLOR, platform, reason: 'write_rejected' }),
   ),
-  reauthPrompted: sending((platform: CalendarSource) =>
+  reauthPrompted: createTracker((platform: CalendarSource) =>
     calendarEvent('calendar_scope_reauth_prompted', { ...COLOR, surface: 'color', platform }),
   ),
-  reauthConfirmed: sending((platform: CalendarSource) =>
+  reauthConfirmed: createTracker((platform: CalendarSource) =>
     calendarEvent('calendar_scope_reauth_confirmed', { ...COLOR, surface: 'color', platform }),
   ),
 } as const

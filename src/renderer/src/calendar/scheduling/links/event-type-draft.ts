@@ -1,6 +1,6 @@
 // A booking link in the form that its editor needs: every field can be typed into, and no text is null.
 
-import { withLatinDigits } from '#renderer/core/formats/digits.ts'
+import { toLatinDigits } from '#renderer/core/formats/digits.ts'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type {
   SchedulingAssignmentMode,
@@ -231,7 +231,7 @@ const questionError = ({ customQuestions }: EventTypeDraft): EventTypeDraftError
 const isBlank = (text: string): boolean => text.trim() === ''
 /** An emptied number field holds no number. */
 const isAtLeast = (value: number, least: number): boolean => Number.isFinite(value) && value >= least
-const readNumber = (typed: string): number => Number(withLatinDigits(typed))
+const readNumber = (typed: string): number => Number(toLatinDigits(typed))
 const isCount = (value: number): boolean => Number.isInteger(value) && value >= 1
 
 /** With `cohostV2`, a link can be published before all hosts have agreed. */

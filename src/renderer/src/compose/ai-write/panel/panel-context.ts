@@ -1,7 +1,7 @@
 // The context that every part of the assistant's panel gets: the composer that it writes for, its state, and dictation.
 
 import { nextTick, shallowRef } from 'vue'
-import { addSpoken, useVoiceInput } from '#renderer/composables/voice-input.ts'
+import { appendSpokenWords, useVoiceInput } from '#renderer/composables/voice-input.ts'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
 import { getLogger } from '#renderer/core/logger.ts'
 import { useAgentLanguage } from '#renderer/core/preferences/agent-language.ts'
@@ -47,7 +47,7 @@ export const createPanelContext = (inputs: Readonly<AiWritePanelInputs>, emit: A
   const dictation = useVoiceInput({
     logTag: '[AiWrite]',
     insertText(text) {
-      fields.prompt = addSpoken(fields.prompt, text)
+      fields.prompt = appendSpokenWords(fields.prompt, text)
       // With the focus in the field, Enter sends the prompt.
       void focusPromptIfFree()
     },

@@ -1,8 +1,8 @@
 /**
- * For a key that removes what has the focus. The same press would go on where the focus moves, and delete the text there,
- * all of it while the key is held.
+ * Ignores a held key until it is released. Call it for a key that removes what has the focus: the same press would go
+ * on where the focus moves, and delete the text there.
  */
-export const takeWholePress = (press: KeyboardEvent): void => {
+export const ignoreHeldKey = (press: KeyboardEvent): void => {
   press.preventDefault()
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }

@@ -1,33 +1,36 @@
 const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
 
 /**
- * Keeps what the user types from the pages of others in frames. For some seconds after a press in it, such a page may take
- * the focus whenever it likes. So that ends when the user turns away from the frame.
+ * Keeps foreign pages in frames from receiving what the user types elsewhere. For some seconds after a click in it,
+ * such a page may take the focus whenever it likes. This ends that permission when the user turns away from the frame.
  */
-export const endPressesInFrames = (): void => {
+export const expireFrameActivation = (): void => {
   let mayHaveBeenPressed = false
   window.addEventListener('blur', () => {
-    if (isPageOfOthers(document.activeElement)) mayHaveBeenPressed = true
+    if (isForeignPage(document.activeElement)) mayHaveBeenPressed = true
   })
   // The pointer is back some moments before it presses a field, and the page in the frame hears of the end meanwhile.
   window.addEventListener(
     'pointermove',
     ({ buttons }) => {
-      if (mayHaveBeenPressed && buttons === 0 && isPageOfOthers(document.activeElement)) usePresses()
+      if (mayHaveBeenPressed && buttons === 0 && isForeignPage(document.activeElement)) consumeActivation()
     },
     { capture: true, passive: true },
   )
   window.addEventListener('focusin', ({ target }) => {
     if (!mayHaveBeenPressed || !(target instanceof Element) || !target.matches(TEXT_FIELD)) return
     mayHaveBeenPressed = false
-    usePresses()
+    consumeActivation()
   })
 }
 
-const isPageOfOthers = (element: Element | null): boolean =>
+const isForeignPage = (element: Element | null): boolean =>
   element instanceof HTMLIFrameElement && !element.contentDocument
 
-/** Whoever opens a field's picker uses up what a press allows, in all frames. A text field has no picker. */
-const usePresses = (): void => {
+/**
+ * Uses up the permission that a click has given, in all frames. Opening an input's picker does that, and a text input
+ * has none that would show.
+ */
+const consumeActivation = (): void => {
   if (navigator.userActivation.isActive) document.createElement('input').showPicker()
 }
