@@ -1,8 +1,8 @@
 // Keeps the unread badges that come from the server right while the server's counts lag behind the user's changes.
 //
-// A debt is what one operation changed in one folder. It is added to the installed count until a snapshot of the
-// server provably contains it. A snapshot that may or may not contain a debt is not installed, so nothing is counted
-// twice, and neither is one that is older than the installed count.
+// A debt is what one change of the user adds to or takes off the unread mail of one folder. It is added to the
+// installed count until a snapshot of the server provably contains it. A snapshot that may or may not contain a debt is
+// not installed, so nothing is counted twice, and neither is one that is older than the installed count.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { WriteTiming } from '#main/mail-api/actions/write-timing.ts'

@@ -4,7 +4,7 @@ import { captureSessionLease } from '../leases.ts'
 import type { MailboxContext } from '../mailbox-context.ts'
 import { _emitAccountEmails } from '../window-events.ts'
 
-/** With snooze switched off, puts the snoozed conversations back into their inboxes and counts them. Never fails. */
+/** With snooze switched off, puts the snoozed conversations back into their inboxes. Returns their number, never fails. */
 export const healSnoozeIfDisabled = async (mailbox: MailboxContext): Promise<number> => {
   const { storage, accounts, log } = mailbox
   if (!storage || accounts.size === 0) return 0

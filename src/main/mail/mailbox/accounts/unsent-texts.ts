@@ -1,5 +1,5 @@
 // Keeps what was to leave from an account that was removed elsewhere, as a draft of another account: of the one through
-// which a shared mailbox was reached, or else of the main one. So do drafts that no server has.
+// which a shared mailbox was reached, or else of the main one. Drafts that no server has are kept in the same way.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Account } from '#shared/types/account.ts'

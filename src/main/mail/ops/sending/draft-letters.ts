@@ -1,3 +1,5 @@
+// Compares the texts of drafts and messages by their letters alone.
+
 import { createHash } from 'node:crypto'
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { decodeCharacters } from '#shared/text/html-characters.ts'
