@@ -201,7 +201,7 @@ const startSyncManager = async (
   syncManager.installHook('beforeDeletion', (...message) => keepUnsavedText(mailbox, ...message))
   syncManager.installHook('onEmailRemovedNotify', async (emailId, accountId, draft) => {
     // Gmail gives a draft another message at each save, and can report that before it answers the save.
-    await mailbox.opsService?.untilDraftRests(emailId)
+    await mailbox.opsService?.waitForDraftUploads(emailId)
     if (presentEmailId(mailbox, emailId) !== emailId) return
     if (!draft || !(await followDraftSavedElsewhere(mailbox, draft)))
       _emitEmailRemoved(mailbox, accountId, emailId)

@@ -159,7 +159,7 @@ export const createOpsService = ({
       context.run?.draftTurns.listRequests() ?? new Map(),
 
     /** Settles when no upload of the draft is on its way. */
-    async untilDraftRests(emailId: string): Promise<void> {
+    async waitForDraftUploads(emailId: string): Promise<void> {
       await context.run?.draftTurns._waitForInflightDraft(emailId)
     },
 

@@ -35,7 +35,7 @@ export const fileWrittenMail = async (
         const emailIds = await storage.getFolderEmailIdsBetween(accountId, standIn, ...all)
         for (const emailId of emailIds) {
           // An upload that is on its way gives the draft another id.
-          await mailbox.opsService?.untilDraftRests(emailId)
+          await mailbox.opsService?.waitForDraftUploads(emailId)
           const presentId = presentEmailId(mailbox, emailId)
           // The draft may have been discarded meanwhile, or be a sent message by now.
           if (isCurrent() && (await storage.isEmailInFolder(presentId, accountId, standIn)))

@@ -11,7 +11,7 @@ import type { CancelScheduledResult, ScheduledEmail, ScheduleResult } from '#sha
 import { mayHaveArrived } from '../../ops/dispatch/classify-error.ts'
 import { isSameText } from '../../ops/sending/draft-letters.ts'
 import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
-import { withPresentIds } from '../../ops/sending/present-ids.ts'
+import { updateMessageIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountEmail } from '../accounts/lookups.ts'
 import { _runOnDraftChain } from '../drafts/draft-requests.ts'
@@ -36,7 +36,7 @@ export const scheduleSend = async (
     turn?.letUploadsPass()
     assertLease(lease)
     const presentDraftId = draftId || (given.draftId && queue.resolveEmailId(given.draftId))
-    const data = { ...withPresentIds(queue, given), emailId, draftId: presentDraftId }
+    const data = { ...updateMessageIds(queue, given), emailId, draftId: presentDraftId }
     const scheduled = await requestSchedule(mailbox, data).catch(async error => {
       if (lease()) await _requeueDroppedSave(mailbox, removeSchedule(data), turn)
       throw error

@@ -5,7 +5,7 @@ import { isOutlookAccountId } from '#shared/mail/account-ids.ts'
 import type { ComposeEmailData, QueuedSend } from '#shared/types/compose.ts'
 import type { EmailRow } from '#shared/types/email.ts'
 import type { DraftTurn } from '../../ops/sending/draft-turns.ts'
-import { withPresentIds } from '../../ops/sending/present-ids.ts'
+import { updateMessageIds } from '../../ops/sending/present-ids.ts'
 import { assertLease } from '../../sync/write-guards.ts'
 import { getAccountPlatform } from '../accounts/lookups.ts'
 import { leaseStorage } from '../cache-bridge/leased-storage.ts'
@@ -59,7 +59,7 @@ export const prepareDirectSend = (
   _runOnDraftChain(mailbox, data.emailId, async turn => {
     const queue = _requireOps(mailbox)
     const { emailId, draftId } = await _prepareDirectDispatch(mailbox, queue, data, turn)
-    return { ...withPresentIds(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
+    return { ...updateMessageIds(queue, data), ...(emailId && { emailId }), ...(draftId && { draftId }) }
   })
 
 /**

@@ -17,7 +17,7 @@ import { type DispatchResult, rejection } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { _runSendUpsertStep } from './draft-before-send.ts'
 import { findTextSinceDiscard, keepTextBeforeSave, keepTextBeforeSend } from './other-device-text.ts'
-import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { noteFileIds, updateFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 import { findSentElsewhere } from './sent-elsewhere.ts'
 import { readDraftIdForSend, readServerDraftId } from './server-draft-id.ts'
@@ -28,9 +28,9 @@ const OK: DispatchResult = { kind: 'ok' }
 export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): Promise<DispatchResult> => {
   const { run, op } = dispatch
   const uploadInTurn = async (): Promise<DispatchResult> => {
-    // While this one waited for its turn, a newer save, a send or a discard may have taken its place.
+    // While this save waited for its turn, a newer save, a send or a discard may have replaced it.
     if (!(await run.opQueueStorage.getById(op.id))) return OK
-    const known = await withKnownIds(dispatch, data, readServerDraftId)
+    const known = await resolveKnownIds(dispatch, data, readServerDraftId)
     await keepTextBeforeSave(dispatch, known)
     await uploadDraft(dispatch, known)
     return OK
@@ -40,7 +40,7 @@ export const dispatchDraftSave = (dispatch: Dispatch, data: ComposeEmailData): P
 
 export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData): Promise<DispatchResult> => {
   if (await hasArrivedAlready(dispatch)) return OK
-  const known = await withKnownIds(dispatch, stored, readDraftIdForSend).catch(failUnsent)
+  const known = await resolveKnownIds(dispatch, stored, readDraftIdForSend).catch(failUnsent)
   const sentElsewhere = await findSentElsewhere(dispatch, known).catch(failUnsent)
   if (sentElsewhere) {
     await writeOutcome(dispatch, 'completeSendSuccess', cache =>
@@ -64,7 +64,10 @@ export const dispatchSend = async (dispatch: Dispatch, stored: ComposeEmailData)
   return OK
 }
 
-/** For what is asked ahead of a message: however that fails, the message has not left and can still be taken back. */
+/**
+ * Marks a failure as one from before the send. However a request ahead of the message fails, the message has not left
+ * and can still be taken back.
+ */
 const failUnsent = (error: unknown): never => {
   if (!(error instanceof VURaziError)) throw error
   throw new VURaziError('NetworkOffline', error.message, { code: error.code, cause: error })
@@ -76,14 +79,14 @@ export const dispatchDraftDeletion = async (dispatch: Dispatch): Promise<Dispatc
   const named = { accountId, emailId, draftId: filledText(payload.apply.draftId) }
   const draftId = await findDraftId(dispatch, named, readServerDraftId)
   const newer = draftId && (await findTextSinceDiscard(dispatch, { accountId, emailId, draftId }))
-  if (newer) return bringDraftBack(dispatch, newer, draftId)
+  if (newer) return keepNewerDraft(dispatch, newer, draftId)
   if (draftId) await api.deleteDraft({ accountId, accountEmail, draftId })
   else if (!isClientTempEmailId(emailId))
     await api.deleteDraft({ accountId, accountEmail, messageId: emailId })
   return OK
 }
 
-const bringDraftBack = async (
+const keepNewerDraft = async (
   dispatch: Dispatch,
   { id: presentId }: Pick<EmailRow, 'id'>,
   draftId: string,
@@ -91,7 +94,7 @@ const bringDraftBack = async (
   const { run, op, log, target } = dispatch
   const { accountId, emailId } = target
   log.info('draft not deleted reason:written_elsewhere', { opId: op.id })
-  // It would go on hiding the draft for minutes.
+  // The row of the deletion would go on hiding the draft for minutes.
   await run.opQueueStorage.remove(op.id)
   run.emailIdAliases.record(emailId, presentId)
   await writeOutcome(dispatch, 'applyDraftUpsertResult', cache =>
@@ -100,16 +103,16 @@ const bringDraftBack = async (
   return { kind: 'ok', isDraftKept: true }
 }
 
-const withKnownIds = async (
+const resolveKnownIds = async (
   dispatch: Dispatch,
   data: ComposeEmailData,
   readDraftId: typeof readServerDraftId,
 ): Promise<ComposeEmailData> => ({
-  ...withPresentFileIds(dispatch.run.fileIds, dispatch.run.emailIdAliases, data),
+  ...updateFileIds(dispatch.run.fileIds, dispatch.run.emailIdAliases, data),
   draftId: await findDraftId(dispatch, data, readDraftId),
 })
 
-/** An earlier attempt may have saved the draft, or an earlier save made it anew. */
+/** Finds the server's id of a draft. An earlier attempt may have saved it, or an earlier save may have made it anew. */
 const findDraftId = async (
   { run, log }: Dispatch,
   { accountId, emailId, draftId }: Pick<ComposeEmailData, 'accountId' | 'emailId' | 'draftId'>,
@@ -143,7 +146,7 @@ const uploadDraft = async (dispatch: Dispatch, data: ComposeEmailData): Promise<
   )
 }
 
-/** A file whose upload has not succeeded is not part of the save. */
+/** Lists the files of a save. A file whose upload has not succeeded is not part of it. */
 export const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly SavedAttachment[] =>
   (attachments ?? [])
     .filter(({ status }) => status !== 'uploading' && status !== 'failed')
@@ -154,7 +157,10 @@ export const savedAttachmentsOf = ({ attachments }: ComposeEmailData): readonly 
       contentId: contentId ?? null,
     }))
 
-/** The sent copy may have come in since an attempt whose answer was lost. */
+/**
+ * Whether the message has arrived with an earlier attempt. Its Sent copy may have come in after the answer to that was
+ * lost.
+ */
 const hasArrivedAlready = async ({ cache, op, log }: Dispatch): Promise<boolean> => {
   const { emailId } = op
   if (!emailId || !isRepetition(op)) return false
@@ -184,7 +190,10 @@ const postGroupReply = async (dispatch: Dispatch, data: ComposeEmailData): Promi
   return OK
 }
 
-/** A post holds no files. Each picture that its text still named would show as a broken one. */
+/**
+ * Returns the message as a post, which holds no files. Each picture that its text still named would show as a broken
+ * one.
+ */
 const asPost = (data: ComposeEmailData): ComposeEmailData => ({
   ...data,
   body: replaceTags(data.body, tag =>
@@ -193,7 +202,7 @@ const asPost = (data: ComposeEmailData): ComposeEmailData => ({
   attachments: data.attachments?.filter(({ isLeftOutOfPost }) => !isLeftOutOfPost),
 })
 
-/** Never fails. */
+/** Queues the deletion of a draft on the server. Never fails. */
 const queueDraftDeletion = async (
   { run, lease, op, log }: Dispatch,
   { accountId, accountEmail, emailId, draftId }: ComposeEmailData,
@@ -215,7 +224,7 @@ const queueDraftDeletion = async (
   )
 }
 
-/** Never fails. */
+/** Writes what the server has done into the cache. Never fails. */
 const writeOutcome = async (
   { cache, lease, op, log }: Dispatch,
   name: keyof OpsCacheBridge,

@@ -6,7 +6,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import { savedAttachmentsOf } from './dispatch-messages.ts'
-import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { noteFileIds, updateFileIds } from './present-ids.ts'
 import { abandonFailedSends, cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 
@@ -30,7 +30,7 @@ export const uploadDraftAside = async <Saved extends SavedAside>(
   const lease = captureLease(run, given.accountId)
   const uploadInTurn = async (): Promise<Saved> => {
     const emailId = run.emailIdAliases.resolve(given.emailId)
-    const data = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, given), emailId }
+    const data = { ...updateFileIds(run.fileIds, run.emailIdAliases, given), emailId }
     const saved = await saveWithPresentFiles(run, data, upload)
     noteFileIds(run.fileIds, data, saved.attachments)
     await tryOrWarn(

@@ -9,7 +9,7 @@ import { classifyError } from '../dispatch/classify-error.ts'
 import type { Dispatch } from '../dispatch/dispatch-context.ts'
 import type { DispatchResult } from '../dispatch/dispatch-result.ts'
 import { tryOrWarn } from '../queue-log.ts'
-import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { noteFileIds, updateFileIds } from './present-ids.ts'
 import { saveWithPresentFiles } from './renamed-files.ts'
 
 type UpsertStep =
@@ -40,7 +40,7 @@ export const _runSendUpsertStep = async (dispatch: Dispatch, data: ComposeEmailD
   log.info('Send dispatch step:upsert', { draftId, revision, ...timing() })
   const rekeyed = await followNewEmailId(dispatch, data, saved.emailId, draftId)
   noteFileIds(run.fileIds, data, saved.attachments)
-  const next = { ...withPresentFileIds(run.fileIds, run.emailIdAliases, rekeyed), draftId, draftRevision }
+  const next = { ...updateFileIds(run.fileIds, run.emailIdAliases, rekeyed), draftId, draftRevision }
   await stampOnOp(dispatch, next)
   return { kind: 'ready', data: next }
 }

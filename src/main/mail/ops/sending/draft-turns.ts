@@ -1,27 +1,30 @@
-// Whatever changes one draft takes turns, in the order in which it was asked for: its saves, its sends and its discard, and
-// the uploads, each of which can give it another id. Otherwise a save that is still under way would bring back a draft
-// that has just been sent. Different drafts do not wait for each other.
+// Lets whatever changes one draft take turns, in the order in which it was asked for: its saves, its sends and its
+// discard, and the uploads, each of which can give it another id. Otherwise a save that is still under way would bring
+// back a draft that has just been sent. Different drafts do not wait for each other.
 
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { Log } from '#shared/types/log.ts'
 import type { EmailIdAliases } from './email-id-aliases.ts'
 
-/** What a turn would do to the draft's text. A quit that cannot wait for it goes by this. */
+/** What a turn would do to the draft's text. A quit that cannot wait for the turn decides by this. */
 export type DraftIntent = Readonly<{ kind: 'write'; data: ComposeEmailData }> | Readonly<{ kind: 'discard' }>
 
 export type DraftTurn = {
-  /** As the caller knew the draft. */
+  /** The id by which the caller knows the draft. */
   readonly emailId: string
-  /** A request to the server, for which no quit waits. */
+  /** True for a request to the server, for which no quit waits. */
   readonly isUpload: boolean
   readonly intent: DraftIntent | undefined
   readonly ended: Promise<void>
   /** Settles when no upload has to wait for this turn any more. */
   readonly letsUploadsPass: Promise<void>
-  /** For a turn that has dropped the draft's saves and goes on for long: behind an upload all changes of the account wait. */
+  /**
+   * Called by a turn that has dropped the draft's saves and goes on for long: behind an upload, all changes of the
+   * account wait.
+   */
   letUploadsPass(): void
   hasBegun: boolean
-  /** Newer text has been stored ahead of it. */
+  /** True when newer text has been stored ahead of this turn. */
   isOvertaken: boolean
 }
 
@@ -91,8 +94,8 @@ export class DraftTurns {
   }
 
   /**
-   * What has been asked for and has not ended, by the present id of its draft. Grouped anew each time: an upload can give a
-   * draft another id while others wait under the old one.
+   * Lists the turns that have been asked for and have not ended, by the present id of their draft. Grouped anew each
+   * time: an upload can give a draft another id while others wait under the old one.
    */
   listRequests(): ReadonlyMap<string, readonly DraftTurn[]> {
     const requests = this.#turns.values().filter(({ isUpload }) => !isUpload)

@@ -78,7 +78,7 @@ export const discardOp = async (context: OpsContext, opId: string): Promise<bool
 }
 
 const takeBackQueuedSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<boolean> => {
-  const data = textToKeep(run, op)
+  const data = findTextToKeep(run, op)
   const send = await (data
     ? turnSendIntoDraft(context, run, { id: op.id, status: 'queued' }, data)
     : run.opQueueStorage.discardQueuedSend(op.id))
@@ -92,7 +92,7 @@ const takeBackQueuedSend = async (context: OpsContext, run: OpsRun, op: QueuedOp
 const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Promise<boolean> => {
   const { cache, opQueueStorage } = run
   const { emailId, accountId } = op
-  const data = textToKeep(run, op)
+  const data = findTextToKeep(run, op)
   if (data && (!emailId || (await hasLostDraft(run, emailId, op)))) {
     // The process may have ended when the draft was marked as failed and this row did not know it yet.
     await cache?.clearSendFailedMark(op.id, accountId)
@@ -117,7 +117,7 @@ const abandonSend = async (context: OpsContext, run: OpsRun, op: QueuedOp): Prom
 }
 
 /** Returns null for a damaged row, and for an account that has been removed. */
-const textToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
+const findTextToKeep = ({ cache }: OpsRun, send: QueuedOp): ComposeEmailData | null =>
   cache?.resolveAccountEmail(send.accountId) === null ? null : draftOfSend(send)
 
 /**

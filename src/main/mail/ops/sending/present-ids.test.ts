@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { composeData } from '#tests/support/compose-data.ts'
 import { EmailIdAliases } from './email-id-aliases.ts'
-import { noteFileIds, withPresentFileIds } from './present-ids.ts'
+import { noteFileIds, updateFileIds } from './present-ids.ts'
 
 test.each([
   ['Gmail, which names them anew', ['c', 'd'], ['c', 'd']],
@@ -16,5 +16,5 @@ test.each([
     data,
     answered.map(id => ({ ...stored, id })),
   )
-  expect(withPresentFileIds(fileIds, fileIds, data).attachments?.map(({ id }) => id)).toEqual(present)
+  expect(updateFileIds(fileIds, fileIds, data).attachments?.map(({ id }) => id)).toEqual(present)
 })

@@ -10,12 +10,12 @@ import type { EmailIdAliases } from './email-id-aliases.ts'
 
 type Resolver = Pick<MovedIds, 'resolve'>
 
-export const withPresentIds = (
+export const updateMessageIds = (
   { movedIds, fileIds }: Readonly<{ movedIds: Resolver; fileIds: Resolver }>,
   data: ComposeEmailData,
 ): ComposeEmailData => {
   const { replyToMessageId, forwardFromMessageId } = data
-  return withPresentFileIds(fileIds, movedIds, {
+  return updateFileIds(fileIds, movedIds, {
     ...data,
     ...(replyToMessageId && { replyToMessageId: movedIds.resolve(replyToMessageId) }),
     ...(forwardFromMessageId && { forwardFromMessageId: movedIds.resolve(forwardFromMessageId) }),
@@ -23,7 +23,7 @@ export const withPresentIds = (
 }
 
 /** Replaces the ids of the files. A file can also be copied out of another draft. */
-export const withPresentFileIds = <Data extends ComposeEmailData>(
+export const updateFileIds = <Data extends ComposeEmailData>(
   fileIds: Resolver,
   messageIds: Resolver,
   data: Data,

@@ -58,7 +58,7 @@ test.each([
 ] as const)(
   'a save that has waited for the network replaces no words of another device: %s, %s',
   async (provider, event, texts) => {
-    // The next attempt is due at once also by the real clock, which the queue's store goes by.
+    // The next attempt is due at once also by the real clock, which the queue's store uses.
     const { ops, upload, save, box, backend, accountId, onServer, skipTime, untilSettled } =
       await openComposer(provider, { delays: { networkMs: () => -60_000 } })
     const file = { filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
@@ -249,9 +249,9 @@ test.each([
     const world = await openComposer(provider, { delays: { networkMs: () => 60_000 } })
     const { ops, save, message, accountId, onServer, backend } = world
     const hasFailed = async () => (await world.queue.listOutbox()).some(({ lastError }) => lastError)
-    // Equal but for its text, and as new.
+    // These drafts are equal but for their text, and as new.
     await world.upload('first')
-    // An attempt that the server has not carried out comes before it.
+    // An attempt that the server has not carried out comes before this save.
     backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' })
     const emailId = await save('oldest')
     await waitFor('the first failure', hasFailed)

@@ -1,4 +1,4 @@
-// Saving and discarding a draft. The cache has the text at once; the server gets it when the worker comes to it.
+// Saves and discards drafts. The cache has the text at once; the server gets it when the worker comes to it.
 
 import { randomUUID } from 'node:crypto'
 import { isClientTempEmailId } from '#shared/mail/message-ids.ts'
@@ -13,15 +13,15 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { callListener, tryOrWarn } from '../queue-log.ts'
 import type { DraftTurn } from './draft-turns.ts'
-import { withPresentIds } from './present-ids.ts'
+import { updateMessageIds } from './present-ids.ts'
 
-/** From now on the caller knows the draft by `emailId`. Provisional: no server has seen it yet. */
+/** From now on the caller knows the draft by `emailId`. It is provisional while no server has seen the draft. */
 export type QueuedDraft = Readonly<{ emailId: string; provisional: boolean }>
 
 export const resolveEmailId = ({ run }: OpsContext, emailId: string): string =>
   run?.emailIdAliases.resolve(emailId) ?? emailId
 
-/** In the turn that the caller holds, if any. Writes nothing when newer text has overtaken that. */
+/** Queues a save, in the turn that the caller holds, if any. Writes nothing when newer text has overtaken that turn. */
 export const queueDraftUpsert = async (
   context: OpsContext,
   data: ComposeEmailData,
@@ -33,38 +33,43 @@ export const queueDraftUpsert = async (
   return run.draftTurns.within(held, givenId, async emailId => {
     if (emailId !== givenId)
       context.log.debug('queueDraftUpsert alias hit', { stale: givenId, real: emailId })
-    const save = draftSaveOf(run, withPresentIds(context, data), emailId)
+    const save = buildDraftSave(run, updateMessageIds(context, data), emailId)
     if (!held?.isOvertaken) await storeSave(context, run, lease, save)
     return { emailId, provisional: save.provisional }
   })
 }
 
-/** Does not wait for an upload of the draft, and that upload is not tried again. Also takes the text of a send. */
+/**
+ * Queues a save without waiting for an upload of the draft, and that upload is not tried again. Also takes the text of
+ * a send.
+ */
 export const storeDraftSaveNow = async (context: OpsContext, given: ComposeEmailData): Promise<void> => {
   const run = _assertStarted(context)
-  const data = withPresentIds(context, withoutSending(given))
-  const save = draftSaveOf(run, data, resolveEmailId(context, data.emailId || randomUUID()))
+  const data = updateMessageIds(context, removeSendFields(given))
+  const save = buildDraftSave(run, data, resolveEmailId(context, data.emailId || randomUUID()))
   await storeSave(context, run, captureLease(run, data.accountId), save)
 }
 
 /**
- * For text whose turn comes after an upload: that can take minutes, and the process may end before. The cached draft gets
- * it only then, under the id that the upload gives the draft. Never fails.
+ * Stores text in the queue whose turn comes after an upload: that can take minutes, and the process may end before. The
+ * cached draft gets the text only in its turn, under the id that the upload gives the draft. Never fails.
  */
 export const keepWaitingText = async (context: OpsContext, given: ComposeEmailData): Promise<void> => {
   const { run, log } = context
   if (!run || !given.emailId || !run.draftTurns.hasUpload(given.emailId)) return
   const emailId = run.emailIdAliases.resolve(given.emailId)
-  const data = withPresentIds(context, withoutSending(given))
+  const data = updateMessageIds(context, removeSendFields(given))
   await tryOrWarn(
     error => log.warn('waiting text not kept', { emailId, msg: error }),
-    () => run.opQueueStorage.replaceDraftSave(draftSaveOf(run, data, emailId, { isAheadOfDraft: true })),
+    () => run.opQueueStorage.replaceDraftSave(buildDraftSave(run, data, emailId, { isAheadOfDraft: true })),
   )
 }
 
-const withoutSending = ({ clientSendId, draftRevision, scheduledTime, ...text }: ComposeEmailData) => text
+const removeSendFields = ({ clientSendId, draftRevision, scheduledTime, ...text }: ComposeEmailData) => text
 
-/** A save that came after a send or a discard would bring the draft back. Answers how many there were. */
+/**
+ * Drops the waiting saves of a draft, which would bring it back after a send or a discard. Returns how many there were.
+ */
 export const cancelQueuedDraftUpserts = async (
   context: OpsContext,
   emailId: string | null | undefined,
@@ -121,8 +126,8 @@ export const deleteDraft = async (
 }
 
 /**
- * Only a send holds what was written after the last save, so its row becomes a save. Answers the send as it was, or null
- * when it no longer has that status. When this fails, the send is still there.
+ * Replaces a send by a save, because only the send holds what was written after the last save. Returns the send as it
+ * was, or null when it no longer has that status. When this fails, the send is still there.
  */
 export const turnSendIntoDraft = (
   context: OpsContext,
@@ -133,7 +138,7 @@ export const turnSendIntoDraft = (
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.within(null, data.emailId || opId, async emailId => {
     assertLease(lease)
-    const save = draftSaveOf(run, data, emailId, { isAheadOfDraft: true })
+    const save = buildDraftSave(run, data, emailId, { isAheadOfDraft: true })
     const replaced = await run.opQueueStorage.replaceSendWithSave(opId, status, save)
     if (replaced?.saved && lease()) {
       await writeLocalDraft(context, run, save)
@@ -143,7 +148,7 @@ export const turnSendIntoDraft = (
   })
 }
 
-const draftSaveOf = (
+const buildDraftSave = (
   { unansweredDrafts }: OpsRun,
   data: ComposeEmailData,
   emailId: string,
@@ -167,8 +172,8 @@ const storeSave = async (context: OpsContext, run: OpsRun, lease: AccountLease, 
 }
 
 /**
- * Whoever edits the draft of a failed message goes on from there, as with "Edit draft" in the outbox. One that is thrown
- * away must not leave from there.
+ * Drops the failed sends of a draft that is edited or thrown away. Whoever edits it goes on from there, as with "Edit
+ * draft" in the outbox, and a draft that is thrown away must not leave from there.
  */
 export const abandonFailedSends = async (
   context: OpsContext,
@@ -184,7 +189,7 @@ export const abandonFailedSends = async (
   )
 }
 
-/** Never fails: the row in the queue keeps the text. */
+/** Writes the draft into the cache. Never fails, because the row in the queue keeps the text. */
 const writeLocalDraft = ({ log }: OpsContext, { cache }: OpsRun, save: DraftSaveInput): Promise<void> => {
   const { composeData } = save.apply
   return tryOrWarn(

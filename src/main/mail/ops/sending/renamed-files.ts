@@ -6,7 +6,7 @@ import { isStoredOnDraftOnly } from '#shared/mail/draft-files.ts'
 import type { ComposeEmailData, ReconciledAttachment } from '#shared/types/compose.ts'
 import { classifyError } from '../dispatch/classify-error.ts'
 import type { OpsRun } from '../ops-context.ts'
-import { noteFileIds, storedFilesOf, withPresentFileIds } from './present-ids.ts'
+import { noteFileIds, storedFilesOf, updateFileIds } from './present-ids.ts'
 
 type NamedFile = Pick<ReconciledAttachment, 'filename' | 'size'>
 
@@ -55,7 +55,7 @@ const readPresentFiles = async (
     stored.filter(other => isAlike(other, file)).length <=
     attachments.filter(other => isAlike(other, file)).length
   noteFileIds(fileIds, data, stored.filter(isMeant))
-  const present = withPresentFileIds(fileIds, emailIdAliases, { ...data, emailId })
+  const present = updateFileIds(fileIds, emailIdAliases, { ...data, emailId })
   const isRenamed = present.attachments?.some(({ id }, index) => id !== attachments[index]?.id)
   return isRenamed ? present : null
 }

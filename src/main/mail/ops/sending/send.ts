@@ -9,7 +9,7 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { _assertStarted, _wakeAccount, captureLease } from '../queue-access.ts'
 import { tryOrWarn } from '../queue-log.ts'
 import type { DraftTurn } from './draft-turns.ts'
-import { withPresentIds } from './present-ids.ts'
+import { updateMessageIds } from './present-ids.ts'
 import { cancelQueuedDraftUpserts } from './queued-drafts.ts'
 import { readDraftIdForSend } from './server-draft-id.ts'
 
@@ -31,11 +31,11 @@ export const queueSend = async (
 ): Promise<string> => {
   const run = _assertStarted(context)
   const data = { ...given, clientSendId: given.clientSendId || randomUUID() }
-  if (!data.emailId) return enqueueSend(context, run, withPresentIds(context, data), options)
+  if (!data.emailId) return enqueueSend(context, run, updateMessageIds(context, data), options)
   const lease = captureLease(run, data.accountId)
   return run.draftTurns.within(held, data.emailId, async emailId => {
     assertLease(lease)
-    return queueSendOfDraft(context, run, { ...withPresentIds(context, data), emailId }, options, lease)
+    return queueSendOfDraft(context, run, { ...updateMessageIds(context, data), emailId }, options, lease)
   })
 }
 

@@ -1,5 +1,6 @@
-// The first upload of a draft makes it on the server. When the answer is lost, nobody here knows that draft: another upload
-// would make a second one, and a send or a discard would leave it behind. So it is looked for by what was uploaded.
+// Finds the draft of an upload whose answer was lost. The first upload of a draft makes it on the server. Without an
+// answer nobody here knows that draft: another upload would make a second one, and a send or a discard would leave it
+// behind. So it is looked for by what was uploaded.
 
 import type { Clock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -16,10 +17,10 @@ import type { OpsContext, OpsRun } from '../ops-context.ts'
 import { addressesOf, isSameText } from './draft-letters.ts'
 
 const NEWEST_DRAFTS = 20
-/** Between the clocks of this device and of the server. */
+/** How far the clocks of this device and of the server may differ. */
 export const CLOCK_DIFFERENCE_MS = 2 * 60_000
 
-/** Uploads `data`, and remembers it for as long as it is open whether the server has carried that out. */
+/** Uploads `data`, and remembers it for as long as it is open whether the server has carried out the upload. */
 export const uploadNotingLoss = async <Saved>(
   { unansweredDrafts }: OpsRun,
   clock: Pick<Clock, 'now'>,
@@ -30,7 +31,7 @@ export const uploadNotingLoss = async <Saved>(
   const uploaded = { data, since: clock.now() }
   // The draft of an earlier lost answer may have this text soon.
   const isNoted = emailId && (!draftId || unansweredDrafts.has(emailId))
-  // Before the answer: newer saves are stored meanwhile, and the process may end.
+  // Noted before the answer: newer saves are stored meanwhile, and the process may end.
   if (isNoted) unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), uploaded])
   try {
     const saved = await upload()
@@ -49,7 +50,7 @@ export const uploadNotingLoss = async <Saved>(
 }
 
 /**
- * For a draft that passes the queue by. `upload` gets the server's id of it when an earlier answer was lost, also that of
+ * Uploads a draft past the queue. `upload` gets the server's id of it when an earlier answer was lost, also that of
  * `earlier`, from before the application started.
  */
 export const uploadNewDraftAside = async <Saved>(
@@ -59,7 +60,7 @@ export const uploadNewDraftAside = async <Saved>(
   earlier?: UnansweredDraft,
 ): Promise<Saved> => {
   const { run } = context
-  // The mailbox is just being opened or closed, and the server can be reached all the same.
+  // The mailbox is just being opened or closed, but the server can be reached all the same.
   if (!run) return upload(null)
   const { unansweredDrafts } = run
   if (earlier && !unansweredDrafts.has(data.emailId)) unansweredDrafts.set(data.emailId, [earlier])
@@ -67,7 +68,10 @@ export const uploadNewDraftAside = async <Saved>(
   return uploadNotingLoss(run, context.clock, data, () => upload(draftId))
 }
 
-/** For a save that an earlier run of the application has left. It, or earlier ones, may have reached the server. */
+/**
+ * Notes a save that an earlier run of the application has left. That save, or earlier ones, may have reached the
+ * server.
+ */
 export const noteInterruptedSave = ({ unansweredDrafts }: OpsRun, save: QueuedOp): void => {
   const { emailId, status, attemptCount, createdAt } = save
   const data = composeDataOf(save)
@@ -78,7 +82,10 @@ export const noteInterruptedSave = ({ unansweredDrafts }: OpsRun, save: QueuedOp
   if (uploads.length > 0) unansweredDrafts.set(emailId, uploads)
 }
 
-/** The server's id of the draft, or null when it has none. Fails when the server cannot be reached, or is too busy. */
+/**
+ * Returns the server's id of the draft, or null when it has none. Fails when the server cannot be reached, or is too
+ * busy.
+ */
 export const findUnansweredDraft = async (
   { unansweredDrafts, emailIdAliases, api, cache }: OpsRun,
   log: Log,
