@@ -1,3 +1,5 @@
+// Answers meeting invitations in mail, and copies their meetings into a calendar.
+
 import { getLogger } from '#main/foundation/logger.ts'
 import { filledText, recordOf, type WireRecord, wireText, wordOf } from '#shared/read-fields.ts'
 import type { InviteAnswer, InviteImport, InviteResponse, InviteTarget } from '#shared/types/email.ts'

@@ -1,3 +1,5 @@
+// Reads the answer to a long poll: events, the end of a quiet wait, an invalid cursor or a missing stream.
+
 import { text } from 'node:stream/consumers'
 import { TransformStream } from 'node:stream/web'
 import type { StreamResult } from '#main/foundation/http/client-options.ts'

@@ -1,3 +1,5 @@
+// Downloads attachments and uploaded files.
+
 import type { VURaziClient } from '#main/foundation/http/client.ts'
 import { isLoggedOutAnswer } from '#main/foundation/http/logged-out.ts'
 import { accountEmailFromAccountId, isImapAccountId } from '#shared/mail/account-ids.ts'

@@ -1,3 +1,5 @@
+// Stops requests for folders that the server has refused for an account.
+
 import { getLogger } from '#main/foundation/logger.ts'
 import { recordOf } from '#shared/read-fields.ts'
 import { shortHash } from '#shared/telemetry/values.ts'

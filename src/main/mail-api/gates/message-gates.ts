@@ -1,3 +1,5 @@
+// Stops reads of messages that the provider no longer has.
+
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'

@@ -1,3 +1,5 @@
+// Lists a folder page by page, directly from an IMAP server or through the backend.
+
 import { asAbsoluteIso } from '#main/foundation/absolute-time.ts'
 import { getLogger } from '#main/foundation/logger.ts'
 import { isImapAccountId, providerKindFromAccountId } from '#shared/mail/account-ids.ts'

@@ -1,3 +1,5 @@
+// Reads the backend's records of meeting invitations.
+
 import { withZone } from '#main/foundation/absolute-time.ts'
 import { commonZoneName } from '#main/foundation/zone-names.ts'
 import { calendarTimeMs, namesZone } from '#shared/calendar/event-time.ts'

@@ -1,3 +1,5 @@
+// What the parts of an IMAP session provide to each other.
+
 import type { ImapFlow } from 'imapflow'
 import type { MailPriority, NativeImap } from '../native-imap.ts'
 import type { MailCredentials } from '../runtime/mail-credentials.ts'

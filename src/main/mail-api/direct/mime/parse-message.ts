@@ -1,3 +1,5 @@
+// Parses a fetched message into its header fields, text, HTML, attachments and invitation.
+
 import type { MessageStructureObject } from 'imapflow'
 import type { Attachment, ParsedMail } from 'mailparser'
 import { runWithin } from '#main/foundation/run-within.ts'
