@@ -10,7 +10,7 @@ export type EmailContext<Candidate> = Readonly<{
   accounts: readonly Candidate[]
   /** The account under which a copy of the e-mail is cached. */
   cachedAccountId?: string | null
-  /** The address of the mailbox. */
+  /** The address of the account. */
   email?: string | null
   platform?: string | null
   messageId?: string | null

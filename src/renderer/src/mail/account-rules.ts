@@ -20,7 +20,7 @@ export const findOnlyAccount = (accounts: readonly Account[]): Account | null =>
 
 type MailScope = 'email' | 'calendar' | 'contacts'
 
-/** The permissions that an account has not given. A shared mailbox has none of its own to ask for. */
+/** The permissions that an account has not granted. A shared mailbox has none of its own. */
 export const missingMailScopes = (
   account: Pick<Account, 'isShared' | 'hasEmailScope' | 'hasCalendarScope' | 'hasContactsScope'>,
 ): readonly MailScope[] => {

@@ -1,4 +1,4 @@
-// How the assistant is told of an e-mail: which one it is, and what its conversation says.
+// Describes an e-mail to the assistant: its ids, and the texts of its conversation.
 
 import { htmlToPlain } from '#renderer/core/html/html-to-plain.ts'
 import type { EmailThreadContextEntry } from '#renderer/core/ports/agent-attach-port.ts'

@@ -1,4 +1,4 @@
-// The messages whose remote pictures the user has asked for. The quote of such a message shows them too.
+// Remembers the messages for which the user has allowed remote pictures. A quote of such a message shows them too.
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'

@@ -1,4 +1,4 @@
-// Which tabs an inbox has beside "all".
+// Decides which category tabs an inbox has, apart from "all".
 
 import { type ProviderKind, providerKindFromAccountId } from '#shared/mail/account-ids.ts'
 import { categoryScopeForProvider } from '#shared/mail/categories.ts'

@@ -1,5 +1,5 @@
-// What the places of this window that can show one draft must know of each other. A save that ended after its deletion would
-// bring the draft back, and whoever went on with an old text would replace the newer one.
+// Coordinates the parts of this window that can show the same draft. A save that ended after its deletion would bring
+// the draft back, and a save of an old text would replace the newer one.
 
 const savesByEmailId = new Map<string, Promise<unknown>>()
 const deletingIds = new Set<string>()
@@ -80,7 +80,7 @@ type DraftIds = Readonly<{ emailId?: string | null; draftId?: string | null }>
 const cardSaves = new Set<DraftIds>()
 
 /**
- * Marks a draft that the agent's card is saving. Others show it without its text meanwhile. Returns how to end that.
+ * Marks a draft that the agent's card is saving. Meanwhile others show it without that text. Returns how to end that.
  */
 export const markSavedByCard = (draft: DraftIds): (() => void) => {
   cardSaves.add(draft)

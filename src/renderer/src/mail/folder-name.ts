@@ -1,4 +1,4 @@
-// The rules of a new folder, wherever the user makes one: which names pass, and what a refusal says.
+// The rules for a new folder, wherever the user creates one: which names are valid, and how a refusal is explained.
 
 import { localizedFailure } from '#renderer/core/failure-text.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -28,14 +28,11 @@ export const validateNewFolderName = (typed: string): NewFolderName => {
   return { kind: 'ok', name }
 }
 
-/**
- * The codes of requests that got no answer, or one without a text for the user. The refusal of an IMAP server has
- * such a text.
- */
+/** Codes of errors without a text for the user. An IMAP server's refusal has such a text. */
 const UNANSWERED =
   /^(?:ENETWORK|EOFFLINE|ENETDOWN|ETIMEDOUT|HTTP_\d+|provider_unavailable|mailbox_busy|closed|ipc_error)$/i
 
-/** The codes of a mailbox that takes no requests now. Their texts are for the log, not for the user. */
+/** The codes of an account that accepts no requests now. Their texts are for the log, not for the user. */
 const CLOSED_MAILBOX_CODES = [
   'needs_reauth',
   'credential_unavailable',

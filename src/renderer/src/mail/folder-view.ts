@@ -64,8 +64,7 @@ export const folderIconName = (folder: NamedFolder): IconName => {
 }
 
 /**
- * The folder's translated name. Some IMAP accounts have a "Junk" beside a "Spam": such a folder keeps its own name
- * among its `siblings`.
+ * The folder's translated name. When two `siblings` have the same role, like "Junk" and "Spam", both keep their own.
  */
 export const displayFolderLabel = (folder: NamedFolder, t: Translate, siblings: Folders = []): string => {
   const kind = kindOf(folder)
@@ -123,10 +122,7 @@ export const hasFolderOrGroup = (
     ? listOf(account?.groups).some(({ id }) => GROUP_FOLDER_PREFIX + id === folderId)
     : findFolderById(account, folderId) !== null
 
-/**
- * Names a folder by its key where the key leads back to it, and by its id otherwise: two folders of an account may
- * have the same key.
- */
+/** Names a folder by its key, or by its id when another folder of the account has the same key. */
 export const nameFolderInView = (
   account: Pick<Account, 'folders'> | null,
   folderId: string,
@@ -136,10 +132,7 @@ export const nameFolderInView = (
   return isFoundByKey ? { folderKey, folderId: null } : { folderKey: null, folderId }
 }
 
-/**
- * The target of "mark all read" in the view of all accounts. Null where it is not offered, or no account has the
- * folder.
- */
+/** The target of "mark all read" in the view of all accounts. Null where that is not offered, or no account fits. */
 export const aggregateMarkAllReadTarget = (
   accounts: readonly Pick<Account, 'folders'>[],
   folderKey: FolderKey,

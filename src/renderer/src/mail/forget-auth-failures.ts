@@ -3,10 +3,7 @@ import { getLogger } from '#renderer/core/logger.ts'
 
 const log = getLogger('Mail')
 
-/**
- * Clears an account's recorded sign-in failures after a new sign-in: they would go on stopping its requests. Never
- * rejects.
- */
+/** Clears the recorded sign-in failures after a new sign-in, as they would go on stopping requests. Never rejects. */
 export const forgetAuthFailures = async (accountId: string): Promise<void> => {
   const answer = await callMain(main => main.mail?.clearAuthFailures(accountId))
   if (!answer.success)

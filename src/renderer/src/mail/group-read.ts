@@ -16,10 +16,7 @@ type PlacedEmail = Partial<
 >
 type GroupNameResolver = (accountId: string, groupId: string) => string | null | undefined
 
-/**
- * The group folder that a message lies in. The viewed folder counts only for a message that names no folder of its
- * own.
- */
+/** The group folder of a message. The viewed folder counts only for a message that names no folder of its own. */
 export const resolveGroupFolderId = (email: PlacedEmail, viewFolderId?: string | null): string | null => {
   const ownFolderIds = [email.folderId, ...(email.folders ?? [])].filter(Boolean)
   const folderIds = ownFolderIds.length > 0 ? ownFolderIds : [viewFolderId]
@@ -45,10 +42,7 @@ export const deriveGroupReadParams = (
   return { groupId, ...(conversationId && { conversationId }), ...(groupDisplayName && { groupDisplayName }) }
 }
 
-/**
- * The same for a message of which only the ids are known. The group also needs the id of its conversation, which the
- * cache knows.
- */
+/** The same for a message of which only the ids are known. Its conversation id comes from the cache. */
 export const findGroupReadParams = async (
   mail: Pick<MailFacade, 'readEmail'>,
   {

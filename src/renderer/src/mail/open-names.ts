@@ -30,9 +30,7 @@ export const keepOpenNames = (emailId: string, names: OpenNames): void => {
   if (isKnown || hasNames) writeDrafts(drafts)
 }
 
-/**
- * Forgets the names of a draft that was sent: everybody had an address. It is a draft again when the send is undone.
- */
+/** Forgets the names of a draft that was sent: everybody had an address. It is a draft again after an undo. */
 export const forgetOpenNames = (emailId: string): void => keepOpenNames(emailId, { to: [], cc: [], bcc: [] })
 
 export const findOpenNames = (emailId: string): OpenNames | undefined => readDrafts().get(emailId)

@@ -1,4 +1,4 @@
-// The accounts whose provider has trouble at the moment, and the sentence that tells the user so.
+// Knows the accounts whose provider has trouble at the moment, and describes that to the user.
 
 import { defineStore } from 'pinia'
 import { computed } from 'vue'

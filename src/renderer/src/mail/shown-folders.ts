@@ -9,10 +9,7 @@ import { listOf } from '#shared/outside-values.ts'
 import type { Account, AccountFolders, Folder } from '#shared/types/account.ts'
 import { withNestedGmailLabels } from './folder-view.ts'
 
-/**
- * The Gmail labels that no mail can be moved into. A move into the archive would remove the user's labels, which
- * archiving keeps.
- */
+/** Gmail labels that mail cannot be moved into. For the archive a move would remove the user's labels. */
 const NOT_MOVED_INTO = ['SENT', 'DRAFT', 'CHAT', GMAIL_SYNTHETIC_ARCHIVE_ID]
 
 const byName = new Intl.Collator(undefined, { numeric: true })
@@ -39,10 +36,7 @@ export const listMoveTargets = (account: Account): readonly Folder[] => {
   return folders.filter(folder => canMoveMailTo(account.platform, folder.id, folderKeyOf(folder)))
 }
 
-/**
- * Nests the folders below their parents. Those that have a role stay at the top level, also where the server keeps
- * them below the inbox.
- */
+/** Nests the folders below their parents. Those with a role stay at the top level, wherever the server has them. */
 const arrangeImapFolders = (tree: AccountFolders): AccountFolders => {
   const knownIds = new Set(flattenAccountFolders(tree).map(({ id }) => id))
   const own = listOf(tree.more).map(folder => placeBelowListed(folder, knownIds))

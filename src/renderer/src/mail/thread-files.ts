@@ -31,26 +31,17 @@ const showsUploadedPicture = (html: string): boolean =>
 const isInlinePicture = (attachment: EmailAttachment): boolean =>
   attachment.isInlineFromApi && isPicture(attachment)
 
-/**
- * Whether an attachment is listed at all. A part without a name belongs to the structure of the message and was not
- * attached.
- */
+/** Whether an attachment is listed. A part without a name belongs to the message's structure and was not attached. */
 export const isListablePart = (attachment: EmailAttachment): boolean =>
   Boolean(attachment.filename) || isInlinePicture(attachment)
 
-/**
- * Whether a message has files. The provider's flag also counts logos, so it decides only while the attachments are
- * unknown.
- */
+/** Whether a message has files. The provider's flag also counts logos, so the known attachments decide first. */
 export const messageCarriesFiles = (email: Pick<EmailRow, 'attachments' | 'hasAttachments'>): boolean =>
   email.attachments?.length
     ? email.attachments.some(attachment => classifyThreadPart(attachment) === 'file')
     : email.hasAttachments === true
 
-/**
- * Two attachments with the same key are the same file. A quoted picture gets a new name in every reply, so its size
- * stands for it.
- */
+/** Identifies a file. A quoted picture gets a new name in every reply, so its size counts instead. */
 export const threadEntryDedupeKey = (attachment: EmailAttachment): string => {
   const { filename, size, mimeType } = attachment
   const parts =

@@ -30,8 +30,8 @@ const log = getLogger('Unsubscribe')
 export const useUnsubscribe = () => {
   const user = useUserScope()
   /**
-   * The messages whose requests still run. Several can, as a user who clears the inbox goes on before the first list
-   * has answered.
+   * The messages whose requests still run. There can be several, as a user who clears the inbox continues before the
+   * first list has answered.
    */
   const runningIds = shallowReactive(new Set<string>())
   const isUnsubscribing = (emailId = ''): boolean => runningIds.has(emailId)
@@ -39,10 +39,7 @@ export const useUnsubscribe = () => {
   return {
     isUnsubscribing,
 
-    /**
-     * Offers to write the message that a list wants, in a toast: the user may be reading or writing something else by
-     * now.
-     */
+    /** Offers in a toast to write the message that a list wants, as the user may be doing something else by now. */
     offerLetter(sender: string | null, write: () => void): void {
       const logKey = 'mail.toast.unsubscribeByMessage'
       user.showToast({

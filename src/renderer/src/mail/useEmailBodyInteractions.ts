@@ -21,7 +21,7 @@ export type InlineAttachmentMaps = Readonly<{
 
 type OpenedEmail = Pick<EmailRow, 'id' | 'accountId' | 'htmlBody' | 'attachments'> & Partial<EmailRow>
 
-/** One object for every message without parts, so that nothing is built anew when such a message changes. */
+/** One object for every message without parts, so that nothing is built again when such a message changes. */
 const NO_PARTS: InlineAttachmentMaps = { images: new Map(), downloads: new Map() }
 
 /**

@@ -25,7 +25,7 @@ const canDropOnFolder = (
 export const resolveDropFolderId = (
   drag: MailDragPayload | null,
   row: FolderTarget,
-  /** Finds the folder of the drag's account for which a row of all accounts stands. */
+  /** For a row of all accounts: finds the folder of the drag's account. */
   resolveAggregate: (accountId: string) => string | null,
 ): string | null => {
   if (!drag) return null

@@ -1,4 +1,4 @@
-// Hands the selection to the page, which changes the mail. Posts of a group mailbox cannot be changed and stay out.
+// Passes the selection to the page, which changes the mail. Posts of a group mailbox cannot be changed and stay out.
 
 import { useI18n } from 'vue-i18n'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -39,7 +39,7 @@ export const useBulkOperations = (list: ListModel, { clearSelection }: ListSelec
       clearSelection()
     }, selectedIds)
 
-  /** False in the trash: there the page asks a question of its own, about deleting for good. */
+  /** False in the trash: there the page itself asks before it deletes permanently. */
   const needsConfirmation = (ids: readonly string[]): boolean =>
     props.folderKey !== 'trash' && (state.selectionFromSelectAll || ids.length >= BULK_DELETE_CONFIRM_FROM)
 

@@ -31,7 +31,7 @@ export const groupConversations = (emails: readonly EmailRow[]): readonly Thread
 export const groupStandalone = (emails: readonly EmailRow[]): readonly ThreadGroup[] =>
   groupEmails(emails, email => email.id)
 
-/** Sorts scheduled or snoozed mail: what comes next stands at the top. */
+/** Sorts scheduled or snoozed mail: what comes next is at the top. */
 export const sortSoonestFirst = <Row extends Pick<ThreadGroup, 'sortTs'>>(rows: readonly Row[]): Row[] =>
   rows.toSorted((one, other) => one.sortTs - other.sortTs)
 

@@ -10,7 +10,7 @@ import type { OpenThreads } from './open-threads.ts'
 export const useLineClicks = (list: ListModel, { toggleThread }: OpenThreads, selection: ListSelection) => {
   const { props, emit, state, store } = list
   let openBeforeClick = state.openThreads
-  /** The line of the latest first click. The list may have moved when the second one comes. */
+  /** The line of the last first click: the list may have moved before the second click of a double click. */
   let clickedEntry: ListEntry | null = null
 
   // A double click that begins outside the lines opens nothing, also when it begins beside an open menu over the

@@ -32,10 +32,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
 
   const hasKeyboardFocus = () => Boolean(region.value?.matches(':focus-visible, :has(:focus-visible)'))
 
-  /**
-   * Moves the tab stop to a line in view. Where only gaps are in view the region itself keeps the focus, until lines
-   * arrive.
-   */
+  /** Moves the tab stop to a line in view. Where there is none yet, the region itself keeps the focus. */
   const keepPlaceInView = async (takesFocus: boolean): Promise<void> => {
     const { top, height } = listWindow.readViewport()
     const uncovered = { top: top + topInset.value, height: height - topInset.value }
@@ -104,8 +101,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     else if (focused.isConnected) focused.focus({ preventScroll: true })
   })
 
-  // A message can be opened without a click on its line, by the shortcuts or because the one before has gone. The tab
-  // stop follows it.
+  // The tab stop follows a message that was opened in another way, as by a shortcut or after a removal.
   watch(
     () => list.props.selectedEmailId,
     async emailId => {
@@ -133,7 +129,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
   const focusWhenDrawn = async (key: string): Promise<void> => {
     await nextTick()
     for (let attempt = 0; attempt < FOCUS_ATTEMPTS; attempt++) {
-      // A later key press has taken over, and places the focus itself.
+      // A later key press is being handled, and sets the focus itself.
       if (keyboardRowId.value !== key && movesInFlight > 1) return
       if (keyboardRowId.value !== key) break
       const element = findLineElement(key)
@@ -147,10 +143,7 @@ export const useLineFocus = (list: ListModel, listWindow: ListWindow) => {
     tabStopKey,
     takeFocus: (): void => void keepPlaceInView(true),
 
-    /**
-     * The line to which the arrow keys have led while another message is open. The row of an open conversation does
-     * not count.
-     */
+    /** The line to which the arrow keys have led while another message is open, but not the row of its conversation. */
     findChosenEntry(): ListEntry | null {
       const entry = findPlace()?.entry
       const isHeld = isPlaceChosen && region.value?.contains(document.activeElement)

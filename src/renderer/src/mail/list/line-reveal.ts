@@ -14,7 +14,7 @@ const STABLE_FRAMES = 3
 
 const log = getLogger('MailList')
 
-/** `onRevealed` gets the line that has come to rest in view. */
+/** `onRevealed` gets the line once it stays in view. */
 export const useLineReveal = (
   list: ListModel,
   listWindow: ListWindow,
@@ -65,7 +65,7 @@ export const useLineReveal = (
     tick()
   }
 
-  /** Searches from the end: in an open conversation the message's own line comes after the one that stands for all. */
+  /** Searches from the end: in an open conversation the message's own line comes after the row of the conversation. */
   const findLineOf = (emailId: string | null) =>
     layout.value.lines.findLast(({ entry }) => entry.id === emailId)
   const findActiveLine = () => layout.value.lines.find(({ entry }) => list.entryIsActive(entry))

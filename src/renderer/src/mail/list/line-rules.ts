@@ -38,10 +38,7 @@ export const resolveMailListEmptyState = (list: EmptyStateInput): EmptyState | n
   return list.filterActive || list.categoryActive ? 'emptyFilter' : 'emptyFolder'
 }
 
-/**
- * The recipients to name: those of To. Without any, those of Cc, and else the hidden ones, as clubs and schools
- * write.
- */
+/** The recipients to name: those of To, or else of Cc, or else of Bcc, as clubs and schools often write. */
 export const listAddressees = (
   { to, cc, bcc }: EmailRow,
   isShown: (recipient: string) => boolean = () => true,
@@ -58,8 +55,8 @@ export const recipientsLabel = (email: EmailRow): string => {
 }
 
 /**
- * Whether a row shows that it has files. The metadata's flag also counts logos, so it speaks only for the messages
- * that are not loaded.
+ * Whether a row has files. The metadata's flag also counts logos, so it only decides for messages that are not
+ * loaded.
  */
 export const rowCarriesFiles = (line: FilesInput): boolean => {
   if (messageCarriesFiles(line.email)) return true
@@ -84,8 +81,7 @@ export const hasSendFailed = ({ scheduledMeta }: Pick<EmailRow, 'scheduledMeta'>
   Boolean(scheduledMeta?.hasError || scheduledMeta?.needsReauth)
 
 /**
- * Lists the folders of a line's messages, each once. Other accounts are left out: folder ids are valid only within
- * their account.
+ * Lists the folders of a line's messages, each once. Without other accounts, as folder ids are valid only within one.
  */
 export const rowFolderIds = (line: FoldersInput): readonly string[] => {
   const { email, ownerAccountId, draftsFolderId } = line
@@ -97,6 +93,6 @@ export const rowFolderIds = (line: FoldersInput): readonly string[] => {
   return [...new Set(folderIds)].filter(Boolean)
 }
 
-/** The folders of one message. For a draft, the folder Drafts goes without saying. */
+/** The folders of one message. For a draft, the folder Drafts is left out. */
 export const memberFolderIds = (email: EmailRow, draftsFolderId: string | null): readonly string[] =>
   email.folders?.filter(folderId => !email.isDraft || folderId !== draftsFolderId) ?? []

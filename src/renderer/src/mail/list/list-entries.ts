@@ -55,9 +55,7 @@ export const flatEntryKey = (entry: ListEntry): string =>
 export const displayMembers = (row: ThreadRow, conversations: Conversations): readonly EmailRow[] =>
   sortNewestFirst(cachedMembers(row, conversations))
 
-/**
- * The messages that a line stands for. For a conversation that was never opened, only those that the list has loaded.
- */
+/** The messages that a line represents. For a conversation that was never opened, only the loaded ones. */
 export const resolveEntryIds = (entry: ListEntry, conversations: Conversations): readonly string[] => {
   if (!entry.showBadge) return [entry.id]
   const cached = cachedMembers(entry.row, conversations)
@@ -85,10 +83,7 @@ export const findRowContaining = (
 ): ThreadRow | undefined =>
   rows.find(row => [...row.members, ...cachedMembers(row, conversations)].some(({ id }) => id === emailId))
 
-/**
- * The closed conversation of the selected message. Null while it is shown open: the user has then picked one of its
- * messages.
- */
+/** The closed conversation of the selected message. Null when it is open, as the user has then chosen one message. */
 export const findSelectedThreadContext = (
   rows: readonly ThreadRow[],
   conversations: Conversations,

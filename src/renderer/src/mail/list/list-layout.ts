@@ -1,4 +1,4 @@
-// Computes where each row of the list stands. The scroll region spans the whole view: a gap row for each message
+// Computes the place of each row of the list. The scroll region spans the whole view: a gap row for each message
 // above the loaded window, the window's own rows, and a gap row for each message below it. Every kind of row has a
 // fixed height, so nothing has to be measured and every offset is known before it is drawn.
 
@@ -8,9 +8,7 @@ import type { ListEntry } from './list-types.ts'
 export const LINE_HEIGHT = 48
 export const HEADING_HEIGHT = 28
 
-/**
- * Chromium cuts an element at 33 million device pixels, and a dense screen has up to four of them for each CSS pixel.
- */
+/** Chromium cuts an element at 33 million device pixels. A dense screen has up to four of them for each CSS pixel. */
 const MAX_GAP_PIXELS = 8_000_000
 
 type RowContent =
@@ -98,10 +96,7 @@ export const rowsAround = (layout: ListLayout, { top, height }: Viewport, margin
 export const groupLabelAt = (layout: ListLayout, offset: number): string =>
   layout.virtualRows[indexAt(layout, offset) - layout.aboveCount]?.groupLabel ?? ''
 
-/**
- * The row at an index. Null for a gap row that is not drawn: where gaps are lower than a line, one is drawn for
- * several.
- */
+/** The row at an index. Null for a gap row that is not drawn: one is drawn for several low gaps. */
 export const resolveRow = (layout: ListLayout, index: number): ListRow | null => {
   const { aboveCount, virtualRows, windowEnd, gapsPerLine, gapHeight, windowBottom } = layout
   const windowRow = virtualRows[index - aboveCount]
@@ -135,8 +130,8 @@ const offsetOf = (layout: ListLayout, position: number): number => {
 }
 
 /**
- * The scroll offset at which the new layout shows what the old one showed. The line with `heldKey` keeps its place
- * before any other, so that a click does not slide away when another conversation closes above it.
+ * The scroll offset at which the new layout shows what the old one showed. The line with `heldKey` is kept in place
+ * first, so that a clicked line does not move when another conversation closes above it.
  */
 export const carryOffset = (
   before: ListLayout,

@@ -1,5 +1,4 @@
-// The model that all files of the list share: its inputs, its state, and the rows, groups and lines that follow from
-// them.
+// The model that all files of the list share: its inputs and state, with the rows, groups and lines made from them.
 
 import { computed, type EmitFn, shallowReactive, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -36,10 +35,7 @@ type SelectionState = {
 /** The state of one view. Another view starts with a new one. Sets are replaced, never changed in place. */
 type ListState = SelectionState & {
   openThreads: ReadonlySet<string>
-  /**
-   * A deletion that waits for the user's confirmation. Fewer messages are deleted than were selected when some lie in
-   * other folders.
-   */
+  /** A deletion that waits for a confirmation. Messages in other folders were selected but are not deleted. */
   pendingBulkDelete: Readonly<{
     ids: readonly string[]
     removableCount: number
@@ -117,10 +113,7 @@ export const useListModel = (props: MailListProps, emit: EmitFn<MailListEvents>)
     ),
   )
 
-  /**
-   * Maps an id to its message: the loaded messages, the cached members of their conversations, and the selection
-   * outside the window.
-   */
+  /** The messages by id: the loaded ones, those of cached conversations, and selected ones outside the window. */
   const listedEmails = computed(() => {
     const members = threadRows.value.flatMap(row => cachedMembers(row, conversations.value))
     // Outside bulk mode only the open message is selected.

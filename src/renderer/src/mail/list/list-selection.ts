@@ -13,8 +13,7 @@ export const useListSelection = (list: ListModel) => {
   const { props, emit, store, state, conversations, visibleEntries, listedEmails } = list
   const { track } = useTracking()
 
-  // Counts the gestures. One that has waited for the messages of a conversation ends when another has happened
-  // meanwhile.
+  // Counts the gestures. One that waits for messages ends when another has happened meanwhile.
   let selectionMutationSeq = 0
   /**
    * The checked lines whose messages are still loading, with the latest check of each. Any other gesture but a click
@@ -47,10 +46,7 @@ export const useListSelection = (list: ListModel) => {
 
   const clearSelection = (): void => select(new Set())
 
-  /**
-   * Selects or deselects a line. Outside bulk mode it starts with an empty selection: the open message is not carried
-   * into the selection.
-   */
+  /** Selects or deselects a line. Outside bulk mode the open message does not count as selected before. */
   const applyToggle = (entry: ListEntry, before = state.bulkMode ? state.selectedIds : new Set<string>()) => {
     if (props.isScheduled) return
     const ids = new Set(resolveEntryIds(entry, conversations.value))
@@ -125,7 +121,7 @@ export const useListSelection = (list: ListModel) => {
     applyToggle(entry)
     waitingChecks = checks
     const hasMore = await readUnloadedMembers([entry])
-    // The next conversation may have been chosen meanwhile, or this one taken out again.
+    // The user may have selected another conversation meanwhile, or deselected this one.
     if (!hasMore || !state.bulkMode || !state.selectedIds.has(entry.id)) return
     state.selectedIds = state.selectedIds.union(new Set(resolveEntryIds(entry, conversations.value)))
   }
@@ -185,7 +181,7 @@ export const useListSelection = (list: ListModel) => {
       select(new Set([entry.id]), { bulkMode: false, lastClickedId: flatEntryKey(entry) })
     },
 
-    /** Deselects the messages of a conversation that closes. Its row stays selected and stands for them. */
+    /** Deselects the messages of a conversation that closes. Only its row stays selected. */
     deselectMembers({ id, row }: ListEntry): void {
       nextSelectionSeq()
       const hiddenIds = new Set(cachedMembers(row, conversations.value).map(member => member.id))
@@ -207,13 +203,10 @@ export const useListSelection = (list: ListModel) => {
       track('mail_select_all_loaded', { count: state.selectedIds.size, folder_id: props.folderId ?? '' })
     },
 
-    /**
-     * Selects or deselects exactly this message: a key never selects members of a conversation that the user has not
-     * seen.
-     */
+    /** Selects or deselects only this message: a key never selects messages that the user has not seen. */
     toggleBulkSelectById(emailId: string): void {
       if (!emailId || props.isScheduled) return
-      // Outside bulk mode the set holds the last plain click, which the user has not checked.
+      // Outside bulk mode the set contains the last clicked message, which the user has not checked.
       const checked = state.bulkMode ? state.selectedIds : new Set<string>()
       select(checked.symmetricDifference(new Set([emailId])))
       syncReadingPaneToSelection()

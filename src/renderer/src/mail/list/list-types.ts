@@ -18,7 +18,7 @@ export type ThreadSummary = Readonly<{
 
 /** The loaded messages of one conversation, or one message alone. */
 export type ThreadGroup = Readonly<{
-  /** The thread id, else the message's own. */
+  /** The thread id, or the message's own id when it has none. */
   key: string
   /** The newest member. */
   representative: EmailRow
@@ -104,10 +104,7 @@ export type CheckState = 'empty' | 'checked' | 'partial'
 
 export type BulkSelectionSummary = Readonly<{
   count: number
-  /**
-   * The messages that a removal changes. The user's replies in Sent are not among them: they came along with their
-   * conversation.
-   */
+  /** The messages that a removal changes. Replies in Sent were selected with their conversation, but stay. */
   removableCount: number
   anyUnread: boolean
   loadedCount: number
@@ -154,16 +151,16 @@ export type MailListEvents = {
   'search-top-open': [email: EmailRow, position: number]
   'open-window': [email: EmailRow, source: 'dblclick' | 'context_menu']
   'row-compose': [mode: 'reply' | 'replyAll' | 'forward', email: EmailRow]
-  /** Asks for another folder that holds the message. */
+  /** Requests another folder of the message. */
   'open-folder': [accountId: string, folderId: string]
   'tidy-recap-open-folder': [folderId: string]
   'tidy-recap-undo': [planIds: readonly string[]]
-  /** Asks for all mail from its sender. */
+  /** Requests all mail from the message's sender. */
   'find-emails-from': [sender: Readonly<{ email: string; displayName: string }>]
   'expand-thread': [thread: Readonly<{ threadId: string; accountId?: string }>]
   /** The conversation of the open message was closed. */
   'thread-collapsed': [representative: EmailRow]
-  /** These three ask for the rows below the window, above it, or at a position of the whole list. */
+  /** These three request the rows below the window, above it, or at a position of the whole list. */
   'load-more': [trigger: LoadMoreTrigger]
   'load-up': []
   'jump-to': [index: number]
@@ -181,7 +178,7 @@ export type MailListEvents = {
   'bulk-delete': [ids: readonly string[], source?: ActionSource]
   'bulk-archive': [ids: readonly string[], source?: ActionSource]
   'bulk-spam': [ids: readonly string[], source?: ActionSource]
-  /** `knownRows` are reported also when they have left the list meanwhile. */
+  /** `knownRows` are reported even if they have left the list meanwhile. */
   'bulk-report-phishing': [ids: readonly string[], source?: ActionSource, knownRows?: readonly MessageRef[]]
   'bulk-move': [move: Readonly<{ ids: readonly string[]; targetFolderId: string }>]
   'bulk-mark': [mark: Readonly<{ ids: readonly string[]; marked: boolean }>, source?: ActionSource]
@@ -197,7 +194,10 @@ export type MailListApi = Readonly<{
   takeFocus(): void
   /** The message of the line to which the arrow keys have led while another message is open. */
   findChosenEmail(): EmailRow | null
-  /** Does the first of the actions that this line offers. False without such a line, or while several are selected. */
+  /**
+   * Runs the first of the actions that the line of `findChosenEmail` offers. False without such a line, or while
+   * several messages are selected.
+   */
   actOnChosenLine(...actions: readonly MailRowMenuAction[]): boolean
   scrollSelectedIntoView(): void
   scrollEmailIntoView(emailId: string, threadId?: string | null): void

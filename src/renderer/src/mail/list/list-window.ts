@@ -25,7 +25,7 @@ export type ListWindow = ReturnType<typeof useListWindow>
 export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement | null>>) => {
   const { props, store } = list
   const layout = computed((before?: ListLayout) => keepUnchanged(before, layOutWindow(list)))
-  /** The `flatEntryKey` of the line that holds the keyboard's place. */
+  /** The `flatEntryKey` of the line that has, or last had, the keyboard focus. */
   const keyboardRowId = shallowRef<string | null>(null)
   /** The height of the date heading that stays at the top and covers what scrolls under it. */
   const topInset = computed(() => (props.isScheduled ? 0 : HEADING_HEIGHT))
@@ -68,18 +68,14 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     if (viewKey !== viewKeyBefore) return moveWithNextRender(0)
     const view = readViewport()
     const hasJumped = isElsewhere(before, after)
-    // True when the window was moved by another part of the program, to reveal a message. Staying in the gap would
-    // fetch the old place back.
+    // True when another part of the program has moved the window, to reveal a message. Then the view must follow.
     const follows = hasJumped && !expectsJump && linesInView(before, view).length > 0
     if (hasJumped) expectsJump = false
     moveWithNextRender(follows ? after.windowTop : carryOffset(before, after, view, keyboardRowId.value))
   })
   watch(isShown, shown => shown && scrollWithNextRender(offset.value))
 
-  /**
-   * The rows to draw. Null while the list is hidden. Most steps of scrolling leave it as it was, and then nothing is
-   * drawn anew.
-   */
+  /** The rows to draw. Null while hidden. The same object after most scroll steps, so that nothing is drawn again. */
   const renderedRange = computed((before?: RowRange | null) => {
     if (!isShown.value || layout.value.count === 0) return null
     const view = { top: offset.value, height: shownHeight.value }
@@ -115,10 +111,7 @@ export const useListWindow = (list: ListModel, region: Readonly<Ref<HTMLElement 
     /** The label of the date group at the top of the view. */
     topGroupLabel: computed(() => (isShown.value ? groupLabelAt(layout.value, offset.value) : '')),
 
-    /**
-     * Call it before the list itself asks for another place: the view then stays where the user is when the rows
-     * arrive.
-     */
+    /** Call it before the list itself requests another place: the view then does not move when the rows arrive. */
     expectJump(): void {
       expectsJump = true
     },
@@ -139,7 +132,7 @@ const layOutWindow = ({ props, store, sections }: ListModel): ListLayout => {
   const loadedCount = props.emails.length
   const hasMore = props.hasMore && loadedCount > 0
   const aboveCount = loadedCount > 0 ? store.windowHeadGap : 0
-  // One gap row stands for older mail that only the server has.
+  // One gap row represents older mail that only the server has.
   const leastBelow = store.loadMoreFailed ? 0 : 1
   return layOutList({
     sections: sections.value,

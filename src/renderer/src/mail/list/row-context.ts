@@ -7,10 +7,7 @@ import type { ListModel } from './list-model.ts'
 import type { ListEntry, ListedThread } from './list-types.ts'
 import { rowIsThreadParent, rowLacksMembers, threadMemberUnion } from './thread-rows.ts'
 
-/**
- * Whether the line's mail can be changed. Posts of a group mailbox cannot, and drafts and scheduled messages have
- * their own actions.
- */
+/** Whether the line's mail can be changed. Group posts cannot, and drafts and scheduled messages have own actions. */
 export const canChangeRow = ({ props }: ListModel, { email }: ListEntry): boolean =>
   !props.isScheduled && !email.isDraft && !isGroupEmailInView(email, props.folderId)
 
@@ -32,7 +29,7 @@ export const threadActionContext = (list: ListModel, entry: ListEntry): ListedTh
     : null
 }
 
-/** The conversation that an action on the line changes. Null for a line that stands for one message. */
+/** The conversation that an action on the line changes. Null for a line of a single message. */
 export const threadRowActionPayload = (
   list: ListModel,
   entry: ListEntry,

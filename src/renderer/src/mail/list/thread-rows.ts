@@ -1,5 +1,4 @@
-// Builds the rows of the list: the loaded messages, grouped by conversation, with what the store knows of the other
-// messages.
+// Builds the rows of the list: conversations with their loaded messages, and what the store knows of the others.
 
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { bareAddressOf, isFromSelf } from '#shared/mail/addresses.ts'
@@ -57,7 +56,7 @@ export const buildScheduledRow = (email: EmailRow): ThreadRow => ({
   summary: null,
 })
 
-/** The cached messages of a row's conversation. Empty for a standalone row, which stands for one message. */
+/** The cached messages of a row's conversation. Empty for a standalone row, which shows a single message. */
 export const cachedMembers = (group: ThreadGroup, conversations: Conversations): readonly EmailRow[] => {
   const { threadId } = group.representative
   return (!conversations.isStandalone && threadId && conversations.cache.get(threadId)) || []

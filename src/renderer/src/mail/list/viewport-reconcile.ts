@@ -1,5 +1,4 @@
-// Asks the main process to compare the messages in view with those on the server, by their dates, when scrolling has
-// ended.
+// After scrolling, has the main process compare the messages in view with those on the server.
 
 import { useEventListener, useTimeoutFn } from '@vueuse/core'
 import { type MaybeRefOrGetter, toValue, watch } from 'vue'

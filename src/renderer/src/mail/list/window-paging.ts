@@ -6,13 +6,11 @@ import { type ListLayout, positionAt, type RowRange } from './list-layout.ts'
 import type { ListModel } from './list-model.ts'
 import type { ListWindow } from './list-window.ts'
 
-/** How near the drawn rows come to an end of the window before the next page is asked for. */
+/** How near the drawn rows come to an end of the window before the next page is requested. */
 const EDGE_ROWS = 7
 /** How many rows below the window the next page can still help. Further down the list jumps instead. */
 const JUMP_THRESHOLD = 50
-/**
- * How long the view must rest before the list jumps: a dragged scrollbar passes many places that nobody wants to see.
- */
+/** How long the view must rest before the list jumps. A dragged scrollbar passes many places on its way. */
 const JUMP_DELAY_MS = 120
 
 const isNearWindowEnd = ({ windowEnd }: Pick<ListLayout, 'windowEnd'>, lastIndex: number): boolean =>
@@ -24,10 +22,7 @@ const isNearWindowTop = ({ aboveCount }: ListLayout, { first, last }: RowRange):
 export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: ListWindow) => {
   const { layout, renderedRange, isShown, readViewport } = listWindow
 
-  /**
-   * The last request, which is not repeated: a read that fails changes nothing. The same one is asked for again only
-   * after the user has scrolled.
-   */
+  /** The last request. After a failure it is repeated only when the user has scrolled. */
   let lastRequest = ''
   const requestOnce = (kind: string, request: () => void): void => {
     const { aboveCount, loadedCount, lines } = layout.value
@@ -52,8 +47,7 @@ export const useWindowPaging = ({ props, emit, store }: ListModel, listWindow: L
     const range = renderedRange.value
     if (!range || store.windowLaneBusy) return
     jumpTimer.start()
-    // An older page can wait long for its server, so the rows above, or at another place, are requested meanwhile:
-    // they come from the cache.
+    // A slow server can delay older pages, so the rows above or elsewhere are requested from the cache meanwhile.
     const canLoadMore = props.hasMore && !props.loadingMore && !store.loadMoreFailed
     if (canLoadMore && isNearWindowEnd(layout.value, range.last)) {
       requestOnce('more', () => emit('load-more', 'scroll'))

@@ -2,10 +2,7 @@ import { onScopeDispose, type Ref, ref, watch } from 'vue'
 import { createTrackedResizeObserver } from '#renderer/core/perf/resize-observers.ts'
 import { findBodyRoot } from './body/frame-listeners.ts'
 
-/**
- * The height in pixels at which a frame would not scroll. It changes when pictures load or the text wraps
- * differently.
- */
+/** The height in pixels at which a frame does not scroll. Updated when pictures load or the text wraps differently. */
 export const useContentHeight = (
   frameWindow: Readonly<Ref<Window | null>>,
 ): Readonly<Ref<number | undefined>> => {

@@ -13,8 +13,7 @@ type Member = Pick<
 export const splitConversation = <Row extends Member>(open: Row, thread: readonly Row[]) => {
   const key = conversationKeyOf(open)
   const isListed = thread.some(({ id }) => id === open.id)
-  // An IMAP message gets another id when it is moved, or when its copy in Sent arrives. The open message then still
-  // has the old one.
+  // An IMAP message gets another id when it is moved or its copy arrives in Sent. The open one still has the old id.
   const isOpen = (row: Row) => (isListed ? row.id === open.id : isSameMessage(row, open))
   const others = thread.filter(
     row =>

@@ -1,4 +1,4 @@
-// Loads the message of a reader window, keeps it current, and notices when it has left the folder it was opened from.
+// Loads the message of a reader window, keeps it current, and detects when it has left its folder.
 
 import { ref, shallowRef } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -163,10 +163,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     error.value = i18n.global.t('mail.detail.loadFailed')
   }
 
-  /**
-   * Reads the message again, from the cache if possible: a read of a message without a text would always ask the
-   * server.
-   */
+  /** Reads the message again. One without a text from the cache, as its server would be asked each time. */
   const readAgain = (): Promise<EmailRow> => {
     const query = { emailId, accountId, ...group, skipSilentRefresh: true }
     if (!detail.value || detail.value.htmlBody || detail.value.textBody) return mail.readEmail(query)
@@ -198,10 +195,7 @@ export const useDetachedEmailDetail = (init: EmailDetailInit, mail: Needs) => {
     }
   }
 
-  /**
-   * Whether the message is cached. After the user has cleared the mail on this device, no folder shows it until it is
-   * fetched again.
-   */
+  /** Whether the message is cached. If not, no folder contains it, as after the user has cleared the local mail. */
   const isStored = (): Promise<boolean> =>
     mail.readEmail({ emailId, accountId, cacheOnly: true }).then(
       () => true,

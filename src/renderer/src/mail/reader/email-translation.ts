@@ -1,5 +1,5 @@
-// Translates the open message in its frame: each piece of text is replaced in its place. Nothing else of the document
-// changes, except for the mark on its root.
+// Translates the open message in its frame: it replaces each piece of text. Nothing else in the document changes,
+// except for an attribute of its root.
 
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'

@@ -4,10 +4,7 @@ import { useAllowedPictures } from '../allowed-pictures.ts'
 
 type BlockedFlags = Readonly<{ body: boolean; description: boolean }>
 
-/**
- * Tracks which messages have blocked pictures, and for which the user has allowed them, for as long as the panel
- * exists.
- */
+/** Tracks the messages with blocked pictures, and those for which the user has allowed them in this panel. */
 export const useRemoteImages = (shownKey: () => string) => {
   const hasBlockedImages = shallowRef<ReadonlyMap<string, BlockedFlags>>(new Map())
   const allowedPictures = useAllowedPictures()

@@ -18,7 +18,7 @@ type Range = Readonly<{ start: number; end: number }>
 export const splitIntoTerms = (query: string): readonly string[] =>
   query.replaceAll('"', ' ').split(/\s+/).filter(Boolean).slice(0, MOST_TERMS)
 
-/** The text as HTML, escaped, with a `mark` around each place that holds a term. Marks never nest. */
+/** Returns the text as escaped HTML, with a `mark` around each term. Marks are never nested. */
 export const highlightTerms = (text: string, terms: readonly string[]): string => {
   const characters = text.match(CHARACTERS) ?? []
   const ranges = mergeRanges(findTerms(characters, terms))

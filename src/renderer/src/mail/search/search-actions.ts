@@ -85,10 +85,7 @@ export const useSearchActions = (search: ReturnType<typeof useSearch>) => {
   }
 }
 
-/**
- * Takes the focus from a folder, to which the closing panel has returned it: there the arrow keys would not move
- * through the results.
- */
+/** Removes the focus from a folder, where the arrow keys would not move through the results. */
 const releaseArrowKeys = async (): Promise<void> => {
   await nextTick()
   const focused = document.activeElement

@@ -1,5 +1,4 @@
-// Runs the assistant's sweep: after it has judged the results, it looks through the newest mail for messages that the
-// search has missed.
+// Runs the assistant's sweep, which looks through the newest mail for messages that the search has missed.
 
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'
 import type { UserScope } from '#renderer/core/user-scope.ts'

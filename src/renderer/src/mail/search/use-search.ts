@@ -1,5 +1,4 @@
-// Runs the searches of the panel: for mail, for contacts, and the assistant's sweep. Answers to an older input are
-// ignored, also errors.
+// Runs the searches of the panel: for mail, for contacts, and the assistant's sweep. Late answers are ignored.
 
 import { computed } from 'vue'
 import { callMain, IPC_UNAVAILABLE } from '#renderer/core/bridge.ts'
@@ -67,8 +66,7 @@ export const useSearch = () => {
   }
 
   const searchInstant = async (query: string, isSemantic: boolean, isCurrent: Fence): Promise<void> => {
-    // Wait for the running search: one for a frequent word can take longer than the next key press, and such searches
-    // must not pile up.
+    // Wait for the running search. One for a frequent word is slower than the typing, and they must not pile up.
     if (!isSemantic) await runningSearch
     if (!isCurrent()) return
     store.startInstant()
@@ -141,10 +139,7 @@ export const useSearch = () => {
     runContactsSearch(text)
   }
 
-  /**
-   * Loads the next page. It begins with mail of the same time as the last result, and the store drops what it has
-   * already.
-   */
+  /** Loads the next page. It may repeat mail of the same time, which the store drops. */
   const loadMoreInstant = async (): Promise<void> => {
     const { status, hasMore, loadingMore, results } = store.instant
     // While a new search is planned, the shown results belong to an older input.

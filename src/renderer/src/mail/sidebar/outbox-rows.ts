@@ -79,10 +79,7 @@ export const describeStatus = (row: OutboxRow, now: number): string => {
   return sec > 0 ? t('mail.outbox.statusRetryIn', { sec }) : t('mail.outbox.statusQueued')
 }
 
-/**
- * The buttons of a row. A waiting send can be cancelled, as it may wait long for a network, a busy server or a new
- * sign-in.
- */
+/** The buttons of a row. A waiting send can be cancelled, as it may wait long for a network or a sign-in. */
 export const selectActions = ({ status, opType, lastError, members }: OutboxRow): readonly OutboxAction[] => {
   const isSend = opType === 'send'
   const isUnsent = providerOfWaitError(lastError) !== null || !members[0].mayHaveLeft

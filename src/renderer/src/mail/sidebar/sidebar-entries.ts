@@ -72,7 +72,7 @@ export const flattenFolders = (
     const own = folderToEntry(folder, sources)
     const { counts } = sources
     const isExpanded = sources.isFolderExpanded(accountId, folder.id)
-    // Some IMAP mailboxes have a "Drafts" beside their "Entwürfe". The drafts are counted in the first.
+    // Some IMAP accounts have a "Drafts" beside their "Entwürfe". Only the first one shows the number of drafts.
     const countedDrafts = sources.siblings?.find(FOLDER_MATCHERS.drafts) ?? folder
     const hasDraftsCount = own.key === 'drafts' && folder.id === countedDrafts.id
     const drafts = hasDraftsCount ? counts.draftsCountByAccount.get(accountId) : undefined

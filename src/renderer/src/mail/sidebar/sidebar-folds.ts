@@ -10,10 +10,7 @@ import { pathToFolder } from './sidebar-entries.ts'
 
 export type SidebarFolds = ReturnType<typeof createSidebarFolds>
 
-/**
- * The ids of the rows. They contain the account, because folder ids repeat between accounts. Null stands for all
- * accounts.
- */
+/** The ids of the rows. They contain the account, as folder ids repeat. Null stands for all accounts. */
 export const rowIds = {
   account: (accountId: string) => `account ${accountId}`,
   more: (accountId: string) => `more ${accountId}`,

@@ -1,4 +1,4 @@
-// The connected mailboxes of the signed-in user, with their folders.
+// The connected accounts of the signed-in user, with their folders.
 
 import { defineStore } from 'pinia'
 import { toRefs } from 'vue'
@@ -59,8 +59,8 @@ export const useAccountsStore = defineStore('accounts', () => {
     const isSameUser = user.fence()
     syncListeners()
     try {
-      // The user's id is asked for first, and so answered first: no wait lies between the list's answer and a newer
-      // push.
+      // Request the user's id first, so that it is answered first: no wait may come between the answer with the list
+      // and a newer push.
       const identified = identifyUser(isSameUser)
       const listing = useMail().listAccounts({ includeFolders: true })
       // Wait for the id also when the list has failed: screens then read what is stored for this user.
@@ -131,8 +131,8 @@ export const useAccountsStore = defineStore('accounts', () => {
 })
 
 /**
- * A list that differs in none of these fields is not stored anew. The scopes are among them because granting one may
- * change nothing else.
+ * The compared fields: a list that differs in none of them is not stored again. The scopes are among them because
+ * granting one may change nothing else.
  */
 const COMPARED_FIELDS = [
   'id',

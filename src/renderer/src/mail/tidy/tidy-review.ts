@@ -21,7 +21,7 @@ export type PlanReview = Readonly<{
   unsure: readonly ReviewRow[]
 }>
 
-/** The destination of a row that the user wants to leave where it is. */
+/** The destination of a message that the user wants to leave in its folder. */
 export const STAYS = ''
 
 /** Makes an id unique, as ids are valid only within their plan. */

@@ -24,10 +24,7 @@ type UndoOptions = Readonly<{
 
 const TOAST_MS = 12_000
 
-/**
- * Undoes the last tidy-up from the banner. Returns false when there is no plan, or the main process has refused all
- * of them.
- */
+/** Undoes the last tidy-up from the banner. False without a plan, or when the main process has refused all. */
 export const undoTidyRecap = async (planIds?: PlanIds): Promise<boolean> => {
   const ids = planIds ?? useTidyRecap().recap?.planIds ?? []
   return ids.length > 0 && undoPlans(ids, {})

@@ -70,14 +70,13 @@ export const createHostEvents = ({ store, state, shell, intents, showMail, actio
 
   // Attached first, so that the store gets each push before the page does.
   onScopeDispose(store.attachEventBus())
-  // Not the store's `dockBadgeCount`, which can itself come from the main process.
+  // Not the store's `dockBadgeCount`, which may come from the main process itself.
   watch(
     () => store.newMessageCount,
     count => void callMain(main => main.mail?.reportBadgeCount(count)),
     { immediate: true },
   )
-  // Must be called before any wait: once the page is mounted, the main process sends the actions that have waited
-  // since the start.
+  // Call it before any wait: once the page is mounted, the main process sends the waiting actions.
   listenToMain(main => main.inbox?.onAction(onInboxAction))
   onScopeDispose(intents.register('mail', onMailIntent))
   listenToMain(main => main.ai?.onNavigate(openDraftsFolder))

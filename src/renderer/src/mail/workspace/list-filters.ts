@@ -1,5 +1,4 @@
-// Filters the list: by read state or attachments, by the flag, and by the category tab. The first two exclude each
-// other.
+// Filters the list by read state or attachments, by the flag, and by category. The first two exclude each other.
 
 import { computed, watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'
@@ -24,8 +23,7 @@ export const createListFilters = ({ store }: WorkspaceContext) => {
       : [],
   )
 
-  // The number on the chosen tab changes with the number of the inbox, and with the list when mail moves to another
-  // tab.
+  // Counts the chosen tab again when the inbox is counted, and when mail may have moved to another tab.
   watch(
     [() => store.inboxUnreadByAccount, () => store.listReloadCount],
     () => void store.refreshCategoryUnread(),

@@ -94,10 +94,7 @@ export const createListPosition = ({ store, state, fenceList }: WorkspaceContext
     threadMemberNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInThread(), skippedIds),
     listRowNeighbors: (skippedIds: ReadonlySet<string>) => listNeighbors(locateInList(), skippedIds),
 
-    /**
-     * Closes the open message when a composer opens or closes, and remembers its place for the next step through the
-     * list.
-     */
+    /** Closes the open message around a composer, and remembers its place for the next step through the list. */
     leaveOpenEmail(): void {
       const { rows, index } = locateInList()
       const row = rows[index]

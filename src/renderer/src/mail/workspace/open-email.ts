@@ -72,8 +72,7 @@ export const createOpenEmail = (context: Context) => {
     },
   )
 
-  // A user who scrolls on before the row has arrived looks for something else. Synchronous: the next rows may contain
-  // it.
+  // A user who scrolls on before the row has arrived wants other mail. Synchronous: the next rows may contain it.
   watch(
     () => store.emails.length > 0 && (store.listLoadingMore || store.windowHeadGap > 0),
     hasScrolledOn => {
@@ -105,7 +104,7 @@ export const createOpenEmail = (context: Context) => {
     openEmailInWindow(email = store.selection ?? store.detail, source: WindowSource = 'header_button'): void {
       if (!email?.id || !email.accountId || email.isDraft || store.isScheduledView) return
       const { id: emailId, accountId } = email
-      // The window closes when the message leaves this folder, so an empty id must not pass.
+      // The window closes when the message leaves this folder, so the id must not be empty.
       const folderId =
         email.folderId ||
         resolveFolderId(findAccount(accountId), store.activeFolderKey) ||

@@ -1,5 +1,4 @@
-// Opens e-mails for notifications, links and searches: shows their folder, opens them and scrolls the list to their
-// row.
+// Opens e-mails from notifications, links and searches, and shows their place in the list.
 
 import { until } from '@vueuse/core'
 import { nextTick, ref } from 'vue'
@@ -94,8 +93,7 @@ export const createRevealEmail = (context: Context) => {
     onDetailRetry(): void {
       if (!store.selectedEmailId) return
       store.detailError = null
-      // A retry also happens without the user, so it must not move the list or the focus. The first attempt has
-      // marked the message as read.
+      // A retry can be automatic, so it must not move the list or the focus. The message was marked as read before.
       const options = {
         source: 'row_click',
         keepCollapsed: true,
@@ -118,10 +116,7 @@ export const createRevealEmail = (context: Context) => {
   }
 }
 
-/**
- * Chooses the folder in which to show an e-mail that lies in several: the viewed one, else the inbox, else the first
- * known one.
- */
+/** The folder in which to show an e-mail: the viewed one, else the inbox, else the first known one. */
 const pickHomeFolderId = (
   { store }: Context,
   account: Account,

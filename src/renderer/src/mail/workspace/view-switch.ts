@@ -45,10 +45,7 @@ export const createViewSwitch = (context: Context) => {
     return loading
   }
 
-  /**
-   * Loads the list again, and also asks for the folder's first sync if that has failed: it would start again only
-   * minutes later.
-   */
+  /** Loads the list again, and retries the folder's first sync if that has failed. */
   const loadListAgain = async (): Promise<void> => {
     await loadList()
     if (store.listAwaitingFirstSync) announceFolder()

@@ -123,10 +123,7 @@ const WORKSPACE: InjectionKey<Workspace> = Symbol('mailWorkspace')
 
 export const provideWorkspace = (workspace: Workspace): void => provide(WORKSPACE, workspace)
 
-/**
- * The workspace, for the toolbar and the columns of the page. Components that are also used elsewhere take properties
- * instead.
- */
+/** The workspace, for components that are only used in the mail screen. All others take properties instead. */
 export const useWorkspace = (): Workspace => {
   const workspace = inject(WORKSPACE)
   if (!workspace) throw new Error('This component only works inside the mail screen')

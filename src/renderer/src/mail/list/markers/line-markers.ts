@@ -1,4 +1,4 @@
-// What a line shows beside its words: drafts, files, other folders, and whether the user has replied.
+// The marks of a line: drafts, files, other folders, and whether the user has replied.
 
 import { watch } from 'vue'
 import { appPreferences } from '#renderer/core/preferences/preferences.ts'

@@ -41,7 +41,7 @@ export const useFlagPulses = ({ listedEmails }: Pick<ListModel, 'listedEmails'>)
   const flashFlagPulse = async (id: string): Promise<void> => {
     if (justFlaggedIds.value.has(id)) {
       stop([id])
-      // The animation only begins anew after a render without it.
+      // The animation only starts again after a render without it.
       await nextTick()
       if (!isStarredById.has(id)) return
     }

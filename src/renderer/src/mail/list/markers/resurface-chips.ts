@@ -1,5 +1,4 @@
-// Marks conversations that have come back from their snooze: a chip until the user opens them, and then a hint at
-// their date.
+// Marks conversations that have returned from a snooze: by a chip until they are opened, and then by a hint.
 
 import { computed, watch } from 'vue'
 import { formatMailRowTime } from '#renderer/core/formats/mail-time.ts'
@@ -68,7 +67,7 @@ export const useResurfaceChips = ({ store, dateLocale, today }: ListModel) => {
   }
 }
 
-/** The key of a line's chip. Empty for a line that stands for no conversation. */
+/** The key of a line's chip. Empty for a line of a single message. */
 const chipKeyOf = ({ email, isThreadMember }: ListEntry): string =>
   !isThreadMember && email.accountId && email.threadId
     ? resurfaceChipKey(email.accountId, email.threadId)

@@ -51,9 +51,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
   const { track } = useTracking()
   const mail = useMail()
 
-  /**
-   * The open menu. A new object for each opening, so that a late answer can tell whether the same menu is still open.
-   */
+  /** The open menu. A new object for each opening, by which a late answer knows whether the same menu is open. */
   const opening = shallowRef<Opening | null>(null)
   const submenu = shallowRef<MoveSubmenu | null>(null)
   const openKey = computed(() => opening.value && flatEntryKey(opening.value.entry))
@@ -71,10 +69,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
     isListed => isListed || closeRowMenu(),
   )
 
-  /**
-   * Whether the mail can be moved. All of it must belong to one account, as a folder does, and snoozed mail cannot be
-   * moved.
-   */
+  /** Whether the mail can be moved. It must belong to one account, as a folder does, and must not be snoozed. */
   const canMove = (entry: ListEntry): boolean => {
     const account = findRowAccount(list, entry)
     const ids = findSelectionAround(list, entry) ?? []
@@ -190,10 +185,7 @@ export const useRowMenu = (list: ListModel, bulk: BulkOperations, snooze: RowSno
       actions[action](entry, target)
     },
 
-    /**
-     * Runs an action after a key press, without the menu: the first of these actions that the line offers. Returns
-     * that action.
-     */
+    /** Runs the first of these actions that the line offers, after a key press. Returns that action. */
     runOnLine(entry: ListEntry, wanted: readonly MailRowMenuAction[]): MailRowMenuAction | undefined {
       const action = listItems(entry).find(item => wanted.includes(item.action))?.action
       if (action) void runWithMembers(entry, action)

@@ -1,5 +1,4 @@
-// Opens the snooze menu of a row and sends the chosen time. The row draws the menu at its snooze button
-// (`row-buttons.vue`).
+// Opens the snooze menu of a row and sends the chosen time. `row-buttons.vue` draws the menu.
 
 import { shallowRef, watch } from 'vue'
 import { textOf } from '#shared/outside-values.ts'

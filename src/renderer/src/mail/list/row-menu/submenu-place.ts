@@ -46,8 +46,6 @@ export const resolveSubmenuPlacement = ({
   }
 }
 
-/**
- * Limits a value. When the limits contradict each other, the lower one wins, so that a small window shows the start.
- */
+/** Limits a value. The lower limit wins, so that a window that is too small shows the start. */
 const clamp = (value: number, lowest: number, highest: number): number =>
   Math.max(lowest, Math.min(value, highest))

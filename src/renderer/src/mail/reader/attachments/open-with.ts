@@ -1,5 +1,4 @@
-// Lists the applications for a file, and opens it with one. The main process remembers the last one for each kind of
-// file, for all windows.
+// Lists the applications for a file, and opens it with one. The main process remembers the last choice for each type.
 
 import { ref, shallowRef } from 'vue'
 import { callMain, IPC_UNAVAILABLE, readFromMain } from '#renderer/core/bridge.ts'

@@ -1,5 +1,4 @@
-// Loads the files of a preview, one at a time. A loaded file is kept until the preview closes, so that nobody waits
-// for it twice.
+// Loads the files of a preview one at a time, and keeps them until it closes.
 
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -43,14 +42,10 @@ const TEXT_PREVIEW_TYPES: ReadonlySet<PreviewKind> = new Set<PreviewKind>([
 
 const log = getLogger('AttachmentPreview')
 
-/**
- * The type to use for a file. Empty for the general types that mail programs declare when they do not know better:
- * then the name decides.
- */
+/** The type of a file. Empty when the declared one is too general, so that the name decides. */
 export const resolveEffectiveMimeType = (declared: string, fileName: string): string => {
   const type = declared.split(';')[0]?.trim().toLowerCase() ?? ''
-  // Browsers recognise every other picture by its bytes. An SVG is also XML and text, and some programs declare it
-  // so.
+  // Browsers recognise all other pictures by their bytes, but SVG is also XML and text, and is often declared so.
   if (/\.svg$/i.test(fileName) && !/^image\/(?!svg)/.test(type)) return 'image/svg+xml'
   return /^(?:application|binary)\/(?:octet-stream|x-download|force-download)$/.test(type) ? '' : type
 }
@@ -202,10 +197,7 @@ const toCacheEntry = (entry: PreviewedAttachment, bytes: Uint8Array): PreviewCac
   return { blobUrl: URL.createObjectURL(blob), blob }
 }
 
-/**
- * Whether the file is a playlist, whatever its name. A player would request the files that it lists from their
- * servers.
- */
+/** Whether the file is a playlist, whatever its name. A player would request the listed files from their servers. */
 const isPlaylist = (bytes: Uint8Array): boolean =>
   new TextDecoder().decode(bytes.subarray(0, 7)) === '#EXTM3U'
 

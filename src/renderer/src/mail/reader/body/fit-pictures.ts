@@ -1,4 +1,4 @@
-// Lets the pictures of a mail shrink with the pane, and on paper with the sheet, and keep their proportions.
+// Makes the pictures of a mail shrink to the width of the pane or of the paper, and keep their proportions.
 
 import { getChildren, getInlineStyle, matchesSelector, selectAll } from '#renderer/core/html/dom-access.ts'
 

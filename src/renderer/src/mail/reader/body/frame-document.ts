@@ -20,10 +20,7 @@ import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { buildEmailBodyContent, buildEmailBodyCsp, type EmailBodyOptions } from './body-content.ts'
 import { fitPictures } from './fit-pictures.ts'
 
-/**
- * The id of the `body`, which a mail cannot close early, unlike any other element. The ids in the mail all come
- * later.
- */
+/** The id of the `body`, the only element that a mail cannot close early. All ids in the mail come later. */
 export const BODY_ROOT_ID = 'vdv-body-root'
 
 /** The cascade layer of the frame's own styles. */
@@ -40,7 +37,7 @@ export type FrameLook = Readonly<{
   colors: EmailThemeColors
   /** A value for the `font` shorthand. */
   font: string
-  /** A frame that fills a pane keeps the pane's margins inside, so that its scrollbar stands at the edge. */
+  /** A frame that fills a pane keeps the pane's margins inside, so that its scrollbar is at the edge. */
   layout?: 'bare' | 'pane'
 }>
 
@@ -98,8 +95,7 @@ export const fillEmptyPage = (emptyPage: Document, html: string, loadRemoteImage
   for (const title of selectAll(body, 'title:not(svg *)')) removeElement(title)
   limitDrawings(getDocumentPart(parsed, 'documentElement'))
   setAttribute(body, 'dir', readTextDirection(body))
-  // The policy does not apply to what is copied or dragged out of the frame: pasted into a message, the pictures
-  // would load.
+  // The policy ends outside the frame: copied or dragged into a message, the pictures would load.
   if (!loadRemoteImages) replaceWebAddresses(getDocumentPart(parsed, 'documentElement'), () => HELD_ADDRESS)
   emptyPage.replaceChild(getDocumentPart(parsed, 'documentElement'), emptyPage.documentElement)
   fitPictures(body)
@@ -172,8 +168,7 @@ const listColorTokens = (colors: EmailThemeColors): readonly (readonly [name: st
 ]
 
 /**
- * The frame's own styles. They are in the first layer: every rule of the mail overrides them, except for the
- * important ones.
+ * The frame's own styles. They are in the first layer, so that those of the mail override all but the important ones.
  */
 const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
   html {

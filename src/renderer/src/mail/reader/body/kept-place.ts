@@ -23,10 +23,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   let reached: number | null = null
   /** The part that was in view in the previous document. */
   let readPart: ReadPart | null = null
-  /**
-   * The same part in this document. The pictures above it move it as they load, and `top` is where it has to stay in
-   * the frame.
-   */
+  /** The same part in this document. It has to stay at `top` in the frame while the pictures above it load. */
   let followed: Readonly<{ node: Node; top: number }> | null = null
   let isHidden = false
   const readPlace = (): number => frame.value?.contentWindow?.scrollY ?? 0
@@ -76,7 +73,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
         if (readPlace() === reached || (followed && readPlace() === top)) restorePlace()
       }
       for (const type of ['load', 'error']) captureInFrame(shown, type, restoreUnlessScrolled)
-      // Also observe the size: a picture takes up its room long before it has loaded. The observer ends with the
+      // Also observe the size, as a picture takes up its room before it has loaded. The observer ends with the
       // document.
       const view = Reflect.get(Document.prototype, 'defaultView', shown) ?? undefined
       const observer = createTrackedResizeObserver('MailDetailPanel:place', restoreUnlessScrolled, view)
@@ -95,9 +92,7 @@ export const useKeptPlace = (frame: Readonly<Ref<HTMLIFrameElement | null>>) => 
   }
 }
 
-/**
- * A text or picture: its index among the `count` parts of `listParts`, and its distance from the frame's upper edge.
- */
+/** A text or picture: its index in `listParts`, their `count`, and its distance from the frame's upper edge. */
 type ReadPart = Readonly<{ index: number; count: number; top: number }>
 
 const measure = (node: Node): DOMRect => {

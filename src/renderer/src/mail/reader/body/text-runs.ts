@@ -11,10 +11,7 @@ export type DecodedRun = TextRun &
     rawOffsets: readonly number[]
   }>
 
-/**
- * Matches markup. Each alternative may also end with the input, so that markup which is never closed is read only
- * once.
- */
+/** Matches markup. Each alternative may end with the input, so that unclosed markup is read only once. */
 const MARKUP =
   /<!--.*?(?:-->|$)|<(style|script|title|textarea)[\s>].*?(?:<\/\1\s*>|$)|<[a-z/!?](?:=\s*"[^"]*"?|=\s*'[^']*'?|[^>=]+|=)*>?/gis
 const REFERENCE_OR_UNIT = /&(?:#x[\da-f]+|#\d+|[a-z][a-z\d]*);|./gis
@@ -51,10 +48,7 @@ export const decodeRun = (run: TextRun): DecodedRun => {
 
 let decoder: HTMLElement | undefined
 
-/**
- * Decodes a character reference with the browser, which knows all names. Null for an unknown one, which keeps its
- * semicolon.
- */
+/** Decodes a character reference with the browser. Null for an unknown one, which keeps its semicolon. */
 const decodeReference = (reference: string): string | null => {
   decoder ??= parseInertBody('')
   decoder.innerHTML = reference

@@ -17,8 +17,7 @@ export const resolveInviteMailBody = (email: InviteEmail): Bodies => {
 }
 
 /**
- * The description of the meeting, if it says more than the message's own text. Most programs write the same into
- * both.
+ * The description of the meeting, if it differs from the message's own text. Most programs write the same into both.
  */
 export const findFurtherDescription = (email: InviteEmail): Bodies | null => {
   const { calendarInvitation: invitation } = email
@@ -38,19 +37,13 @@ const descriptionOf = ({ descriptionHtml, description }: CalendarInvitation): Bo
 
 const isAnswer = ({ method }: CalendarInvitation): boolean => ANSWERS.includes(method)
 
-/**
- * Matches what programs add when they turn HTML into plain text: the addresses of links and pictures, line breaks and
- * bullets.
- */
+/** Matches what programs add when they turn HTML into plain text: addresses of links, line breaks and bullets. */
 const ADDED_SIGNS = /<(?:https?|mailto|tel):[^<>]*>|\[(?:https?|cid):[^[\]]*\]|[\s_*]+/gi
 
 /** Limits the search, as each address is searched in the whole message. */
 const MOST_ADDRESSES = 20
 
-/**
- * Whether the text contains the part. `includes` takes minutes for long texts of a single letter, and anyone can send
- * them.
- */
+/** Like `text.includes(part)`, which takes minutes for long texts of one letter. Anyone can send such texts. */
 const holdsText = (text: string, part: string): boolean => {
   const beginning = part.slice(0, 100)
   return [text.indexOf(beginning), text.lastIndexOf(beginning)].some(place => text.startsWith(part, place))

@@ -25,19 +25,14 @@ export const isRecurring = ({ recurrence, recurrenceRule }: CalendarInvitation):
 /** Whether the invitation is for a whole series. Its times are then those of the first date. */
 export const isWholeSeries = ({ recurrenceRule }: CalendarInvitation): boolean => Boolean(recurrenceRule)
 
-/**
- * Whether the user must choose between one date and the series. Not with IMAP: there the answer is for what the
- * message names.
- */
+/** Whether the user must choose between one date and the series. With IMAP the message itself decides. */
 export const asksScope = (invitation: CalendarInvitation, platform: string): boolean =>
   isRecurring(invitation) && platform !== 'imap'
 
 export const seriesOnlyAnswer = (invitation: CalendarInvitation, platform: string): boolean =>
   platform === 'imap' && isWholeSeries(invitation)
 
-/**
- * Whether the user can accept a proposed time. Only Outlook tells which event of the calendar the proposal is about.
- */
+/** Whether the user can accept a proposed time. Only Outlook tells which event it is about. */
 export const canAcceptProposal = (invitation: CalendarInvitation, platform: string): boolean => {
   const { eventId, isAllDay, startTime, endTime } = invitation
   return (
@@ -50,10 +45,7 @@ export const canAcceptProposal = (invitation: CalendarInvitation, platform: stri
   )
 }
 
-/**
- * The start and end of the meeting, in epoch milliseconds. A whole day begins at this device's midnight. Null without
- * a valid start.
- */
+/** Start and end in epoch milliseconds. A whole day begins at this device's midnight. Null without a valid start. */
 export const readSpan = ({
   startTime,
   endTime,

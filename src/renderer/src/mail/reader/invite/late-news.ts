@@ -12,10 +12,7 @@ const useInviteNotices = defineStore('inviteNotices', () => {
   return { fence, showToast }
 })
 
-/**
- * Returns a function to call before the request. That one returns another, to call afterwards with the key of the
- * text.
- */
+/** Call the returned function before the request, and its result afterwards with the key of the text. */
 export const useLateNews = (meeting: () => string) => {
   const notices = useInviteNotices()
   let hasClosed = false

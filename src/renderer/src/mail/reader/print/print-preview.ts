@@ -1,5 +1,4 @@
-// Prepares the message for printing. The main process makes one PDF of it, which is shown in the preview, printed or
-// saved.
+// Prepares the message for printing. The main process makes one PDF, which is previewed, printed or saved.
 
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'

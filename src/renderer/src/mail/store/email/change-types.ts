@@ -9,7 +9,7 @@ export type ActionSource = 'toolbar' | 'shortcut' | 'context_menu' | 'drag'
 
 export type ChangeTarget = Readonly<{ row: EmailRow; account: Account }>
 
-/** `folderId` is the folder that a removal takes the message from. Without one it has no undo. */
+/** `folderId` is the folder that a message is removed from. Without it the removal cannot be undone. */
 export type BulkMailItem = MessageRef & Readonly<{ draftId?: string; messageId?: string; folderId?: string }>
 
 export type RemovalUndoItem = MessageRef & InboxLabel & Readonly<{ restoreFolderId?: string }>

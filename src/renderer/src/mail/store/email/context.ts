@@ -121,7 +121,7 @@ export const createEmailContext = () => {
      */
     viewedFolder: (): string | undefined => state.activeFolderKey ?? state.activeFolderId ?? undefined,
 
-    /** The folder that a message of this account leaves when the user removes it from the list. */
+    /** The folder from which a message of this account is removed when the user removes it from the list. */
     sourceFolderIdOf: (accountId: string): string | undefined =>
       state.activeFolderId ?? resolveFolderId(findAccount(accountId), state.activeFolderKey) ?? undefined,
 

@@ -1,4 +1,4 @@
-// The one model of mail in a window. `state.ts` says what it holds, and each of the other files adds its actions.
+// The store for all mail in a window. `state.ts` defines its state, and each of the other files adds actions.
 
 import { defineStore, storeToRefs } from 'pinia'
 import { toRefs } from 'vue'

@@ -76,10 +76,7 @@ export const resurfaced = (store: EmailContext) => {
     clearResurfaced,
     resurfacedEntryOf,
 
-    /**
-     * Unmarks the conversation of a message that the user opens. The server is always asked: another device may know
-     * more of the snooze.
-     */
+    /** Unmarks the conversation of an opened message. Always asks the server, as another device may know more. */
     async acknowledgeResurfaced({ accountId, threadId }: Conversation): Promise<void> {
       const platform = store.findAccount(accountId)?.platform
       const { acknowledging } = work

@@ -6,10 +6,7 @@ import type { ScheduledEmail } from '#shared/types/scheduled-email.ts'
 
 const CITED_PICTURE = /(?<=\ssrc=["'])cid:([^"']+)/gi
 
-/**
- * Returns the HTML with the data of all pictures that could be read. Pictures that already hold their data stay as
- * they are.
- */
+/** Returns the HTML with the data of all pictures that could be read and were not embedded before. */
 export const embedPictures = async (
   html: string,
   attachments: ScheduledEmail['attachments'],

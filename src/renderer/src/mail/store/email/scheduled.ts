@@ -21,25 +21,20 @@ type Cancellation = Readonly<{
 }>
 
 type Scheduled = {
-  /**
-   * Maps an action id, which is also the id of the row, to its message. Keeps what has left the list: it can still be
-   * open.
-   */
+  /** The messages by action id, which is also the row's id. Includes those that have left the list but may be open. */
   listed: ReadonlyMap<string, ScheduledEmail>
   /** Cancelled messages. They are not shown again, though the server can still list them. */
   cancelledIds: ReadonlySet<string>
   /** Maps an account to the messages that the server has last listed. */
   waitingIds: ReadonlyMap<string, readonly string[]>
-  /**
-   * The messages that the user has tried to cancel here. Until their text is in Drafts, their rows are the way to it.
-   */
+  /** Messages that the user has cancelled here. Their rows stay until their text is in Drafts. */
   wantedBackIds: ReadonlySet<string>
   recountAt: number
   /** True when an account did not answer the last count. */
   lacksAnswers: boolean
 }
 
-/** How long a message whose time has come may take to leave. */
+/** How long the sending of a message may take once its time has come. */
 const LEAVING_MS = 10_000
 const MINUTE_MS = 60_000
 
@@ -143,7 +138,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     memory.listed = new Map([...memory.listed].filter(([id]) => id !== scheduledActionId))
     state.emails = state.emails.filter(({ id }) => id !== scheduledActionId)
     if (state.selectedEmailId === scheduledActionId) actions.clearSelection()
-    // Counts the list anew: an open message can have left before, and is no longer counted then.
+    // Counts the list again, as an open message may have been sent before and is not counted any more.
     updateCount(accountId)
   }
 
@@ -210,8 +205,8 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     },
 
     /**
-     * Cancels a scheduled message. Never rejects. The row stays while the message may still leave, or its text is not
-     * in Drafts.
+     * Cancels a scheduled message. The row stays while it may still leave, or its text is not in Drafts. Never
+     * rejects.
      */
     async cancelScheduledEmail(scheduledActionId: string): Promise<Cancellation> {
       const email = memory.listed.get(scheduledActionId) ?? null

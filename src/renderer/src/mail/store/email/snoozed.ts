@@ -70,10 +70,7 @@ export const snoozed = (store: Store) => {
     )
   }
 
-  /**
-   * Loads the shown list again when a conversation has come back or another device has snoozed one. The open message
-   * stays open.
-   */
+  /** Loads the shown list again, after a return from a snooze or a change by another device. Keeps the open message. */
   const updateShownList = async (): Promise<void> => {
     const isCurrent = fenceList(store)
     const isLatest = user.fenceLatest('snoozedList')
@@ -84,7 +81,7 @@ export const snoozed = (store: Store) => {
     else updateLater()
   }
 
-  /** Whether a row is the user's own reply. It stands in for mail that was just on its way back from another folder. */
+  /** Whether a row is the user's own reply. It represents a conversation whose other mail is still being moved back. */
   const isOwnReply = ({ accountId, folders }: EmailRow): boolean =>
     folders?.includes(resolveFolderId(store.findAccount(accountId), 'sent') ?? '') ?? false
 
@@ -92,10 +89,7 @@ export const snoozed = (store: Store) => {
   const lacksMail = (): boolean =>
     state.snoozedUntilByThread.size > state.threadsMetadata.size || state.emails.some(isOwnReply)
 
-  /**
-   * Whether another device has changed the times, or snoozed other conversations in their place. That changes no
-   * count either.
-   */
+  /** Whether another device has changed the times or swapped conversations, which changes no count. */
   const showsOtherTimes = (accountId: string, waiting: readonly SnoozeRecord[]): boolean => {
     const isViewed = listViewedHostedAccounts(store).some(({ id }) => id === accountId)
     const isOther = ({ threadId, snoozedUntil }: SnoozeRecord): boolean =>
@@ -104,10 +98,7 @@ export const snoozed = (store: Store) => {
     return isViewed && !state.listLoading && waiting.some(isOther)
   }
 
-  /**
-   * Loads the list again later, because an account has not answered and nothing else reports that its mail is
-   * missing.
-   */
+  /** Loads the list again later, as an account has not answered and nothing else reports its missing mail. */
   const updateLater = (): void => {
     const isCurrent = fenceList(store)
     const isLatest = user.fenceLatest('snoozedUpdate')
@@ -162,8 +153,8 @@ export const snoozed = (store: Store) => {
     clearSnoozedVisibility,
 
     /**
-     * Counts again for accounts whose inbox has changed: a conversation may be back, or another device may have
-     * snoozed one.
+     * Counts again for accounts whose inbox has changed, as conversations may have returned or been snoozed
+     * elsewhere.
      */
     recountSnoozed(accountIds: Iterable<string>): void {
       // Skip accounts with a running request: it may be a forced one, whose answer a new request would make

@@ -1,5 +1,5 @@
-// All that the e-mail store holds, with its first values. Each field is a shallow ref: a list, map or set is replaced,
-// never changed in place.
+// The state of the e-mail store, with its initial values. Each field is a shallow ref: a list, map or set is
+// replaced, never changed in place.
 
 import type { UnifiedCategory } from '#shared/mail/categories.ts'
 import type { FolderKey } from '#shared/mail/folders.ts'
@@ -55,7 +55,7 @@ type List = {
   /** The loaded part of the whole list, newest first. */
   emails: readonly EmailRow[]
   threadsMetadata: ReadonlyMap<string, ThreadMetadata>
-  /** Selected messages of the list that the window has left behind. */
+  /** The selected messages that are no longer in the loaded part of the list. */
   selectedRowsOutside: readonly EmailRow[]
   listLoading: boolean
   /** The list of all accounts has found its cache empty and waits for their syncs. */
@@ -68,7 +68,7 @@ type List = {
   listHasMore: boolean
   listLoadingMore: boolean
   loadMoreFailed: boolean
-  /** How many rows of the whole list lie above the window. */
+  /** The number of rows of the whole list above the loaded part. */
   windowHeadGap: number
   windowTotal: number
   windowLaneBusy: boolean
@@ -130,10 +130,7 @@ const createCounts = (): Counts => ({
 /** A conversation that has come back from its snooze. Times are ISO text. */
 export type ResurfacedEntry = Omit<ResurfacedThread, 'threadId'>
 
-/**
- * What the backend keeps for later: scheduled and snoozed mail. Each count lacks the accounts that have not answered
- * yet.
- */
+/** Scheduled and snoozed mail, which the backend keeps. The counts lack accounts that have not answered yet. */
 type Later = {
   scheduledCountByAccount: ReadonlyMap<string, number>
   snoozedCountByAccount: ReadonlyMap<string, number>

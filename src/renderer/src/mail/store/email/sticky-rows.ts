@@ -36,10 +36,7 @@ export const stickyRows = ({ state, log }: EmailContext) => {
   }
 }
 
-/**
- * Removes surplus ids. The oldest go first, but those in the list window only after all others. Returns how many
- * went.
- */
+/** Removes surplus ids, the oldest first, but those in the list window last. Returns how many were removed. */
 const evictBeyondCap = (
   ids: Set<string>,
   listWindow: readonly EmailRow[],

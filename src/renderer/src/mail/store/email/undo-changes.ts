@@ -35,10 +35,7 @@ export const undoChanges = (store: EmailContext<typeof changeErrors | typeof cha
       }
     },
 
-    /**
-     * Moves messages back. One that was moved elsewhere since stays there. With nothing left to bring back the undo
-     * has failed.
-     */
+    /** Moves messages back, except for those that were moved elsewhere since. False when nothing was left to move. */
     async undoMove(
       undoItems: readonly RemovalUndoItem[],
       movedToFolderId: string,

@@ -18,10 +18,7 @@ export type Selected = Readonly<{
   email: EmailRow | null
 }>
 
-/**
- * Actions that apply to an open draft alone: a user who removes a draft means the draft, not the conversation that it
- * replies to.
- */
+/** Actions that apply to an open draft alone and not to the conversation that it replies to. */
 const SPARE_THREAD_OF_DRAFT: readonly PrimaryAction[] = ['archive', 'delete', 'spam']
 
 export const resolveActionTarget = (

@@ -102,7 +102,7 @@ export const createMoveActions = ({ store, list, mail, showMail, actions, findAc
 
   const moveThread = async (move: ThreadMove, knownCount: number): Promise<boolean> => {
     const { threadId, accountId, sourceFolderId, targetFolderId } = move
-    // The metadata leaves the list with the conversation's last row.
+    // Read before the move, as the metadata is dropped with the conversation's last row.
     const count = store.threadsMetadata.get(threadId)?.messageCount || knownCount
     const members = await listMembersToReturn(move)
     const memberIds = actions.threadRemovalIds(
@@ -261,10 +261,7 @@ const findWayBack = (accountId: string, viewedFolderId = ''): string =>
     ? 'INBOX'
     : viewedFolderId
 
-/**
- * The label that a message in the inbox gets back. Of several the viewed one: a move back can give a message one
- * label only.
- */
+/** The label that a message in the inbox gets back: preferably the viewed one, as a move can set only one. */
 const findInboxLabel = (folderIds: readonly string[], viewedFolderId: string): string | undefined =>
   folderIds.includes('INBOX')
     ? [viewedFolderId, ...folderIds].find(id => isGmailUserLabel(id) && folderIds.includes(id))

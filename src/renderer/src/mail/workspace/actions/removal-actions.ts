@@ -1,5 +1,4 @@
-// Archives and deletes mail. In the trash of an IMAP account deleting is final and asks first; in any other trash it
-// does nothing.
+// Archives and deletes mail. In the trash only IMAP accounts can delete, which is final and asks first.
 
 import { shallowRef, watch } from 'vue'
 import { resolveFolderId } from '#shared/mail/folder-tree.ts'
@@ -17,10 +16,7 @@ type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolder
 type ThreadRemoval = ListedThread & Readonly<{ memberIds: readonly string[] }>
 type PermanentDelete = Readonly<{
   ids: readonly string[]
-  /**
-   * Selected rows outside the list's window. The selection ends when the question is asked, and then the store
-   * forgets them.
-   */
+  /** Selected rows outside the list's window, which the store forgets when the question ends the selection. */
   outside: readonly EmailRow[]
   accountId: string
   source: ActionSource

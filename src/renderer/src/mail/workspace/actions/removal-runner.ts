@@ -25,8 +25,8 @@ type Context = WorkspaceContext<
 >
 
 /**
- * How old a message that was read ahead may be. A second after the read its server is asked for changes, and they are
- * pushed only to an open message.
+ * How old a message that was read ahead may be. A second after the read the server is checked for changes, and only
+ * an open message gets them.
  */
 const READ_AHEAD_MAX_AGE_MS = 1000
 
@@ -83,10 +83,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     return [...members, ...rowsAroundIt, ...rows]
   }
 
-  /**
-   * The message that has opened in place of others of its conversation. The row of the conversation moves when those
-   * leave the list.
-   */
+  /** The next message of the same conversation, whose row moves when the removed ones leave the list. */
   let moving: Readonly<{ emailId: string; withoutIds: ReadonlySet<string> }> | null = null
   watch(
     () => store.emails,
@@ -98,10 +95,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
     { flush: 'post' },
   )
 
-  /**
-   * Call it before a removal. The returned function opens the next message afterwards, if the open one was among
-   * these.
-   */
+  /** Call it before a removal. The returned function opens the next message, if the open one was removed. */
   const prepareSuccessor = (removedIds: readonly string[]): (() => void) => {
     const openId = store.selectedEmailId
     const composerId = state.composer?.id
@@ -131,8 +125,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
       // A new composer leaves no message selected.
       const isWriting = state.composer !== null && state.composer.id !== composerId
       if (isWriting || !isSameList() || (store.selectedEmailId ?? openId) !== openId) return
-      // Choose again from the successors: a snooze waits for its server, and the user may have filed the next message
-      // meanwhile.
+      // Choose again: a snooze is slow, and the user may have moved the next message meanwhile.
       const stayingIds = listShownIds().difference(leavingIds)
       const next = successors.find(({ id }) => stayingIds.has(id))
       const isFresh = next === successor && performance.now() - askedAt < READ_AHEAD_MAX_AGE_MS
@@ -170,8 +163,7 @@ export const createRemovalRunner = ({ store, state, list, fenceList, actions }: 
       }),
 
     /**
-     * Runs a removal. False when it has failed, which the store has reported, or was the second half of a double
-     * click.
+     * Runs a removal. False after a failure, which the store has reported, and for the second half of a double click.
      */
     async runRemoval(
       removedIds: readonly string[],

@@ -26,10 +26,7 @@ export const createSpamActions = ({ store, list, actions, log, findAccount }: Co
     if (store.isSnoozedView) void store.probeSnoozedVisibility({ accountIds, force: true })
   }
 
-  /**
-   * Offers an undo, which is a change of its own: the same messages are marked as not spam, and return to their
-   * folder.
-   */
+  /** Offers an undo, which marks the same messages as not spam and returns them to their folder. */
   const offerUndo = (key: ReportKey, items: readonly SpamActionItem[]): void => {
     updateSnoozed(items)
     const undo = async (): Promise<void> => {

@@ -41,8 +41,7 @@ export const createAutosave = (context: Context) => {
     await nextTick()
     list.value?.scrollSelectedIntoView()
   }
-  // If the other message could not be read, the draft is selected again: the buttons above the composer must apply to
-  // it.
+  // Selects the draft again when the other message could not be read, as the toolbar must apply to it.
   watch(() => store.detailLoading, selectOpenDraft)
 
   const save = async (draft: UnsavedDraft): Promise<boolean> => {
@@ -119,16 +118,14 @@ export const createAutosave = (context: Context) => {
     return triggerSave()
   }
 
-  // No save runs during a send, as it would create the draft again. When the send has failed, the composer is still
-  // there.
+  // No save runs during a send, as it would create the draft again. After a failure the composer is still there.
   watch(() => state.composerSending, runFoldedSave)
 
   const triggerSave = async (): Promise<boolean> => {
     const open = state.composerSending ? null : findOpenDraft()
     const draft = readUnsavedDraft(context, open)
     const orphan = draft ? null : readOrphanedDraft(context, open)
-    // Save into another account, but leave the open composer as it is: its account may be missing from only one
-    // answer of the server.
+    // Save into another account, but keep the open composer: its account may be missing from only one answer.
     if (orphan) return saveWithoutWaiting(orphan)
     if (state.session && (state.composerSending || (draft && isSaveRunning(state.session)))) {
       state.session.pendingDirty = true

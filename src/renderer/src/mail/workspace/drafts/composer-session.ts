@@ -24,10 +24,7 @@ export const createComposerSession = (context: WorkspaceContext<typeof createDra
   let funnel: Funnel | null = null
 
   return {
-    /**
-     * Starts a session. `originMail` is the message that is replied to or forwarded, or the opened draft. The caller
-     * shows the composer.
-     */
+    /** Starts a session for a new message, a reply or forward to `originMail`, or the opened draft `originMail`. */
     startSession(mode: ComposerMode, originMail: EmailRow | null): DraftSession {
       const draft = mode === 'draft' ? originMail : null
       const session: DraftSession = {
@@ -75,7 +72,7 @@ export const createComposerSession = (context: WorkspaceContext<typeof createDra
       funnel = null
     },
 
-    /** Takes the composer away and forgets its session. Saves nothing. */
+    /** Closes the composer and clears its session, without saving. */
     emptyComposer(): void {
       state.composer = null
       state.session = null

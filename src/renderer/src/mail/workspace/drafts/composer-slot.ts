@@ -79,10 +79,7 @@ export const createComposerSlot = (context: Context) => {
     return threadAttachments ? { threadAttachments, threadAttachmentsSettled } : {}
   }
 
-  /**
-   * Removes the date of a snoozed row, which is the time of its return. A reply would quote that date when the
-   * message cannot be loaded.
-   */
+  /** Removes the date of a snoozed row, as it is the time of its return, which a reply must not quote. */
   const removeReturnTime = (origin: EmailRow | null): EmailRow | null =>
     origin && store.snoozedUntilByThread.get(origin.threadId ?? '') === origin.date
       ? { ...origin, date: '' }
@@ -107,7 +104,7 @@ export const createComposerSlot = (context: Context) => {
       return log.info('[MailWorkspace] Forward superseded during thread attachments wait')
 
     stashComposer()
-    // The message that a loading folder is to open would take the composer's place.
+    // Otherwise a folder that is still loading would open its last message in place of the composer.
     store.consumePendingRestore()
     const kind = mode === 'replyAll' ? 'reply_all' : mode
     mailTelemetry.composeOpened({ mode: kind, source, hasOrigin: origin !== null })
@@ -154,8 +151,7 @@ export const createComposerSlot = (context: Context) => {
     },
     { flush: 'sync' },
   )
-  // False while the pane of several selected messages covers a draft that a key has opened: the next keys are meant
-  // for the selection.
+  // False while the pane of several selected messages covers the composer: the next keys are meant for these.
   useKeymapContext('compose.open', () => state.composer !== null && state.bulkSelection.count < 2)
   onScopeDispose(shell.setComposerDismiss(onComposerClose))
 

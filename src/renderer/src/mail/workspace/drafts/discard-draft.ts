@@ -42,10 +42,7 @@ export const createDiscardDraft = ({ store, state, mail, composerRef, actions, f
       if (session) await abandon(session, false)
     },
 
-    /**
-     * Changes the sender's account. A draft cannot move between accounts, so a new one is created in the account that
-     * sends it now.
-     */
+    /** Changes the sender's account. A draft cannot be moved, so a new one is created in the new account. */
     async onComposerSenderChange(accountId: string): Promise<void> {
       const { session, composer } = state
       const account = findAccount(accountId)

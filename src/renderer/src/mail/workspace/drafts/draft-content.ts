@@ -51,10 +51,7 @@ export const contentEqualsBaseline = (content: DraftContent, baseline: DraftCont
   attachmentsEqual(content.attachments, baseline.attachments) &&
   (['to', 'cc', 'bcc'] as const).every(field => addrArraysEqual(content[field], baseline[field]))
 
-/**
- * The letters of a text, without markup and spaces. To compare drafts: a server rewrites their HTML, but not their
- * letters.
- */
+/** The letters of a text, to compare drafts: a server rewrites their markup and spaces, but not their letters. */
 export const extractLetters = (html: string): string => htmlToPlain(html).replace(/\s+/g, '')
 
 /** A missing list and an empty one differ: only the second removes the files of the server's draft. */

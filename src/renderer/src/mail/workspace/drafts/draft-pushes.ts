@@ -53,18 +53,12 @@ export const createDraftPushes = (context: Context) => {
     void rememberStoredText()
   })
 
-  /**
-   * The last text that was taken over from the server. It is not taken over again, also when the cache still has it
-   * after a later change.
-   */
+  /** The last text that was taken over from the server. It must not be taken over again after a later change. */
   let lastServerText: ComparedDraft | null = null
 
   const isBeingSent = (): boolean => state.composerSending || composerRef.value?.sendCheckBusy === true
 
-  /**
-   * Notes how the server has stored the draft: it may give a file another name or leave out a recipient, and that is
-   * no newer text.
-   */
+  /** Notes how the server has stored the draft: a renamed file or a missing recipient is no newer text. */
   const rememberStoredText = async (): Promise<void> => {
     const { emailId, senderAccountId: accountId } = state.session ?? {}
     if (!emailId || !accountId || isBeingSent()) return
@@ -109,8 +103,8 @@ export const createDraftPushes = (context: Context) => {
       const isAtRest = findSavedDraft() === session && findUnchangedDraft() === session
       if (isAtRest) {
         lastServerText = newer
-        // Forget the earlier texts: if another device reverts its change, the result equals one of them, and is newer
-        // all the same.
+        // Forget the earlier texts: when another device reverts its change, the result is newer but equals one of
+        // them.
         ownTexts = []
       }
       return isAtRest
@@ -124,10 +118,7 @@ export const createDraftPushes = (context: Context) => {
     return actions.keepAsNewDraft()
   }
 
-  /**
-   * Follows a text that the user has just written in the agent's card of the draft. Neither text may replace the
-   * other.
-   */
+  /** Shows a text that the user has written in the agent's card, or keeps both when this one has changed too. */
   const followCard = async (emailId: string): Promise<void> => {
     const { session } = state
     if (session?.emailId !== emailId || !session.senderAccountId) return
@@ -149,7 +140,7 @@ export const createDraftPushes = (context: Context) => {
     const { emailId, senderAccountId: accountId } = findSavedDraft() ?? {}
     if (!emailId || !accountId) return
     void showNewerText()
-    // Reading a cached message asks its server whether it has changed.
+    // Reading a cached message also checks on its server whether it has changed.
     mail.readEmail({ emailId, accountId }).catch(() => null)
   })
 
@@ -171,8 +162,7 @@ export const createDraftPushes = (context: Context) => {
     void showNewerText()
   })
   const roster = useAccountsStore()
-  // Ask for new ids: the queue begins before this window listens. Once is enough: the accounts change with each count
-  // of unread mail.
+  // Ask for new ids, as the queue begins before this window listens. Once for each set of accounts is enough.
   watch(
     () => [roster.userId, ...roster.accounts.map(({ id }) => id)].join(),
     () => {
@@ -222,10 +212,7 @@ export const createDraftPushes = (context: Context) => {
   onScopeDispose(stopListening)
 
   return {
-    /**
-     * Takes the editor's first content as the saved state: the editor rewrites old markup while it is filled, and
-     * that is no edit.
-     */
+    /** Takes the editor's first content as the saved one, as the editor rewrites old markup while it is filled. */
     onBaselineReady(): void {
       const open = findOpenDraft()
       if (!open) return

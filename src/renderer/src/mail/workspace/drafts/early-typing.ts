@@ -5,10 +5,7 @@ import { nextTick, watch } from 'vue'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 import { focusIsTextField } from '../mail-contexts.ts'
 
-/**
- * `isComposerDue` is true from the key press until the composer closes. Keys are only kept while the mail screen is
- * shown.
- */
+/** `isComposerDue` is true from the key press until the composer closes. Only keys in the mail screen are kept. */
 export const keepEarlyTyping = (isComposerDue: () => boolean, isMailShown: () => boolean): void => {
   let typed = ''
   let hasComposerTaken = false

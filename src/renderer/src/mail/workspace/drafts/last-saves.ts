@@ -24,10 +24,7 @@ export const createLastSaves = (context: Context) => {
   const { state, draftSaved, findOpenDraft, actions } = context
   const user = useUserScope()
 
-  /**
-   * How many composers have closed while they were sending. A send waits for the upload of its draft, which can take
-   * minutes.
-   */
+  /** How many composers have closed during a send, which can wait minutes for the upload of the draft. */
   let sendsUnderWay = 0
   const followSend = async (): Promise<boolean> => {
     sendsUnderWay++

@@ -1,5 +1,4 @@
-// Saves files that are still uploading when a composer closes. The draft is saved without them at once, and again
-// when they are uploaded.
+// Saves files that are still uploading when a composer closes. The draft is saved at once, and again with them.
 
 import { until } from '@vueuse/core'
 import { onScopeDispose, watch } from 'vue'
@@ -43,8 +42,7 @@ export const createLateFiles = (context: Context) => {
   }
   watch(() => roster.userId, reportLostFiles, { immediate: true })
 
-  // Noted while the composer is open, because a crash gives no chance to save. Renewed after each save, which can
-  // change the subject.
+  // Noted in advance, as nothing can be saved at a crash, and again after each save, which can change the subject.
   watch(
     [() => state.composerUploading, () => state.composerEmailId, () => state.composerDraftSavedAt],
     ([isUploading, emailId], _previous, onCleanup) => {
@@ -90,10 +88,7 @@ export const createLateFiles = (context: Context) => {
     Object.assign(session, { emailId: null, draftId: null, forceSaveOnce: true })
   }
 
-  /**
-   * Returns the id of the draft if another device has changed its text, and null otherwise. At Outlook the id stays
-   * the same then.
-   */
+  /** The id of the draft if another device has changed its text under the same id, as at Outlook. Null otherwise. */
   const findChangedDraft = async ({
     emailId,
     senderAccountId: accountId,

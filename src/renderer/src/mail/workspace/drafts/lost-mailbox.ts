@@ -30,10 +30,7 @@ export const createLostMailbox = ({ store, state, mail, draftSaved, findAccount,
       void callMain(main => main.mail?.clearPendingDraft(lostEmailId))
   })
 
-  /**
-   * Moves the text back into its own account, which was missing from only one answer of the server or is connected
-   * again.
-   */
+  /** Moves the text back into its own account, when that is connected again or was missing from only one answer. */
   const returnToMailbox = async (session: DraftSession): Promise<void> => {
     session.forceSaveOnce = true
     const isSaved = await actions.triggerSave()

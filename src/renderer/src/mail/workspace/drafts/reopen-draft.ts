@@ -117,10 +117,7 @@ export const createReopenDraft = (context: Context) => {
   }
 }
 
-/**
- * Whether the focus is needed elsewhere. It is not after a click on the draft, which leaves it on the draft's line in
- * the list.
- */
+/** Whether the focus is needed elsewhere. Not on the line of the draft, where the click has left it. */
 const isFocusTaken = (): boolean => !document.activeElement?.matches('body, .mail-row[aria-selected="true"]')
 
 /** Replaces an outdated id: the push with the new one can come before the answer, or after it. */
@@ -209,10 +206,7 @@ const readStoredDraft = async (
   })
 }
 
-/**
- * Builds the message from the last save that waits in the queue. With its references, a reply to a group conversation
- * stays one.
- */
+/** Builds the message from the last queued save. Its references keep a reply in its group conversation. */
 const emailFromPending = (row: EmailRow, { emailId, payload }: PendingDraft): EmailRow => ({
   ...row,
   id: emailId,

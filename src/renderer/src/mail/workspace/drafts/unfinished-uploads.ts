@@ -1,5 +1,4 @@
-// Remembers in local storage which drafts still lack a file, so that the next start can report them if the
-// application ends before.
+// Stores which drafts still lack a file. If the application ends before the upload, the next start reports them.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { messageOf } from '#shared/outside-values.ts'

@@ -71,8 +71,8 @@ export const readOrphanedDraft = (
     if (isSaveRunning(session)) return false
     if (session.emailId) return contentEqualsBaseline(content, session.baseline)
     if (!lost.emailId) return contentIsUnedited(written, lost, slot, snapshot.selfAddrs)
-    // The cached draft is deleted with its account. An IMAP server never had it, and the user has no access to a
-    // shared mailbox now.
+    // The cache is cleared with the account. An IMAP server never had the draft, and a shared mailbox is out of
+    // reach.
     const isWithinReach =
       state.composerSaveStatus === 'saved' && !isImapAccountId(snapshot.accountId) && !lost.sharedOwnerEmail
     return isWithinReach && contentEqualsBaseline(written, lost.baseline)

@@ -1,5 +1,4 @@
-// Remembers the messages that the user has just removed from the list, so that the answer to an earlier request does
-// not bring them back.
+// Remembers the messages that were just removed, so that answers to earlier requests do not bring them back.
 
 export type RemovedIdLedger = ReturnType<typeof createRemovedIdLedger>
 

@@ -96,7 +96,7 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
     },
   )
 
-  // A window that moves down a long list drops its first rows, which nobody has removed.
+  // When the list's window moves down, its first rows disappear without having been removed.
   const readFilters = () => `${store.listKey} ${store.windowHeadGap}`
   let previousFilters = readFilters()
   watch([() => store.emails, () => store.listReloadCount], ([emails], [emailsBefore]) => {
@@ -143,10 +143,7 @@ export const createSearchHints = ({ store, mail, log, actions }: Context) => {
   }
 }
 
-/**
- * Whether the list has only grown by older rows at its end. Rows that an undo has restored can stand there too, and
- * do not count.
- */
+/** Whether the list has only grown by older rows at its end, and not by rows that an undo has restored. */
 const isNextPage = (before: readonly string[], after: readonly string[], ledger: RemovedIdLedger): boolean =>
   before.length > 0 &&
   after.length > before.length &&

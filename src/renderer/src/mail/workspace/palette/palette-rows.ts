@@ -199,9 +199,7 @@ const listFolders = ({ callbacks }: PaletteInputs): readonly PaletteRow[] =>
     run: () => callbacks.selectFolder(folderKey),
   }))
 
-/**
- * Finds messages: those in the list at once, and those of the whole mailbox when the search for this text has ended.
- */
+/** Finds messages: those in the list at once, and those of all mail when the search for this text has ended. */
 const findEmails = ({ emails }: PaletteInputs, text: string, answer: SearchAnswer): readonly EmailRow[] => {
   const wanted = text.toLowerCase()
   const listed = emails.filter(({ subject, from, snippet }) =>

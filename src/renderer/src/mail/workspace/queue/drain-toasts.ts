@@ -40,9 +40,7 @@ export const createDrainToasts = (context: Context) => {
     for (const key of [opId, emailId]) if (key) sendFailures.set(key, toastId)
   }
 
-  /**
-   * Closes the toast of a failed send after the message was sent: a user who still reads it would send it once more.
-   */
+  /** Closes the toast of a failed send once the message was sent, so that the user does not send it again. */
   const withdrawSendFailure = ({ opId, emailId }: SendSuccess): void => {
     for (const key of [opId, emailId ?? '']) dismiss(sendFailures.get(key) ?? '')
   }
@@ -122,10 +120,7 @@ export const createDrainToasts = (context: Context) => {
     for (const failure of sendFailures) reportFailedSend(accountId, failure)
   })
 
-  /**
-   * Merges the reports into one toast. Each account reports its own part, often in several steps, but to the user it
-   * is one change.
-   */
+  /** Merges the reports of all accounts into one toast, as to the user they are one change. */
   const reportSuccess = (opType: OpType, count: number): void => {
     const shown = successToasts.get(opType)
     if (shown && toasts.value.some(({ id }) => id === shown.id)) {

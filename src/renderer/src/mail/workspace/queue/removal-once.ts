@@ -1,5 +1,4 @@
-// Prevents double removals. After a removal the next message opens at once, and the second half of a double click
-// would remove that one too.
+// Prevents the second half of a double click from removing the next message, which opens at once.
 
 import { defineStore } from 'pinia'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -17,10 +16,7 @@ const useRemovalGuard = defineStore('removalGuard', () => ({
 /** Call it for a key press: a second one is meant, however quick it is. */
 export const allowNextRemoval = (): void => useRemovalGuard().state.lastRemovalAt.clear()
 
-/**
- * Runs a removal. Null when the call is dropped: the same messages are being removed, or a removal of this kind has
- * just succeeded.
- */
+/** Runs a removal. Null if the same messages are being removed, or one of this kind has just succeeded. */
 export const runRemovalOnce = async <Result>(
   ids: readonly string[],
   run: () => Promise<Result>,

@@ -86,9 +86,7 @@ const describeByCode = (
   }
 }
 
-/**
- * Describes failures of IMAP accounts. Their mail is sent by this device, whose error messages are meant for the log.
- */
+/** Describes failures of IMAP accounts, whose mail is sent by this device with error messages for the log. */
 const describeOwnRefusal = (
   { code, message }: SendFailure,
   subject: string,
@@ -106,10 +104,7 @@ const describeOwnRefusal = (
   return { text, subtext: t('mail.toast.filesBeyondLimit', { limit, size }) }
 }
 
-/**
- * The server's explanation. Without a code, or with only an HTTP status, the message is our own and meant for the
- * log.
- */
+/** The server's explanation. Without a code, or with only an HTTP status, the message is our own, for the log. */
 const readServerWords = ({ code, message }: SendFailure): string =>
   code && !/^http_\d/i.test(code) ? isolate(message.trim()) : ''
 

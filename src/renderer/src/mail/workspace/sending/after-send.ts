@@ -33,8 +33,7 @@ export const createAfterSend = (context: Context) => {
   const user = useUserScope()
   const canScheduleSend = ref(false)
   /**
-   * The sessions whose message was sent before the first save had ended: the send does not know their draft, which is
-   * deleted afterwards.
+   * Sessions that were sent before their first save had ended. The send does not know that draft, so delete it later.
    */
   const sentUnnamed = new WeakSet<DraftSession>()
 
@@ -87,10 +86,7 @@ export const createAfterSend = (context: Context) => {
     actions.keepSendFailure({ emailId }, toastId)
   }
 
-  /**
-   * The reported messages, so that none is reported twice: an open composer reports its send, and so does
-   * `followSend`, as before a quit.
-   */
+  /** The reported messages. Before a quit both the open composer and `followSend` report the same one. */
   const reported = new WeakSet<Departure['message']>()
 
   /** Call it while the composer is open. The returned function reports the outcome of its send. */
@@ -131,10 +127,7 @@ export const createAfterSend = (context: Context) => {
       reportScheduled(scheduled)
     },
 
-    /**
-     * Reports a message that is still being checked when its composer closes: the user has pressed Send and believes
-     * that it was sent.
-     */
+    /** Reports that nothing was sent when a composer closes during the check: the user has pressed Send. */
     reportUnsentReview(): void {
       if (composerRef.value?.isSendUnderReview)
         reportNotSent(composerRef.value.snapshot().subject, state.session?.emailId)

@@ -36,8 +36,7 @@ export const createArchiveAnswered = (context: WorkspaceContext) => {
     const account = findAccount(accountId)
     const inboxId = resolveFolderId(account, 'inbox')
     const known = member?.folders?.length ? member.folders : null
-    // Archiving takes Gmail's mail out of the inbox only. A message that was found by a search may have no known
-    // labels yet.
+    // Gmail's archive only removes mail from the inbox. A search result may have no known labels yet.
     if (providerKindFromAccountId(accountId) === 'gmail')
       return !known || known.some(id => id === inboxId) ? inboxId : null
     const folderIds = known ?? [folderId ?? inboxId]

@@ -20,7 +20,7 @@ export const createSendCheckDraft = (context: WorkspaceContext<typeof createAuto
 
   return {
     /**
-     * Saves the draft and returns its ids. Rejects when it cannot be saved, or is changed, sent or closed meanwhile.
+     * Saves the draft and returns its ids. Rejects if that fails, or the draft changes, is sent or closed meanwhile.
      */
     async prepareSendCheckDraft(signal: AbortSignal): Promise<SendCheckDraftReference> {
       const { session } = state

@@ -78,10 +78,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
     else void actions.archiveAnswered(send?.answered ?? null)
   }
 
-  /**
-   * Archives the message that was replied to before the application ends, as the reply is sent then. Safe to call
-   * twice, as a quit does.
-   */
+  /** Archives the original message before a quit, which sends the reply. A quit can call it twice. */
   const archivePendingAnswer = (): Promise<void> => {
     const { pending } = tracker
     if (pending) tracker.pending = { ...pending, answered: null }
@@ -125,10 +122,7 @@ export const createUndoSend = ({ store, mail, actions }: WorkspaceContext<typeof
       runClock(send)
     },
 
-    /**
-     * Call it for mail that the user has moved or deleted. If a reply to it is still held back, the message is not
-     * archived after that.
-     */
+    /** Call it for mail that the user has moved or deleted: it must not be archived after the reply to it. */
     cancelArchiveAfterSend(filedIds: readonly string[]): void {
       const { pending } = tracker
       if (pending?.answered && filedIds.includes(pending.answered.emailId))

@@ -39,12 +39,12 @@ type Page = Pick<CachedListPage, 'emails' | 'threads' | 'hasMore'>
 export const listLoad = (store: Store) => {
   const { state, generations, actions } = store
   let isWaitingForFolder = () => false
-  /** The last loaded list of all accounts, with the accounts whose mail it has asked for. */
+  /** The last loaded list of all accounts, with the accounts whose mail it has requested. */
   let jointList = { isCurrent: () => false, accountIds: new Set<string>() }
   const listedAccountIds = () =>
     new Set(actions.activeViewListTarget()?.scope.map(({ accountId }) => accountId))
 
-  /** Clears list and selection before its first wait: whoever selects a tick later relies on that. */
+  /** Clears list and selection before its first wait: callers that select a message one tick later rely on that. */
   const loadEmails = async ({ source = 'swr', noNetwork = false }: LoadOptions = {}): Promise<void> => {
     if (store.isScheduledView.value) return actions.loadScheduled()
     if (store.isSnoozedView.value) return actions.loadSnoozed()

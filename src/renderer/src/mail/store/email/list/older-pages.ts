@@ -36,7 +36,8 @@ export const olderPages = (store: Store) => {
       if (!internal.listHasGap && !state.loadMoreFailed) return
       // A load that has begun without a network may have been the last try.
       starvedRetries = 0
-      // One more page would push rows out of a full window, perhaps those in view. The list asks for it at its end.
+      // One more page would push rows out of a full window, perhaps those in view. The list requests it when the user
+      // reaches its end.
       if (!internal.listHasGap && state.emails.length > WINDOW_RETAIN - LIST_PAGE_SIZE) {
         state.loadMoreFailed = false
         return

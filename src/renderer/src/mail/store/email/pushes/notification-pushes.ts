@@ -26,10 +26,7 @@ export const createNotificationPushes =
     }
   }
 
-/**
- * Reads the setting again at every update of the accounts: that also announces its changes, then without a list of
- * accounts.
- */
+/** Reads the setting again at every update of the accounts, which also announces changes of the setting. */
 const followSetting = ({ internal, user }: Store, isFollowing: () => boolean): Stop => {
   const readSetting = async (): Promise<void> => {
     const isLatest = user.fenceLatest('notificationSettings')

@@ -34,7 +34,7 @@ export const pushEvents = (store: Store) => {
     const generation = ++store.generations.attachment
     const isCurrent = () => store.generations.attachment === generation
     const removers = [
-      // The roster comes first, so that it has a pushed list before the listeners below hear of it.
+      // The roster comes first, so that it has stored a pushed list before the listeners below run.
       roster.attach(),
       followNotifications(isCurrent),
       user.listen(main =>
@@ -62,7 +62,7 @@ export const pushEvents = (store: Store) => {
     ]
     return () => {
       for (const remove of removers.splice(0)) remove()
-      // After this, nobody would hear that these syncs have ended.
+      // The end of these syncs would no longer be received.
       if (isCurrent()) internal.syncingFolders = new Map()
     }
   }
@@ -132,10 +132,7 @@ const rereadShownEmail = async (store: Store, { accountId, emailId }: EmailRefer
   }
 }
 
-/**
- * Reads the shown invitation again when a newer message of the same meeting arrives: the meeting may have been moved
- * or cancelled.
- */
+/** Reads the shown invitation again when a newer message may have moved or cancelled its meeting. */
 const refreshShownInvitation = async (
   store: Store,
   { accountId, emailId }: EmailReference,

@@ -27,10 +27,7 @@ export const openMessage = (
   }))
   let lastFastOpening: Opening | null = null
 
-  /**
-   * Opens a message. Select its row first: only the selected message is shown. `prefetched` replaces the read. Never
-   * rejects.
-   */
+  /** Opens a message, whose row must be selected before. `prefetched` replaces the read. Never rejects. */
   const openReadingEmail = async (row: EmailRow, prefetched?: Prefetched | null): Promise<void> => {
     if (store.isScheduledView.value) {
       showAsListed(row)
@@ -66,7 +63,7 @@ export const openMessage = (
     return answer
   }
 
-  /** Asks the server what has become of the shown message. */
+  /** Reads the shown message again from its server. */
   const revalidateDetail = async (): Promise<void> => {
     const { detail } = state
     if (!detail || store.isScheduledView.value) return

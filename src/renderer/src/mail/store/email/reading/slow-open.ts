@@ -1,4 +1,4 @@
-// Opens a message that the window does not hold: with `openEmail`, and where that fails with `readEmail`.
+// Opens a message that the store does not have yet: with `openEmail`, and if that fails with `readEmail`.
 
 import { watch } from 'vue'
 import { useNetworkStatus } from '#renderer/composables/network-status.ts'

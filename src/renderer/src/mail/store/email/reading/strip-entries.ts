@@ -34,7 +34,7 @@ export const collectThreadAttachments = (members: Iterable<EmailRow>): Entries =
   return [...entries.values()]
 }
 
-/** Finds an entry again after its message was read anew, which can change its key. Null rather than a guess. */
+/** Finds an entry again after its message was read again, which can change its key. Null rather than a guess. */
 export const recoverThreadEntry = (
   entries: Entries,
   wanted: ThreadAttachmentEntry,

@@ -44,10 +44,7 @@ type Work = {
   /** The running load of the present strip. */
   load: Promise<void> | null
   runningReads: Map<string, Promise<MemberRead>>
-  /**
-   * The messages that were read once, with or without success: only a click reads them again, or a network that is
-   * back.
-   */
+  /** Messages that were read once, also without success. Only a click or a returning network reads them again. */
   askedMembers: Set<string>
 }
 
@@ -60,10 +57,7 @@ export const threadAttachments = (store: EmailContext) => {
     askedMembers: new Set(),
   }))
 
-  /**
-   * Loads the strip of a conversation. The store calls it for the open message. Without a thread id it empties the
-   * strip.
-   */
+  /** Loads the strip of a conversation, or empties it without a thread id. The store calls it for the open message. */
   const loadThreadAttachments = async (
     threadId?: string | null,
     accountId?: string | null,
@@ -155,10 +149,7 @@ export const threadAttachments = (store: EmailContext) => {
     return { disposition: isDraft ? 'draft-pending' : 'unavailable', reason }
   }
 
-  /**
-   * Waits until the strip is complete. False when the time is over, or the strip belongs to another conversation by
-   * now.
-   */
+  /** Waits until the strip is complete. False when it takes too long, or another conversation was opened. */
   const waitForThreadAttachmentsSettled = async (maxMs: number): Promise<boolean> => {
     if (!state.threadAttachmentsLoading) return true
     const ownerOf = () => `${state.threadAttachmentsAccountId}\0${state.threadAttachmentsThreadId}`
@@ -196,19 +187,13 @@ export const threadAttachments = (store: EmailContext) => {
   }
 }
 
-/**
- * Compares the conversations, not the loads: a new load, as when the network returns, must not end a click that waits
- * for its file.
- */
+/** Compares the conversations: a new load of the same one must not end a click that waits for its file. */
 const isOfSameThread = (present: Strip | null, strip: Strip): present is Strip =>
   present?.threadId === strip.threadId && present.accountId === strip.accountId
 
 const keyOf = ({ accountId, id }: EmailRow): string => `${accountId}\0${id}`
 
-/**
- * Merges the cached messages into the known ones. An empty answer changes nothing, and a record with provider ids
- * outweighs one without.
- */
+/** Merges cached messages into the known ones. An empty answer changes nothing, and records with provider ids win. */
 const mergeCachedMembers = (known: Map<string, EmailRow>, cached: readonly EmailRow[]): void => {
   if (cached.length === 0) return
   const cachedIds = new Set(cached.map(({ id }) => id))

@@ -50,10 +50,7 @@ export const threadCache = ({ state, internal, generations }: EmailContext) => {
       internal.openThreadIds = new Set()
     },
 
-    /**
-     * Notes the selected messages. Their conversations stay cached: an action reaches only the members that the list
-     * knows.
-     */
+    /** Notes the selected messages. Their conversations stay cached, as actions only change known messages. */
     syncSelectedEmails(emailIds: ReadonlySet<string>): void {
       internal.selectedIds = emailIds
       state.selectedRowsOutside = state.selectedRowsOutside.filter(({ id }) => emailIds.has(id))

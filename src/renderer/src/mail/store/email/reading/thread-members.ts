@@ -41,10 +41,7 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
     if (mustRepeat && isStillOpen) await actions.loadThreadAttachments(threadId, accountId)
   }
 
-  /**
-   * Updates the open conversation in the reading pane, whose messages come and go while it is read. A scheduled
-   * message shows alone.
-   */
+  /** Updates the open conversation in the reading pane. A scheduled message is shown alone. */
   const updateOpenThread = ({ threadId, accountId }: LocalThreadQuery, members: Members): void => {
     const { detail, thread } = state
     const isOpen =
@@ -108,7 +105,7 @@ export const threadMembers = (store: EmailContext<typeof threadCache | typeof th
     { folderId }: FetchOptions,
   ): Promise<Members> => {
     const isSameUser = user.fence()
-    // Its answer lacks what only this device has, such as a draft. The local cache has both afterwards.
+    // The server's answer lacks messages that only this device has, such as drafts. The cache then has both.
     await mail.listThreadMessages({ threadId, accountId, folderId })
     return isSameUser() ? readIntoCache({ threadId, accountId }) : []
   }
