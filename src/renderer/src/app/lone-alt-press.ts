@@ -1,6 +1,6 @@
 import { useEventListener } from '@vueuse/core'
 
-/** Calls back when Alt is pressed and released with nothing between, which asks for the menu of the application. */
+/** Calls back when Alt is pressed and released with nothing in between, which opens the menu of the application. */
 export const useLoneAltPress = (pressed: () => void): void => {
   let lonePress: KeyboardEvent | null = null
   const stop = (): void => {
@@ -20,10 +20,10 @@ export const useLoneAltPress = (pressed: () => void): void => {
     'keyup',
     event => {
       if (event.key !== 'Alt' || !lonePress) return
-      // What records new keys takes this one too.
+      // A recorder of new shortcuts uses this key too.
       const isTaken = lonePress.defaultPrevented
       stop()
-      // The browser would take the focus to a menu of its own.
+      // Otherwise the browser would move the focus to a menu of its own.
       event.preventDefault()
       if (!isTaken) pressed()
     },

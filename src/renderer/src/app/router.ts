@@ -23,7 +23,10 @@ const routes: readonly RouteRecordRaw[] = [
   { path: '/inbox', name: 'inbox', component: loadShell, meta: { requiresAuth: true } },
 ]
 
-/** Most starts end in the inbox. Loaded on demand, each of its parts would wait for the one before. */
+/**
+ * Loads the inbox and the window around it together, since most starts end there. Loaded on demand, each part would
+ * wait for the one before.
+ */
 export const preloadInbox = (): void => void Promise.allSettled([loadShell(), loadScreen(SCREENS.mail)])
 
 export const createAppRouter = (history: RouterHistory = createWebHashHistory()): Router => {
@@ -38,13 +41,16 @@ export const createAppRouter = (history: RouterHistory = createWebHashHistory())
     if (to.meta.requiresAuth && from.name === 'login') updateStoredUser(await readUserId())
   })
   router.afterEach((to, from) => {
-    // The window has asked at its start, perhaps for nobody or for somebody else.
+    // The preferences that were read at the start may belong to nobody, or to another user.
     if (to.meta.requiresAuth && from.name === 'login') void readAccountPreferences()
   })
   return router
 }
 
-/** A page without a main process has nobody to sign in. A session that cannot be read fails the navigation. */
+/**
+ * Whether the user may see the inbox. A page without a main process has no sign-in. A session that cannot be read fails
+ * the navigation.
+ */
 const mayEnter = async (): Promise<boolean> => {
   const session = await callMainPlain(main => main.auth?.getSession())
   if (session.success) return Boolean(session.data)
@@ -52,6 +58,6 @@ const mayEnter = async (): Promise<boolean> => {
   throw new Error(session.error.message)
 }
 
-/** The login screen tells the user only of a session that has ended by itself. */
+/** Returns the query for the login screen, which tells the user only of a session that has ended by itself. */
 export const reasonQuery = (reason: LogoutReason | null): LocationQueryRaw =>
   reason === 'session_invalid' ? { reason } : {}

@@ -1,6 +1,6 @@
-// What the brain's screens ask of the main process. Nothing here touches the store: a changed persona is told by an event.
-// Each call answers its value or rejects: where the screens tell refusals apart with an error of `brain-errors.ts`, else
-// with a plain one.
+// Calls the main process for the brain's screens. Nothing here changes the store: a changed persona is reported by an
+// event. Each call returns its value or rejects: with an error of `brain-errors.ts` where the screens tell refusals
+// apart, else with a plain one.
 
 import { callMain, IPC_UNAVAILABLE, type MainProcess } from '#renderer/core/bridge.ts'
 import { EMAIL_BRAIN_AGENT_NOT_READY_CODE } from '#shared/agent/skill-errors.ts'
@@ -36,7 +36,7 @@ export const askBrain = async <Data>(
   throw failure.code === IPC_UNAVAILABLE ? new Error('Doduz Adevu bridge unavailable') : toError(failure)
 }
 
-/** For calls that answer nothing but their success. */
+/** Makes a call that returns nothing but its success. */
 const tellBrain = async (
   call: (brain: BrainApi) => Promise<IpcResult<unknown>>,
   toError = plainError,
@@ -53,7 +53,7 @@ export const brainCalls = {
   deleteWritingRule: (rule: RequestOf<'deleteWritingRule'>) =>
     tellBrain(brain => brain.deleteWritingRule(rule)),
 
-  /** Answers what could be added. Nothing is stored yet. */
+  /** Returns a category that could be added. Nothing is stored yet. */
   addCategoryViaPrompt: (request: RequestOf<'addCategoryViaPrompt'>) =>
     askBrain(brain => brain.addCategoryViaPrompt(request), addCategoryError),
 

@@ -5,13 +5,13 @@ import { EMAIL_BRAIN_AGENT_NOT_READY_CODE } from '#shared/agent/skill-errors.ts'
 /** The code of a correction that would change nothing. */
 export const EMAIL_BRAIN_FIX_NO_CHANGE_CODE = 'fix_no_change'
 
-/** The assistant has not learned enough of the user's mail yet. */
+/** Thrown when the assistant has not learned enough of the user's mail yet. */
 export class EmailBrainAgentNotReadyError extends Error {
   override readonly name = 'EmailBrainAgentNotReadyError'
   readonly code = EMAIL_BRAIN_AGENT_NOT_READY_CODE
 }
 
-/** The code and the HTTP status are the server's own. */
+/** A refusal with the server's own code and HTTP status. */
 class RefusedError extends Error {
   readonly code: string
   readonly status: number | undefined

@@ -53,7 +53,7 @@ const openBrainPage = (persona: PersonaEnvelope | null, { rebuild = null, startR
   return { push, refreshed: refreshed.promise, eventNames: () => events.map(([name]) => name), events }
 }
 
-test('what could not be loaded without a network comes with it', async () => {
+test('what could not be loaded without a network is loaded once there is one', async () => {
   let persona: PersonaEnvelope = { ...READY, status: 'http_error', profile: null }
   let isConnected = false
   const { push } = openPageBridge({
@@ -138,7 +138,7 @@ test('the head says whose persona it is, how much it rests on, and that it could
   await expect.element(notice).not.toBeInTheDocument()
 })
 
-test('a rebuild is asked for, followed and ended by keyboard', async () => {
+test('a rebuild is started, followed and ended by keyboard', async () => {
   const { push, refreshed, eventNames } = openBrainPage(READY)
   await refreshed
   const learnAnew = button('Learn anew')

@@ -25,7 +25,7 @@ const openStore = async () => {
     main,
     backend,
     store,
-    /** "tone: Short paragraphs": each writing rule that shows. */
+    /** Lists the writing rules that show, such as "tone: Short paragraphs". */
     listRules() {
       const section = store.liveProfile?.sections.find(({ id }) => id === RULES)
       return section?.kind === 'rows' ? section.rows.map(({ id, value }) => `${id}: ${value}`) : []
@@ -147,7 +147,7 @@ test('a rebuild is followed to its end, also when no screen was open then', asyn
     })
     .toEqual([false, 'ready', 100])
 
-  // Whatever the main process remembers, the page that has seen a start fail knows better.
+  // The page has seen the start fail, and is right whatever the main process remembers.
   store.rebuildPhase = 'failed'
   await store.loadCached()
   expect(store.rebuildPhase).toBe('failed')
@@ -190,7 +190,7 @@ test('the lists that screens edit are never set back by an answer from before a 
     emailDelivery: false,
     emailDeliveryAccounts: null,
   }
-  // As a screen has it, which edits it on.
+  // Reactive, as in a screen that goes on editing it.
   const patch = reactive({ autoExecute: !first?.autoExecute, schedule: { ...schedule } })
   store.updateCachedSkill(slug, patch)
   patch.schedule.isActive = false

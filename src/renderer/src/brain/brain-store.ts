@@ -1,5 +1,5 @@
-// What the assistant has learned about the user, with the categories and skills that the user gives it. The main process
-// keeps the persona and does all the work; while a screen has attached the store, it follows what the main process tells.
+// What the assistant has learned about the user, with the categories and skills that the user gives it. The main
+// process keeps the persona and does all the work; while a screen has attached the store, the store follows its events.
 
 import { defineStore } from 'pinia'
 import { computed, toRefs } from 'vue'
@@ -28,7 +28,7 @@ type BrainState = {
   fetchedAt: number | null
   cacheLoaded: boolean
   refreshing: boolean
-  /** Of the last refresh, and only where an earlier persona still shows. */
+  /** The error of the last refresh, only where an earlier persona still shows. */
   refreshError: string | null
   rebuilding: boolean
   rebuildPhase: BrainRebuildPhase | null
@@ -74,13 +74,13 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
   const liveProfile = computed(() => resolved.value.profile && withoutHiddenSections(resolved.value.profile))
   const liveProfileIsStructured = computed(() => resolved.value.isStructured)
 
-  const takeRebuild = (rebuild: BrainRebuildState | null): void => {
+  const applyRebuild = (rebuild: BrainRebuildState | null): void => {
     state.rebuilding = rebuild?.rebuilding ?? false
     state.rebuildPhase = rebuild?.phase ?? null
     state.rebuildPercent = rebuild?.percent ?? null
     state.rebuildError = rebuild?.error ?? null
   }
-  /** What was asked for before the rebuild went on tells nothing about it any more. */
+  /** Makes all earlier requests about the rebuild outdated. */
   const fenceRebuild = () => user.fenceLatest('rebuild')
 
   const loadCached = async (): Promise<void> => {
@@ -91,14 +91,14 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     state.persona = cached.persona
     state.fetchedAt = cached.fetchedAt
     state.cacheLoaded = true
-    // Nobody has told the store how a rebuild ended while no screen was open.
-    if (state.rebuilding && isRebuildCurrent()) takeRebuild(cached.rebuild)
+    // While no screen was open, the store was not told how the rebuild ended.
+    if (state.rebuilding && isRebuildCurrent()) applyRebuild(cached.rebuild)
   }
 
-  /** Rejects where nothing could be started. Then the caller ends the rebuild that shows already. */
+  /** Starts a rebuild. Rejects if that has failed; the caller then ends the rebuild that shows already. */
   const rebuild = async (): Promise<void> => {
     fenceRebuild()
-    takeRebuild({ rebuilding: true, phase: 'rebuilding', percent: null, error: null })
+    applyRebuild({ rebuilding: true, phase: 'rebuilding', percent: null, error: null })
     await askBrain(brain => brain.rebuild())
   }
 
@@ -115,7 +115,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     stopListening = []
   }
 
-  /** Follows the main process, for one screen at a time. */
+  /** Follows the events of the main process, for one screen at a time. */
   const attach = (): (() => void) => {
     detach()
     stopListening = [
@@ -129,21 +129,21 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
       user.listen(main =>
         main.emailBrain?.onRebuildState(pushed => {
           fenceRebuild()
-          takeRebuild(pushed)
+          applyRebuild(pushed)
         }),
       ),
     ]
     return detach
   }
 
-  /** The agent's home sorts its to-dos into them. */
-  const tellHome = () => void callMain(main => main.nativeAgent?.homeRefreshTaxonomy())
+  /** Tells the agent's home that the categories have changed, since it sorts its to-dos into them. */
+  const notifyHome = () => void callMain(main => main.nativeAgent?.homeRefreshTaxonomy())
 
-  /** The page of what was learned corrects the categories too. */
+  /** Follows a correction on the page of what was learned, which can concern the categories too. */
   const followCorrection = ({ sectionId }: Readonly<{ sectionId: string }>): void => {
     if (sectionId !== CATEGORIES_SECTION_ID) return
     categories.drop()
-    tellHome()
+    notifyHome()
   }
   const fixItem = async (request: RequestOf<'fixItem'>): Promise<void> => {
     await brainCalls.fixItem(request)
@@ -154,14 +154,14 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     followCorrection(item)
   }
 
-  /** Replaces the whole list, and answers it as stored. */
+  /** Replaces the whole list and returns it as stored. */
   const saveCategories = async (request: RequestOf<'saveCategories'>): Promise<readonly InboxCategory[]> => {
     const isSameUser = user.fence()
     const saved = await askBrain(brain => brain.saveCategories(request))
     if (!isSameUser()) return saved
     const defaultCategories = categories.value.value?.defaultCategories ?? saved
     categories.write({ categories: saved, isDefault: false, defaultCategories })
-    tellHome()
+    notifyHome()
     return saved
   }
 
@@ -170,7 +170,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     const isSameUser = user.fence()
     const answer = await askBrain(brain => brain.fixCategory(request), fixError)
     if (!isSameUser()) return answer
-    tellHome()
+    notifyHome()
     const snapshot = categories.value.value
     if (snapshot?.categories.some(({ id }) => id !== '' && id === request.itemId))
       categories.write({
@@ -184,7 +184,7 @@ export const useEmailBrainStore = defineStore('emailBrain', () => {
     return answer
   }
 
-  /** For a change that the server has confirmed. */
+  /** Changes the copy of a skill after the server has confirmed that. */
   const updateCachedSkill = (slug: string, patch: Partial<EmailSkill>): void => {
     const cached = skills.value.value
     if (cached?.some(skill => skill.slug === slug))
@@ -232,7 +232,7 @@ const copyRecords = <One extends object>(records: readonly One[]): readonly One[
 
 type ResolvedProfile = Readonly<{ profile: BrainProfile | null; isStructured: boolean }>
 
-/** The server's own sections, or those that its Markdown holds. */
+/** Returns the server's own sections, or those in its Markdown. */
 const resolveProfile = (persona: PersonaEnvelope | null): ResolvedProfile => {
   const structured = persona?.profile ? readProfile(persona.profile) : null
   if (!structured?.sections.length) {
@@ -242,7 +242,7 @@ const resolveProfile = (persona: PersonaEnvelope | null): ResolvedProfile => {
   return { profile: structured, isStructured: structured !== null }
 }
 
-/** They serve the assistant alone. */
+/** The titles of sections that serve the assistant alone. */
 const HIDDEN_TITLE = /^(?:stale signal|inbox priorit|favored senders$)/
 
 const withoutHiddenSections = (profile: BrainProfile): BrainProfile => ({

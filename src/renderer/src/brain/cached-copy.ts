@@ -2,15 +2,15 @@ import { shallowRef, toRef } from 'vue'
 import type { UserScope } from '#renderer/core/user-scope.ts'
 
 /**
- * The store's own copy of what a screen edits, so that the screen shows at once when it opens again. Whoever was given
- * the original may change it.
+ * Keeps the store's own copy of what a screen edits, so that the screen shows at once when it opens again. The screen
+ * may change the original.
  */
 export const useCachedCopy = <Value>(
   user: UserScope,
   { fetch, copy }: Readonly<{ fetch: () => Promise<Value>; copy: (value: Value) => Value }>,
 ) => {
   const state = user.state<{ value: Value | null }>(() => ({ value: null }))
-  /** Counts the writes. It never starts over, so that a refresh from before the sign-out is told apart too. */
+  /** Counts the writes. It never starts over, so that a refresh from before a sign-out is recognised too. */
   const epoch = shallowRef(0)
   user.onSignOut(() => (epoch.value += 1))
 
@@ -23,19 +23,22 @@ export const useCachedCopy = <Value>(
     value: toRef(state, 'value'),
     epoch,
     write,
-    /** For a change that the server has made elsewhere: the next screen loads it anew. */
+    /** Forgets the copy after the server has changed it elsewhere. The next screen loads it again. */
     drop(): void {
       state.value = null
       epoch.value += 1
     },
-    /** For someone who waits for the answer: it is written whatever has happened in the meantime. */
+    /** Loads and writes the value for a caller that waits, whatever has happened in the meantime. */
     async load(): Promise<Value> {
       const isSameUser = user.fence()
       const fetched = await fetch()
       if (isSameUser()) write(fetched)
       return fetched
     },
-    /** In the background: null where something newer has been written, which the copy then holds. */
+    /**
+     * Loads the value in the background. Returns null if something newer was written meanwhile, which the copy then
+     * holds.
+     */
     async refresh(): Promise<Value | null> {
       const started = epoch.value
       const fetched = await fetch()

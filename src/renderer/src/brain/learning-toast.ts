@@ -1,5 +1,5 @@
-// Says what the assistant has learned from a draft that the user has edited. The main process decides when that is worth a
-// toast.
+// Tells the user what the assistant has learned from a draft that the user has edited. The main process decides when
+// that is worth a toast.
 
 import { useI18n } from 'vue-i18n'
 import { callMain, listenToMain } from '#renderer/core/bridge.ts'

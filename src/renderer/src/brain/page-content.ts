@@ -1,4 +1,4 @@
-// What the brain page shows of a persona.
+// Chooses what the brain page shows of a persona.
 
 import type { PersonaEnvelope } from '#shared/types/email-brain.ts'
 import type { BrainProfile, BrainProfileSection } from './persona/brain-profile.ts'
@@ -18,8 +18,8 @@ export const BANNERS: Readonly<Record<PersonaEnvelope['status'], string | null>>
 }
 
 /**
- * The server makes the section of the writing rules with the first rule. Until then an empty one stands in the same
- * place, so that a rule can be added and nothing moves.
+ * Returns the sections to show. The server creates the section of the writing rules with the first rule. Until then an
+ * empty one stands in the same place, so that a rule can be added and nothing moves.
  */
 export const displaySections = (
   profile: BrainProfile | null,
@@ -37,7 +37,9 @@ export const displaySections = (
   })
 }
 
-/** The text of the latest time that the persona names. One that is no time only counts where there is no other. */
+/**
+ * Returns the latest time that the persona names, as it is written. An invalid time only counts if there is no other.
+ */
 export const resolveLatestUpdatedAt = (
   persona: PersonaEnvelope | null,
   profile: BrainProfile | null,

@@ -17,7 +17,7 @@ const openProgress = (isRunning = false) => {
   return {
     rebuild,
     close: () => scope.stop(),
-    /** The whole percent after each of some seconds. */
+    /** Returns the whole percentage after each second. */
     async watchFor(seconds: number, reported: number | null = rebuild.rebuildPercent) {
       rebuild.rebuildPercent = reported
       await nextTick()
@@ -50,7 +50,7 @@ test('the progress eases towards what is reported, never goes back and never pas
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('while nobody says how far it is, the progress stops short of the end', async () => {
+test('while the server reports no progress, the bar stops short of the end', async () => {
   const { rebuild, watchFor, close } = openProgress()
   rebuild.rebuilding = true
   expect((await watchFor(300)).at(-1)).toBe(90)
@@ -58,7 +58,7 @@ test('while nobody says how far it is, the progress stops short of the end', asy
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('of a rebuild that ran before the screen opened, nobody knows how far it has come', async () => {
+test('a rebuild that ran before the screen opened has no progress', async () => {
   const { watchFor, close } = openProgress(true)
   expect(await watchFor(2, 40)).toEqual([null, null])
   close()

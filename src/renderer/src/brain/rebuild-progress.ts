@@ -6,10 +6,10 @@ import type { useEmailBrainStore } from './brain-store.ts'
 type Rebuild = Pick<ReturnType<typeof useEmailBrainStore>, 'rebuilding' | 'rebuildPhase' | 'rebuildPercent'>
 
 const PROGRESS_TICK_MS = 250
-/** How far it goes while nobody says how far the rebuild is. */
+/** How far the progress goes while the server reports none. */
 const CRAWL_CAP = 90
 
-/** The progress of a rebuild that the screen has seen begin; null for any other. */
+/** Returns the progress of a rebuild that the screen has seen begin; null for any other. */
 export const useRebuildProgress = (
   rebuild: Rebuild,
 ): Readonly<{ percent: Readonly<Ref<number | null>>; wholePercent: ComputedRef<number | null> }> => {

@@ -1,4 +1,5 @@
-// The user's skills in one list. Two backends keep them: one those that work on mail, the other what the user has written.
+// Joins the user's skills into one list. Two backends keep them: one those that work on mail, the other those that the
+// user has written.
 
 import { resolveIcon, type SkillIconKind } from '#renderer/agent/skill-icon-kind.ts'
 import type { CustomSkill } from '#renderer/agent/skills-store.ts'
@@ -10,14 +11,14 @@ export type SkillSource = 'email' | 'sandbox'
 export type UnifiedSkillRow = Readonly<{
   source: SkillSource
   slug: string
-  /** The source and the slug. */
+  /** Made of the source and the slug. */
   rowKey: string
   displayName: string
   displayNameI18n: LocaleTexts | null
-  /** What it does; may be empty. */
+  /** What the skill does; may be empty. */
   sub: string
   subI18n: LocaleTexts | null
-  /** Which mail it runs for by itself. Only skills for mail have one. */
+  /** For which mail it runs by itself. Only skills for mail have this text. */
   triggerSummary: string
   triggerSummaryStatus: EmailSkill['triggerSummaryStatus']
   triggerSummarySource: EmailSkill['triggerSummarySource']
@@ -30,7 +31,7 @@ export type UnifiedSkillRow = Readonly<{
 
 export type RunMode = 'on_demand' | 'auto_run' | 'scheduled'
 
-/** A skill that is in both lists shows once, as the one for mail. */
+/** Builds the list. A skill that both backends have shows once, as the one for mail. */
 export const buildUnifiedSkillsList = (
   emailSkills: readonly EmailSkill[],
   customSkills: readonly CustomSkill[],
@@ -42,7 +43,7 @@ export const buildUnifiedSkillsList = (
   ]
 }
 
-/** A paused schedule still is one: the skill does not run by itself then. */
+/** Returns how a skill runs. A paused schedule still counts as one: the skill does not run by itself then. */
 export const resolveRunMode = ({
   schedule,
   autoExecute,

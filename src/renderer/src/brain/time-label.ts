@@ -7,8 +7,8 @@ const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
 
 /**
- * Says how long ago something was, such as "3 h ago", and the date of what is older than `longestMs`: a day, unless the
- * days are counted too. A text that is no time stays as it is.
+ * Returns a function that writes how long ago something was, such as "3 h ago", and the date of what is older than
+ * `longestMs`, a day by default. An invalid time stays as it is.
  */
 export const useTimeLabel = ({ longestMs = DAY_MS } = {}): ((iso: string) => string) => {
   const { t, locale } = useI18n()

@@ -1,11 +1,12 @@
-// The assistant sums up in Markdown what it has learned. A toast has room for one sentence of it.
+// Shortens the assistant's summary of what it has learned, which is Markdown, to the one sentence that fits into a
+// toast.
 
 const HEADLINE_MAX_CHARS = 120
 
-/** A full stop inside a number or an address ends nothing. */
+/** Matches the end of a sentence. A full stop inside a number or an address ends none. */
 const SENTENCE_END = /[。！？!?]|\.(?=$|[\s"')\]}»、，,;:])/
 
-/** Empty when the summary holds nothing but marks. */
+/** Returns the first sentence, or an empty text when the summary contains nothing but Markdown marks. */
 export const distilSummary = (summary: string): string => {
   const line = summary
     .split('\n')

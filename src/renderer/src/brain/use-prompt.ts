@@ -3,32 +3,32 @@ import { markRaw, onScopeDispose, type ShallowReactive, shallowReactive } from '
 import { useUserScope } from '#renderer/core/user-scope.ts'
 
 export type PromptState = Readonly<{
-  /** "confirm" is only for what asks before it begins. */
+  /** "confirm" is only for actions that ask before they begin. */
   mode: 'idle' | 'prompt' | 'confirm' | 'loading' | 'error'
   text: string
-  /** Why it did not work. */
+  /** Why the request has failed. */
   error: string
 }>
 
 type SentPrompt = Readonly<{
   answer: Promise<void>
-  /** Says a failure to the user. */
+  /** Returns the text about a failure for the user. */
   explain: (error: unknown) => string
 }>
 
 const IDLE: PromptState = { mode: 'idle', text: '', error: '' }
 
 /**
- * Where a request stands that the user writes in their own words. `PromptFrame` draws it. With a `subject`, the text
+ * The state of a request that the user writes in their own words. `PromptFrame` draws it. With a `subject`, the text
  * outlives the component until it has reached the assistant.
  */
 export const usePrompt = (subject?: string) => {
   const state: ShallowReactive<{ -readonly [Name in keyof PromptState]: PromptState[Name] }> =
     shallowReactive({ ...IDLE })
-  /** Counts the changes of mode, so that a late answer finds out that nobody waits for it. */
+  /** Counts the changes of mode, so that a late answer notices that nobody waits for it. */
   let step = 0
   const { texts, requests, fence } = useKeptPrompts()
-  // The page of the last user closes after their sign-out.
+  // The page of a user may close only after their sign-out.
   const isSameUser = fence()
   onScopeDispose(() => {
     step += 1
@@ -56,20 +56,20 @@ export const usePrompt = (subject?: string) => {
   if (kept) {
     texts.delete(subject)
     go({ mode: 'prompt', text: kept })
-    // Whoever comes back before the answer would send it twice.
+    // A user who comes back before the answer would send the request twice.
     const request = requests.get(subject)
     if (request) void follow(request, startLoading())
   }
 
   return {
     state,
-    /** A prompt that opens again shows what was written before only if it is handed over. */
+    /** Opens the prompt. It shows what was written before only if that is passed in. */
     open: (text = '') => void go({ mode: 'prompt', text, error: '' }),
     confirm: () => void go({ mode: 'confirm', error: '' }),
     close: () => void go(IDLE),
     /**
-     * Runs one request at a time. `isAwaited` turns false when the component has gone or the prompt has been closed. A
-     * failure is then nobody's any more; otherwise `explain` says it to the user.
+     * Runs one request at a time. `isAwaited` turns false when the component is unmounted or the prompt was closed. A
+     * failure is then ignored; otherwise `explain` returns the text for the user.
      */
     async run(
       request: (isAwaited: () => boolean) => Promise<void>,
@@ -89,12 +89,15 @@ export const usePrompt = (subject?: string) => {
   }
 }
 
-/** What the user has begun to write to the assistant. The page with the field closes when they look something up. */
+/**
+ * Keeps what the user has begun to write to the assistant, since the page with the field closes when they look
+ * something up.
+ */
 const useKeptPrompts = defineStore('keptBrainPrompts', () => {
   const { fence, onSignOut } = useUserScope()
-  /** By what they are about. */
+  /** The texts by subject. */
   const texts = new Map<string, string>()
-  /** Those that the assistant has not answered yet. Raw, as they are told apart by their identity. */
+  /** The requests that the assistant has not answered yet. Raw, because they are compared by identity. */
   const requests = markRaw(new Map<string, SentPrompt>())
   onSignOut(() => {
     texts.clear()

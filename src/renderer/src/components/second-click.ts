@@ -68,7 +68,7 @@ const lineOf = ({ target }: MouseEvent): unknown => target instanceof Element &&
  * Ignores a second click that would hit another item, for lists in which a clicked item goes and the next one takes its
  * place. An item is a line of the list, unless `subjectOf` says something else.
  */
-export const useOneSubjectPerDoubleClick = (
+export const useDoubleClickGuard = (
   place: Readonly<ShallowRef<HTMLElement | null>>,
   subjectOf: (click: MouseEvent) => unknown = lineOf,
 ): void => {

@@ -9,7 +9,7 @@ export const expireFrameActivation = (): void => {
   window.addEventListener('blur', () => {
     if (isForeignPage(document.activeElement)) mayHaveBeenPressed = true
   })
-  // The pointer is back some moments before it presses a field, and the page in the frame hears of the end meanwhile.
+  // The pointer returns some moments before it presses a field, and the page in the frame is told of the end by then.
   window.addEventListener(
     'pointermove',
     ({ buttons }) => {

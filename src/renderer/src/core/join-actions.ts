@@ -10,7 +10,7 @@ type ActionsOf<Files extends readonly ActionFile[]> = Together<ReturnType<Files[
 export type BuiltOn<Context, Files extends ActionFile> = Context &
   Readonly<{ actions: Together<ReturnType<Files>> }>
 
-/** For each file of a list, what it may ask for: the context, and the actions of the files before it. */
+/** What each file of a list may ask for: the context, and the actions of the files before it. */
 type InOrder<
   Context,
   Files extends readonly ActionFile[],

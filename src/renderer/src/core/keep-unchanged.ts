@@ -1,5 +1,5 @@
-// The main process answers with new objects each time, also where nothing has changed, and Vue draws anew whatever shows
-// a new object.
+// Keeps objects whose content has not changed. The main process answers with new objects each time, and Vue draws
+// everything again that shows a new object.
 
 type Fields = Readonly<Record<string, unknown>>
 

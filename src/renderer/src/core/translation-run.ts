@@ -52,7 +52,7 @@ export const useTranslationRun = (tag: string, { onNode, onDone, onFailure }: Tr
   }
 
   const takeEvent = (event: MailTranslateEvent): void => {
-    // Every window hears of the runs of all windows.
+    // Every window receives the events of all windows.
     if (event.reqId !== activeId.value) return
     if (event.type === 'node') onNode(event)
     else if (event.type === 'progress') {

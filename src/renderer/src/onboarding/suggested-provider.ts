@@ -1,10 +1,10 @@
-// Whose mailbox probably belongs to the address with which somebody has signed in.
+// Guesses the mail provider from the address with which somebody has signed in.
 
 import { emailDomain, GMAIL_DOMAINS, isConsumerMsaAddress } from '#shared/mail/addresses.ts'
 
 export type SuggestedProvider = 'google' | 'outlook'
 
-/** Null for addresses of companies too: their domain does not say who keeps their mail. */
+/** Returns the provider, or null, also for addresses of companies: their domain does not say who keeps their mail. */
 export const suggestedOAuthProviderFor = (email: unknown): SuggestedProvider | null => {
   const address = typeof email === 'string' ? email.trim() : ''
   const [name, domainPart, ...more] = address.split('@')

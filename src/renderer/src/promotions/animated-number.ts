@@ -1,4 +1,4 @@
-// A number on the screen that runs up to its new value.
+// A number on the screen that counts up to its new value.
 
 import { usePreferredReducedMotion, useRafFn } from '@vueuse/core'
 import { type MaybeRefOrGetter, type Ref, readonly, ref, toValue, watch } from 'vue'
@@ -6,7 +6,7 @@ import { type MaybeRefOrGetter, type Ref, readonly, ref, toValue, watch } from '
 type Options = Readonly<{
   /** In milliseconds. */
   duration?: number
-  /** Asked once, when there is a number for the first time: whether it runs up from zero. */
+  /** Whether the first number counts up from zero. Called once, when there is one. */
   shouldAnimateFirstReveal?: () => boolean
 }>
 
@@ -42,7 +42,7 @@ export const useAnimatedNumber = (
       }
       const isFirst = !isRevealed
       isRevealed = true
-      // Whoever wants no motion keeps the one run of the day.
+      // A user who prefers reduced motion does not use up the one animation of the day.
       if (motion.value === 'reduce' || (isFirst && !shouldAnimateFirstReveal())) return jumpTo(to)
       run = { from: shown.value, to, startedAt: performance.now() }
       resume()

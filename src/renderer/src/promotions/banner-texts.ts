@@ -1,4 +1,4 @@
-// What the campaign's banner says to whom. To those who can invite others it names numbers only where they are worth it.
+// Chooses the texts of the campaign's banner. A user who can invite others reads numbers only where they are worth it.
 
 import type { PromotionVariant } from './campaign-snapshot.ts'
 import type { CopyStamp } from './campaign-telemetry.ts'
@@ -6,9 +6,9 @@ import type { CopyStamp } from './campaign-telemetry.ts'
 type Banner = Readonly<{
   variant: PromotionVariant
   capReached: boolean
-  /** The words that are tried with this user. */
+  /** The variant of the texts that is tested with this user. */
   copyVariant: string | null
-  /** How many people can be invited: as just counted, and as last known in the life of this banner. */
+  /** How many people can be invited: as just counted, and as last known since this banner was opened. */
   rosterCount: number | null
   latchedCount: number | null
   claimableTotalEnabled: boolean
@@ -17,7 +17,7 @@ type Banner = Readonly<{
 
 const KEYS = 'promotion.august'
 
-/** With fewer people to invite, neither their number nor what they would earn says much. */
+/** The least number of people that is named. Fewer would not say much, nor would the credits that they earn. */
 export const CLAIMABLE_MIN_INVITABLE = 5
 
 const isWorthNaming = (count: number): boolean => count >= CLAIMABLE_MIN_INVITABLE
@@ -66,7 +66,7 @@ export const bannerTexts = (banner: Banner) => {
     subtitleKey: keyOf(subtitle()),
     buttonKey: keyOf(button()),
     isCapped,
-    /** It names what all people together would earn. */
+    /** Set if the title names what all people together would earn. */
     claimTier: tier,
     shownCount,
     copyStamp: copyStamp(),

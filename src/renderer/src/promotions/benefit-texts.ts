@@ -1,4 +1,4 @@
-// What the campaign's dialog says to whom.
+// Chooses the texts of the campaign's dialog.
 
 import type { PromotionVariant } from './campaign-snapshot.ts'
 
@@ -9,13 +9,13 @@ type Benefit = Readonly<{
   /** The offer to invite is added to a benefit of the user's own. */
   includesReferral: boolean
   inviterAvailable: boolean
-  /** The card with the credits that the user can still earn. */
+  /** The dialog has the card with the credits that the user can still earn. */
   rewardCard: boolean
 }>
 
 const KEYS = 'promotion.august'
 
-/** Longer ones are drawn smaller. */
+/** Longer titles are drawn smaller. */
 const MAX_LARGE_TITLE = 45
 
 export const isLongTitle = (title: string): boolean => title.length > MAX_LARGE_TITLE
@@ -45,7 +45,7 @@ export const benefitTexts = (benefit: Benefit) => {
     if (isInviter) return 'referral.friendPerk'
     return includesReferral ? 'modal.inviter.perkTitle' : null
   }
-  /** Behind what the mark stands that explains the credits of the campaign. */
+  /** Returns what is followed by the mark that explains the credits of the campaign. */
   const capInfo = (): 'title' | 'line' | null => {
     if (isCapped) return isCappedInviter ? 'line' : null
     if (rewardCard) return 'title'

@@ -1,10 +1,10 @@
-// The days of the campaign: its last one, and the one on which something was shown that shows once a day.
+// The last day of the campaign, and the days on which something was shown that shows once a day.
 
 import { readStored, storageKey, writeStored } from './campaign-storage.ts'
 
 /**
- * The last day that the campaign covers, the same for everybody: its end is exclusive and set in UTC. Null for what is
- * no time.
+ * Writes the last day that the campaign covers, the same for everybody: its end is exclusive and set in UTC. Null for
+ * an invalid time.
  */
 export const campaignEndDateLabel = (
   endsAt: string,
@@ -16,10 +16,10 @@ export const campaignEndDateLabel = (
   return new Date(endMs - 1).toLocaleDateString(locale, { month, day: 'numeric', timeZone: 'UTC' })
 }
 
-/** As the user's calendar shows it: "2026-08-31". */
+/** Returns today's date where the user is: "2026-08-31". */
 export const readToday = (): string => Temporal.Now.plainDateISO().toString()
 
-/** Whether the claimable credits may run up from zero: on each surface once a day. */
+/** Whether the claimable credits may count up from zero, on each surface once a day. A yes uses up this day. */
 export const consumeClaimAnimationDay = (dorovId: string | null, surface: 'modal' | 'banner'): boolean => {
   if (!dorovId) return false
   const key = storageKey('claimDay', surface, dorovId)

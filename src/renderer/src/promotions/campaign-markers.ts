@@ -1,4 +1,4 @@
-// What happens once and then never again, also after a restart or a new sign-in: the dialog that opens by itself, and the
+// Remembers what happens only once, also after a restart or a new sign-in: the dialog that opens by itself, and the
 // banner that the user has dismissed.
 
 import type { PromotionVariant } from './campaign-snapshot.ts'
@@ -8,7 +8,7 @@ export type AutomaticSource = 'auto' | 'auto_capped' | 'auto_inviter'
 
 type Standing = Readonly<{
   dorovId: string
-  /** Of the campaign's terms: new ones are told again. */
+  /** The revision of the campaign's terms: new terms open the dialog again. */
   revision: string
   variant: PromotionVariant
   capReached: boolean
@@ -18,8 +18,8 @@ const isSet = (key: string): boolean => readStored(key) !== null
 const set = (key: string): boolean => writeStored(key, '1')
 
 /**
- * Whether the dialog opens by itself now, and as what: for the first variant, when the credits are used up, and when the
- * user can invite others. What cannot be remembered does not open, or it would come again and again.
+ * Returns why the dialog opens by itself now, or null: for the first variant, when the credits are used up, and when
+ * the user can invite others. What cannot be remembered does not open, or it would come again and again.
  */
 export const consumeOpening = ({
   dorovId,
@@ -38,7 +38,7 @@ export const consumeOpening = ({
   return isSet(general) ? null : open('auto', [general])
 }
 
-/** A campaign that is prolonged, or another one, shows its banner anew. */
+/** The key contains the end of the campaign, so that a prolonged or new one shows its banner again. */
 const dismissalKey = (dorovId: string, endsAt: string): string => storageKey('dismissed', endsAt, dorovId)
 
 export const isBannerDismissed = (dorovId: string, endsAt: string): boolean =>

@@ -1,19 +1,19 @@
-// What was last known of the campaign, so that its entries show at once after a start, also without a network.
+// Keeps what was last known of the campaign, so that it shows at once after a start, also without a network.
 
 import { parseJson } from '#shared/outside-values.ts'
 import { finiteNumber, omitUndefined, recordOf, wireBoolean, wordOf } from '#shared/read-fields.ts'
 import { readStored, removeStored, storageKey, writeStored } from './campaign-storage.ts'
 
-/** Which face of the campaign the user sees: their own benefit in three forms, or the offer to invite others. */
+/** What the user sees of the campaign: a benefit of their own in one of three forms, or the offer to invite others. */
 export type PromotionVariant = (typeof VARIANTS)[number]
 
 export type CampaignSnapshot = Readonly<{
   campaignId: string
   variant: PromotionVariant
-  /** An ISO text; empty when the backend did not say. */
+  /** In ISO 8601; empty when the backend did not say. */
   endsAt: string
   capReached?: boolean | undefined
-  /** What the cap is, in credits. */
+  /** The limit of free credits. */
   usageLimit?: number | undefined
   rewardPerInvite?: number | undefined
   acceptedInvites?: number | undefined
@@ -26,12 +26,12 @@ const VARIANTS = ['free', 'paid', 'invitee', 'inviter'] as const
 
 const keyOf = (dorovId: string): string => storageKey('snapshot', dorovId)
 
-/** Null when there is none, or none that still holds. */
+/** Returns the snapshot, or null when there is none that still holds. */
 export const readSnapshot = (dorovId: string): CampaignSnapshot | null => {
   const text = readStored(keyOf(dorovId))
   if (text === null) return null
   const stored = parseJson(text)
-  // The next answer of the backend replaces what is no JSON.
+  // The next answer of the backend replaces a text that is no JSON.
   if (stored === null && text !== 'null') return null
   const snapshot = toSnapshot(stored)
   if (snapshot && Date.parse(snapshot.endsAt) > Date.now()) return snapshot

@@ -1,4 +1,4 @@
-// What follows from the backend's answers, and from the snapshot where there are none yet.
+// Derives the state of the campaign from the backend's answers, or from the snapshot where there are none yet.
 
 import { filledText, finiteNumber, idText, stringsIn, wordOf } from '#shared/read-fields.ts'
 import type { AugustPromotionStatus } from '#shared/types/promotion.ts'
@@ -9,14 +9,14 @@ export type CampaignFacts = Readonly<{
   status: AugustPromotionStatus | null
   referralOverview: ReferralOverview | null
   snapshot: CampaignSnapshot | null
-  /** People were invited since the overview came, so its roster counts too many. */
+  /** People were invited since the overview came, so it counts too many who can still be invited. */
   rosterStale: boolean
 }>
 
 /** Accepted invitations, and people who can still be invited. */
 type InvitationProgress = Readonly<{ accepted: number; invitableRemaining: number }>
 
-/** Only a surface that has an overview or a snapshot names it. */
+/** The reward until it is known. It is only shown when there is an overview or a snapshot. */
 const USUAL_REWARD = 100
 
 const ACTIVE = 'active'
@@ -26,7 +26,7 @@ export const deriveCampaign = (facts: CampaignFacts) => {
   const benefitVariant = benefitVariantOf(status)
   const isInviter = hasInviterFace(overview)
   const liveVariant: PromotionVariant | null = isInviter ? 'inviter' : benefitVariant
-  // A snapshot that an answer has overtaken is gone.
+  // A snapshot that a newer answer replaces has been removed by now.
   const variant = liveVariant ?? snapshot?.variant ?? null
 
   const liveReward = liveRewardOf(overview)
@@ -50,9 +50,9 @@ export const deriveCampaign = (facts: CampaignFacts) => {
   return {
     liveVariant,
     variant,
-    /** Whoever has a benefit and can invite sees the benefit, with the offer to invite added. */
+    /** A user who has a benefit and can invite others sees the benefit, with the offer to invite added. */
     modalVariant: benefitVariant ?? variant,
-    /** Whoever has invited everybody sees how that went, once their credits are used up. */
+    /** A user who has invited everybody sees how that went, once the free credits are used up. */
     modalIncludesReferral: benefitVariant !== null && isInviter && (!inviterCompleted || liveCapReached),
     modalRewardCardActive: claimableTotalEnabled && inviterAvailable && Boolean(claimableReferralCredits),
     modalEndsAt: benefitVariant ? benefitEndsAt : endsAt,
@@ -62,7 +62,7 @@ export const deriveCampaign = (facts: CampaignFacts) => {
     liveCapReached,
     capReached,
     softCapApplies: status ? status.campaign.pricing_mode === 'soft_cap_100_percent_off' : capReached,
-    /** In credits. */
+    /** The limit of free credits. */
     usageLimit: status ? status.campaign.usage_limit : (snapshot?.usageLimit ?? null),
     eligibilitySources: stringsIn(status?.entitlement.sources),
     contractRevision: idText(status?.campaign.contract_revision) || campaignIdOf(facts),
@@ -71,7 +71,7 @@ export const deriveCampaign = (facts: CampaignFacts) => {
     inviterAvailable,
     inviterCompleted,
     inviterNeverSent: overview?.settlement.state === 'never_sent',
-    /** The words of the banner that are tried with this user. */
+    /** The variant of the banner's texts that is tested with this user. */
     inviterCopyVariant: filledText(overview?.content.copy_variant) ?? null,
     inviterRosterCount,
     invitationProgress,
@@ -82,7 +82,7 @@ export const deriveCampaign = (facts: CampaignFacts) => {
 
 type Answered = Readonly<{ status: boolean; overview: boolean }>
 
-/** What to keep after a refresh. Only the answer that a snapshot came from can take it away. */
+/** Returns the snapshot to keep after a refresh. Only the answer that a snapshot came from can remove it. */
 export const renewSnapshot = (facts: CampaignFacts, answered: Answered): CampaignSnapshot | null => {
   const { referralOverview: overview, snapshot } = facts
   const { liveVariant, liveCapReached, usageLimit, inviterCompleted } = deriveCampaign(facts)
@@ -109,10 +109,13 @@ export const renewSnapshot = (facts: CampaignFacts, answered: Answered): Campaig
 
 const MIN_RETRY_MS = 60_000
 const MAX_RETRY_MS = 60 * MIN_RETRY_MS
-/** A day. A browser's timer of more than 24 days would run out at once. */
+/** The longest timer, a day. A browser's timer of more than 24 days would run out at once. */
 const MAX_TIMER_MS = 86_400_000
 
-/** Null when nothing will change by itself. `failures` are those of the status since it was last read. */
+/**
+ * Returns when to refresh, or null when nothing will change by itself. `failures` counts how often the status could not
+ * be read since it last could.
+ */
 export const delayUntilRefresh = (
   { status, referralOverview: overview }: CampaignFacts,
   failures: number,

@@ -7,11 +7,11 @@ type Subject = 'snapshot' | 'modal' | 'dismissed' | 'claimDay' | 'breatheDay'
 
 const log = getLogger('Promotion')
 
-/** The last part is the user's id. */
+/** Builds a key. The last part is the user's id. */
 export const storageKey = (subject: Subject, ...parts: readonly [string, ...string[]]): string =>
   [`vedovud.promo.${subject}`, ...parts].join(':')
 
-/** Null also where it cannot be read. */
+/** Returns the stored text, or null, also when the storage cannot be read. */
 export const readStored = (key: string): string | null => {
   try {
     return localStorage.getItem(key)
@@ -21,7 +21,7 @@ export const readStored = (key: string): string | null => {
   }
 }
 
-/** Answers whether it will still be there later. */
+/** Stores a text and returns whether that has worked. */
 export const writeStored = (key: string, value: string): boolean => {
   try {
     localStorage.setItem(key, value)

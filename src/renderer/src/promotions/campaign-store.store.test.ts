@@ -48,7 +48,7 @@ const openCampaign = () => {
   })
   vi.stubGlobal('localStorage', createMemoryStorage())
   const pinias: Pinia[] = []
-  /** The window begins anew with what the device has kept. */
+  /** Starts a new window with what the device has kept. */
   const start = () => {
     const pinia = createPinia()
     pinias.push(pinia)
@@ -224,7 +224,7 @@ test('an overview from before an accepted batch of invitations never sets its nu
   const refreshing = store.refresh()
   await asked.promise
   const late = [refreshing, store.refresh()]
-  // By now the second one would have asked too.
+  // By now the second refresh would have asked too.
   await new Promise(resolve => setImmediate(resolve))
   const { settlement, quota } = exampleOverview({ accepted: 4, remaining: 6 })
   store.adoptReferralSettlement(settlement, quota)
@@ -298,7 +298,7 @@ test('the buttons lead to the invitations or to the plans, and say when nothing 
   expect(eventsOf('modal_dismissed')).toHaveLength(1)
 })
 
-test('nobody is asked to invite people who has no invitation left', async () => {
+test('a user without invitations left is not asked to invite people', async () => {
   const { backend, start } = openCampaign()
   const store = start()
   // The user has no benefit of their own.
@@ -313,7 +313,7 @@ test('nobody is asked to invite people who has no invitation left', async () => 
     ])
     store.closeModal()
   }
-  // Nor before the first answer after a start.
+  // The same holds before the first answer after a start.
   backend.status = () => refusal(true)
   backend.overview = () => refusal(true)
   const restarted = start()

@@ -1,5 +1,5 @@
-// The credit campaign as the signed-in user meets it: their benefit, and the credits that they earn by inviting others.
-// What was last known shows at once; the backend's answers then decide, and are asked for anew when they run out.
+// The credit campaign for the signed-in user: their benefit, and the credits that they earn by inviting others. What
+// was last known shows at once; the backend's answers then decide, and are requested again when they expire.
 
 import { useOnline } from '@vueuse/core'
 import { defineStore } from 'pinia'
@@ -23,7 +23,7 @@ type CampaignState = SurfaceFields & {
   referralOverview: ReferralOverview | null
   snapshot: CampaignSnapshot | null
   loading: boolean
-  /** It is known whether the campaign has an entry. */
+  /** Whether it is known if the campaign is shown. */
   entryResolved: boolean
   rosterStale: boolean
 }
@@ -32,12 +32,12 @@ type Refresh = Readonly<{ isCurrent: () => boolean; done: Promise<void> }>
 type Activity = {
   refreshing: Refresh | null
   stopTimer: (() => void) | null
-  /** How often the status could not be read since it last could. */
+  /** How often the status could not be read since it last could be. */
   failures: number
   waitsForNetwork: boolean
 }
 
-/** A call that has failed on the way holds no answer. */
+/** The result of a call, around the backend's answer if the call has worked. */
 type Delivery<Data> = IpcResult<IpcResult<Data>>
 
 const createFirstState = (): CampaignState => ({
@@ -93,8 +93,8 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     if (state.snapshot) state.entryResolved = true
   }
 
-  /** Answers whether it is settled what the user's benefit is. */
-  const takeStatus = (delivery: Delivery<AugustPromotionStatus>): boolean => {
+  /** Takes over the answer about the user's benefit. Returns whether the benefit is settled. */
+  const applyStatus = (delivery: Delivery<AugustPromotionStatus>): boolean => {
     const answer = delivery.success ? delivery.data : undefined
     if (answer?.success) {
       state.status = answer.data
@@ -116,8 +116,11 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     return !failure.retryable
   }
 
-  /** Answers whether the user's invitations are known now. A final refusal says that there are none. */
-  const takeOverview = (delivery: Delivery<ReferralOverview>): boolean => {
+  /**
+   * Takes over the answer about the user's invitations. Returns whether they are known now: a final refusal means that
+   * there are none.
+   */
+  const applyOverview = (delivery: Delivery<ReferralOverview>): boolean => {
     if (!delivery.success) return false
     const answer = delivery.data
     if (!answer.success && answer.error.retryable !== false) return false
@@ -156,7 +159,7 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
   const openModalOnce = (dorovId: string): void => {
     const { liveVariant: variant, liveCapReached: capReached, contractRevision: revision } = campaign.value
     const { modalVariant, inviterCompleted } = campaign.value
-    // On another device, the user may have seen it long ago.
+    // The user may have seen the dialog long ago on another device.
     if (modalVariant === 'inviter' && inviterCompleted) return
     const source = variant && consumeOpening({ dorovId, revision, variant, capReached })
     if (source) showModal(source, capReached)
@@ -192,18 +195,19 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     if (owner !== state.accountDorovId) clearProjection(owner)
 
     endLoading()
-    const isBenefitSettled = takeStatus(status)
+    const isBenefitSettled = applyStatus(status)
     if (userInfo) state.userInfo = userInfo
-    const hasOverview = takeOverview(overview)
+    const hasOverview = applyOverview(overview)
     const hasStatus = status.success && status.data.success
     if (hasStatus && state.status) reportStatus(state.status)
     persistSnapshot(owner, { status: hasStatus, overview: hasOverview })
     scheduleRefresh()
-    // The status names the terms under which an opening is remembered. Without them it would open a second time.
+    // The status names the terms under which an opening is remembered. Without them the dialog would open a second
+    // time.
     if (state.status || isBenefitSettled) openModalOnce(owner)
   }
 
-  /** Overlapping calls are one. Never rejects: what could not be read stays as it was. */
+  /** Reads everything again. Overlapping calls share one run. Never rejects: what could not be read stays as it was. */
   const refresh = (): Promise<void> => {
     if (activity.refreshing?.isCurrent()) return activity.refreshing.done
     const isCurrent = user.fenceLatest('campaign')
@@ -219,7 +223,10 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
     void refresh()
   })
 
-  /** What an accepted batch of invitations has changed. An overview that was asked for earlier knows nothing of it. */
+  /**
+   * Takes over what an accepted batch of invitations has changed. An overview that was requested earlier does not know
+   * of it.
+   */
   const adoptReferralSettlement = (settlement: ReferralSettlement, quota: ReferralQuota): void => {
     user.fenceLatest('campaign')
     state.loading = false
@@ -234,7 +241,7 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
       writeSnapshot(state.accountDorovId, state.snapshot)
     }
     if (state.referralOverview) state.referralOverview = { ...state.referralOverview, settlement, quota }
-    // The refresh that was just dropped would have done it.
+    // Needed because the refresh that was just dropped would have scheduled the next one.
     scheduleRefresh()
   }
 
@@ -249,14 +256,14 @@ export const useAugustCampaignStore = defineStore('augustCampaign', () => {
   }
 })
 
-/** Null when nobody is signed in, undefined while that cannot be told. */
+/** Returns the user's id, null when nobody is signed in, or undefined when that cannot be read. */
 const readUserId = async (): Promise<string | null | undefined> => {
   const session = await callMainPlain(main => main.auth?.getSession())
   if (session.success) return session.data && (session.data.dorovId || undefined)
   return session.error.code === IPC_UNAVAILABLE ? null : undefined
 }
 
-/** Each field by itself, so that a screen is drawn anew only for what it shows. */
+/** Makes a ref of each field, so that a component is drawn again only for what it shows. */
 const fieldsOf = <Fields extends object>(source: ComputedRef<Fields>) =>
   Object.fromEntries(
     Object.keys(source.value).map(name => [name, computed(() => source.value[name as keyof Fields])]),

@@ -18,7 +18,7 @@ type Answers = Readonly<{
   overview?: Parameters<typeof exampleOverview>[0]
 }>
 
-/** Each test has a user of its own: what was viewed counts for the life of the window. */
+/** Opens the campaign for a user of its own: what was viewed counts for the life of the window. */
 const openCampaign = (dorovId: string, { status, overview }: Answers) => {
   localStorage.clear()
   // What shows once a day would show again after midnight.
@@ -49,7 +49,7 @@ const openCampaign = (dorovId: string, { status, overview }: Answers) => {
   }
 }
 
-/** In place of the screen that holds the banner. Every call is a window anew, but for what it has viewed. */
+/** Shows a part of the campaign without its screen. Every call acts as a new window, except that views still count. */
 const showCampaign = async (part: 'banner' | 'dialog') => {
   const campaign = shallowRef<ReturnType<typeof useAugustCampaignStore>>()
   const isShown = shallowRef(true)
@@ -99,7 +99,7 @@ test('a banner is viewed once somebody can see it, and not again when it is draw
   const first = await showCampaign('banner')
   const banner = page.getByRole('region', { name: /^A gift from your friend/ })
   await expect.element(banner).toBeVisible()
-  // The browser tells of what is in view after it has drawn a frame.
+  // The browser reports what is in view after it has drawn a frame.
   for (let frame = 0; frame < 3; frame++) await new Promise(resolve => requestAnimationFrame(resolve))
   expect([eventsOf('banner_shown').length, eventsOf('banner_viewed').length]).toEqual([1, 0])
 
@@ -118,7 +118,7 @@ test('a banner is viewed once somebody can see it, and not again when it is draw
   expect(eventsOf('banner_dismissed')).toHaveLength(1)
 })
 
-test('the button breathes once a day for whoever has never invited anybody, and not where motion is unwanted', async () => {
+test('the button breathes once a day for a user who has never invited anybody, and not with reduced motion', async () => {
   const { eventsOf } = openCampaign('breather', { overview: { accepted: 0, copyVariant: 'quota_v2' } })
   const button = page.getByRole('button', { name: 'Choose people' })
   const animations = () =>
@@ -150,10 +150,10 @@ test('the button breathes once a day for whoever has never invited anybody, and 
   expect(eventsOf('banner_breathe_started')).toHaveLength(1)
 })
 
-test('the credits to earn run up once a day, and stand at once where motion is unwanted', async () => {
+test('the credits to earn count up once a day, and show at once with reduced motion', async () => {
   openCampaign('claimer', { status: { entitlement: 'paid' }, overview: { people: 1200, accepted: 0 } })
   const readAmount = () => Number(document.querySelector('.amount')?.textContent.replace(/\D/g, ''))
-  /** Answers with which amount the dialog was drawn first. */
+  /** Opens the dialog and returns the amount with which it was first drawn. */
   const open = async () => {
     const { campaign, hide } = await showCampaign('dialog')
     campaign.hideModal()

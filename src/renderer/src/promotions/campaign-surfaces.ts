@@ -9,7 +9,7 @@ import type { deriveCampaign } from './campaign-state.ts'
 import { promotionTelemetry } from './campaign-telemetry.ts'
 
 export type SurfaceFields = {
-  /** Whose campaign this is. */
+  /** The id of the user whose campaign this is. */
   accountDorovId: string | null
   modalOpen: boolean
   modalSource: string
@@ -39,7 +39,7 @@ export const createCampaignSurfaces = (
 
   const openModal = (source: string): void => showModal(source, campaign.value.capReached)
 
-  /** For whatever else closes it than the user's wish to be rid of it. */
+  /** Hides the dialog without reporting that the user has dismissed it. */
   const hideModal = (): void => {
     state.modalOpen = false
   }
@@ -85,7 +85,7 @@ export const createCampaignSurfaces = (
     return isOpened
   }
 
-  /** Answers whether it was carried out. */
+  /** Does what the button of the dialog offers, and returns whether that has worked. */
   const runPrimaryAction = async (): Promise<boolean> => {
     const { modalVariant, modalIncludesReferral } = campaign.value
     if (modalIncludesReferral) return openReferral('combined', 'modal')
@@ -100,7 +100,7 @@ export const createCampaignSurfaces = (
     return true
   }
 
-  /** Answers whether it was carried out. */
+  /** Does what the button of the banner offers, and returns whether that has worked. */
   const runBannerAction = async (): Promise<boolean> => {
     const { variant } = campaign.value
     if (!variant) return false
@@ -112,7 +112,7 @@ export const createCampaignSurfaces = (
 
   const bannerVisible = computed(() => {
     const { variant, endsAt, inviterCompleted } = campaign.value
-    // Nobody is asked to invite people who has no invitation left.
+    // A user without invitations left is not asked to invite people.
     const isVain = variant === 'inviter' && inviterCompleted
     if (!variant || isVain || endsAt === state.dismissedEnd) return false
     return !state.accountDorovId || !isBannerDismissed(state.accountDorovId, endsAt)

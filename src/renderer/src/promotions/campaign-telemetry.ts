@@ -1,4 +1,4 @@
-// The usage events of the credit campaign. "Shown" counts what was drawn, "viewed" what the user had before their eyes.
+// The usage events of the credit campaign. "Shown" counts what was drawn, "viewed" what the user has really seen.
 
 import { featureFunnel } from '#renderer/core/telemetry/feature-funnel.ts'
 import { createTracker } from '#renderer/core/telemetry/use-tracking.ts'
@@ -8,7 +8,7 @@ import type { PromotionVariant } from './campaign-snapshot.ts'
 /** What the dialog shows beyond its variant. */
 export type SurfaceState = Readonly<{ capReached: boolean; includesReferral: boolean; rewardCard: boolean }>
 
-/** Which words the banner uses, where several are tried. */
+/** Which texts the banner uses, where several are tested. */
 export type CopyStamp = Readonly<{ copyVariant?: string; contentState?: string }>
 
 type StatusFailure = Readonly<{ status: number; code: string; retryable: boolean }>

@@ -1,4 +1,4 @@
-// A button that breathes for a moment, and only the first time that the user meets it on a day.
+// Lets a button breathe for a moment, the first time that the user sees it on a day.
 
 import { usePreferredReducedMotion } from '@vueuse/core'
 import { computed, ref, watch } from 'vue'
@@ -8,11 +8,11 @@ import { readStored, storageKey, writeStored } from './campaign-storage.ts'
 type Options = Readonly<{
   isWanted: () => boolean
   userId: () => string | null
-  /** It really moves. Called once at most. */
+  /** Called when the animation really starts, once at most. */
   onStart: () => void
 }>
 
-/** The style of the button carries the animation, whose name begins like this. */
+/** The name with which the button's animation begins in its style. */
 const ANIMATION = 'promo-cta-breathe'
 
 export const useDailyBreathing = ({ isWanted, userId, onStart }: Options) => {
@@ -39,7 +39,7 @@ export const useDailyBreathing = ({ isWanted, userId, onStart }: Options) => {
 
   return {
     isBreathing,
-    /** For the end of an animation of the button, also of one that was broken off. */
+    /** Handles the end of an animation of the button, also of one that was broken off. */
     endBreathing({ animationName }: AnimationEvent): void {
       if (animationName.startsWith(ANIMATION)) hasEnded.value = true
     },

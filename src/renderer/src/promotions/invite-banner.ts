@@ -2,8 +2,8 @@ import { computed } from 'vue'
 import { useAugustCampaignStore } from './campaign-store.ts'
 
 /**
- * For the screen that holds the banner: it draws one while there is a variant, and says so when `openCta` answers that
- * nothing has opened.
+ * The state of the banner for the screen that holds it. The screen draws a banner while there is a variant, and tells
+ * the user when `openCta` returns that nothing has opened.
  */
 export const useInviteBanner = () => {
   const campaign = useAugustCampaignStore()

@@ -1,10 +1,10 @@
-// A setting that was asked for by name comes into view, and its first control gets the focus.
+// Scrolls to a setting that was requested by name, and focuses its first control.
 
 import { nextTick, type Ref, watch } from 'vue'
 
 export type FocusRequest = Readonly<{ target: string }>
 
-/** A page is made anew each time it shows, but answers a request once. */
+/** The requests that have been handled. A page is mounted each time it shows, but handles a request once. */
 const answered = new WeakSet<FocusRequest>()
 
 export const useFocusOnOpen = (

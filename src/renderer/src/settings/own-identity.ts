@@ -1,4 +1,5 @@
-// Who is signed in, with plan and credits. The settings keep it between two openings and read it anew at each.
+// Who is signed in, with plan and credits. The settings keep this while they are closed, and read it again each time
+// they open.
 
 import { computed, shallowRef } from 'vue'
 import { useI18n } from 'vue-i18n'
@@ -26,7 +27,7 @@ export const useOwnIdentity = () => {
   )
   const platform = readFromMain(main => main.platform)
 
-  /** What cannot be read now stays as it is. */
+  /** Reads everything again. What cannot be read now stays as it is. */
   const refreshIdentity = (): void => {
     refresh()
     void callMainPlain(main => main.userCenter?.getCredits()).then(answer => {
@@ -38,7 +39,7 @@ export const useOwnIdentity = () => {
   return {
     ...identity,
     credits,
-    /** Where the user is signed in. Empty while that is not known. */
+    /** The name of the backend where the user is signed in. Empty while it is unknown. */
     endpointName: computed(() => endpoint.value && resolveLoginEndpointName(endpoint.value, t, platform)),
     refreshIdentity,
   }

@@ -103,7 +103,7 @@ const showSettings = (untilBrowserOpens = Promise.resolve()) => {
   }
 }
 
-test('whoever asks twice for another mailbox gets its sign-in page twice', async () => {
+test('a second request for another account opens its sign-in page again', async () => {
   const { added } = showSettings()
   for (const count of [1, 2]) {
     requestSettings('accounts', { addMailbox: { mailProvider: 'google' } })
@@ -158,7 +158,7 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   expect(grants.calls).toHaveLength(1)
 })
 
-test('a removal tells of scheduled and unsent mail, unsaved drafts and a shared mailbox that go too, and the keyboard goes on from the list', async () => {
+test('the question before a removal names scheduled and unsent mail, unsaved drafts and a shared mailbox that are lost too, and the focus returns to the list', async () => {
   const { dropLastMailbox, shareMailbox } = showSettings()
   requestSettings('accounts')
   await expect.element(button('Remove outlook@mail.test')).toBeVisible()
@@ -183,7 +183,7 @@ test('a removal tells of scheduled and unsent mail, unsaved drafts and a shared 
   await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true)
 })
 
-test('whoever removes an IMAP mailbox reads that its drafts are nowhere else', async () => {
+test('the question before the removal of an IMAP account says that its drafts are nowhere else', async () => {
   const { addImapMailbox } = showSettings()
   requestSettings('accounts')
   await expect.element(button('Remove outlook@mail.test')).toBeVisible()
@@ -198,7 +198,7 @@ test('whoever removes an IMAP mailbox reads that its drafts are nowhere else', a
   await expect.element(warning).not.toBeInTheDocument()
 })
 
-test('the mouse selects and drags the text of a name, and leaves the mailboxes in their order', async () => {
+test('the mouse selects and drags the text of a name, and leaves the accounts in their order', async () => {
   showSettings()
   requestSettings('accounts')
   const name = dialog.getByRole('textbox', { name: 'Sender name' })
@@ -208,7 +208,7 @@ test('the mouse selects and drags the text of a name, and leaves the mailboxes i
   const next = rows.last().element()
   const [x, y, end] = [left + 30, top + height / 2, next.getBoundingClientRect().bottom - 5]
 
-  // So fast that the first move ends outside the field.
+  // The mouse moves so fast that the first move ends outside the field.
   await mouse('move', x, y, { isHeld: false })
   await mouse('press', x, y)
   await mouse('move', x, end - 1)

@@ -13,14 +13,14 @@ import type { FocusRequest } from './focus-on-open.ts'
 import type { LocalCache } from './general/local-cache.ts'
 import type { OwnIdentity } from './own-identity.ts'
 
-/** What the dialog knows for its pages. They are made anew each time they show. */
+/** The state that the dialog keeps for its pages, which are mounted each time they show. */
 export type SettingsDialogState = Readonly<{
   mailboxes: ConnectedAccounts
   identity: OwnIdentity
   cache: LocalCache
   language: AgentLanguageChoice
   awarenessTarget: ImapAwarenessTarget | null
-  /** The setting that gets the focus. A new object for each time that it is asked for. */
+  /** The setting that gets the focus. Each request is a new object. */
   focusOnOpen: FocusRequest | null
 }>
 
@@ -29,10 +29,10 @@ type Inputs = (dialog: SettingsDialogState) => Readonly<Record<string, unknown>>
 type SettingsPage = Readonly<{
   icon: IconName
   titleKey: string
-  /** Load it with `defineAsyncComponent`, unless everybody needs it at once. */
+  /** The page's component. Load it with `defineAsyncComponent`, unless everybody needs it at once. */
   pane: Component
   paneInputs?: Inputs
-  /** Stands beside the title. */
+  /** A component beside the title. */
   action?: Component
   actionInputs?: Inputs
   /** Reactive. Without it the page is always offered. */

@@ -150,7 +150,7 @@ test('the form opens once its picture of the window is taken, and a second click
   expect(taken).toHaveLength(1)
 })
 
-test('the offer to connect a mailbox tells once that it was seen, and what the user wants', async () => {
+test('the offer to connect an account reports once that it was seen, and what the user wants', async () => {
   const heard: string[] = []
   const profile = ref('hanmail')
   showComponent({

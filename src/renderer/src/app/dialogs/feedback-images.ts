@@ -1,12 +1,12 @@
-// Pictures that go with a report become small JPEG files first: a photo of a phone has a hundred times the size.
+// Turns pictures for a report into small JPEG files: a photo from a phone is a hundred times larger.
 
-/** Of the longer side, in pixels. */
+/** The longer side, in pixels. */
 const MAX_IMAGE_SIZE = 1600
 const JPEG_QUALITY = 0.8
-/** JPEG knows no transparency, and would show black there. */
+/** The colour of transparent parts. JPEG has no transparency, and would show them black. */
 const BACKGROUND = '#ffffff'
 
-/** Null for a file that the browser cannot show as a picture. */
+/** Reads a picture. Null for a file that the browser cannot show as one. */
 export const decodeImage = async (file: File): Promise<HTMLImageElement | null> => {
   const address = URL.createObjectURL(file)
   const image = Object.assign(new Image(), { src: address })
@@ -20,7 +20,7 @@ export const decodeImage = async (file: File): Promise<HTMLImageElement | null> 
   }
 }
 
-/** As a data URL. An animated picture gives its first frame. */
+/** Returns the picture as a data URL. An animated one gives its first frame. */
 export const encodeAsJpeg = (image: HTMLImageElement): string => {
   const { width, height } = fitImage(image.naturalWidth, image.naturalHeight)
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
@@ -38,5 +38,5 @@ const fitImage = (width: number, height: number) => {
   return { width: toPixels(width * scale), height: toPixels(height * scale) }
 }
 
-/** Of a line that is a thousand times as long as it is wide, something must stay. */
+/** Rounds a side to at least one pixel, for pictures that are hardly more than a line. */
 const toPixels = (length: number): number => Math.max(1, Math.round(length))

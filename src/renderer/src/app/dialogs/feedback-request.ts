@@ -1,4 +1,4 @@
-// The user wants to report something. The picture of the window is taken before the form covers it.
+// Opens the feedback form. The picture of the window is taken before the form covers it.
 
 import { nextTick, ref, shallowRef } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'

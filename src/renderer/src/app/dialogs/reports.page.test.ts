@@ -12,7 +12,7 @@ import FeedbackModal from './feedback-form.vue'
 
 const SENT: FeedbackResult = { success: true, feedbackId: 'f1', logs: 'attached' }
 
-/** A service for reports. It answers in turn; an error stands for a call that fails. */
+/** Opens a service for reports that gives these answers in turn. An error stands for a call that fails. */
 const openService = (...answers: (FeedbackResult | Error | Promise<FeedbackResult>)[]) => {
   const events = recordCalls<[name: string, properties: object]>()
   const submissions: FeedbackSubmission[] = []
@@ -107,7 +107,7 @@ const thumbnails = () => [...document.querySelectorAll<HTMLImageElement>('[role=
 
 const drawPhoto = async (width: number, height: number): Promise<File> => {
   const canvas = new OffscreenCanvas(width, height)
-  // Nothing is drawn on it: all of it is transparent.
+  // Nothing is drawn on the canvas: all of it is transparent.
   canvas.getContext('2d')
   return new File([await canvas.convertToBlob()], 'photo.png', { type: 'image/png' })
 }
@@ -131,7 +131,7 @@ const transferOf = (files: readonly File[], html = ''): DataTransfer => {
   if (html) transfer.setData('text/html', html)
   return transfer
 }
-/** Answers whether the browser still pastes by itself. */
+/** Pastes, and returns whether the browser still pastes by itself. */
 const paste = (clipboardData: DataTransfer): boolean =>
   textBox
     .element()
@@ -173,7 +173,7 @@ test('pictures of a report become small, and one that cannot be read is named', 
   expect(paste(transferOf([photo], '<p>Some words</p>'))).toBe(true)
   await textBox.fill(' It is slow. ')
   await expect.element(button('Send')).toBeEnabled()
-  // One that is still being made smaller goes along.
+  // A picture that is still being made smaller is sent too.
   paste(transferOf([photo]))
   ;(button('Send').element() as HTMLElement).click()
   await expect.element(page.getByText('Thank you')).toBeVisible()

@@ -4,8 +4,8 @@ import type { PointerPosition } from '#shared/bridge/window.ts'
 const DRAG_THRESHOLD_PX = 4
 
 /**
- * For the pointer presses on a title bar: macOS moves a window by the top strip alone, so below it the window has to be
- * told to follow the pointer. Everywhere else the system moves the window.
+ * Returns a listener for pointer presses on a title bar. macOS moves a window only by its top strip, so below that the
+ * window has to be told to follow the pointer. Other systems move the window themselves.
  */
 export const useTitlebarWindowDrag =
   (excluded: string) =>

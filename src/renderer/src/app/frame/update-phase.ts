@@ -11,7 +11,7 @@ export type UpdatePhase =
   | 'availableAuth'
   | 'available'
 
-/** Of all that is true of an update, what the user should know now. */
+/** Chooses what the user should know first about an update. */
 export const resolveUpdatePhase = (
   status: UpdateStatus | undefined,
   isCheckingByHand: boolean,

@@ -2,7 +2,7 @@ import { onMounted, type ShallowRef, shallowRef } from 'vue'
 import { callMainPlain, listenToMain } from '#renderer/core/bridge.ts'
 import type { UpdateStatus } from '#shared/types/update-status.ts'
 
-/** How far an update has come. Empty until the main process has told. */
+/** Returns the state of the update, undefined until the main process has answered. */
 export const useUpdateStatus = (): Readonly<ShallowRef<UpdateStatus | undefined>> => {
   const status = shallowRef<UpdateStatus>()
   listenToMain(main =>

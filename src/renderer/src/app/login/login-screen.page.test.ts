@@ -30,7 +30,7 @@ const ADA: PublicSession = {
   gkLiveRoom: false,
 }
 
-/** Takes the place of the whole mail program behind the login. */
+/** Replaces the whole mail program behind the login. */
 const inbox = { path: '/inbox', name: 'inbox', meta: { requiresAuth: true } }
 
 type AuthAnswers = NonNullable<Parameters<typeof openPageBridge>[0]['auth']>
@@ -172,7 +172,7 @@ test('whoever has signed in gets to the page that was asked for, and leaves no n
     { getSession: () => session },
     '/login?reason=session_invalid&next=/inbox?folder=sent',
   )
-  // A reload does not tell it again.
+  // A reload does not show the notice again.
   await expect.poll(() => router.currentRoute.value.fullPath).toBe('/login?next=/inbox?folder=sent')
   session = ADA
   push('auth', 'onLoginStatus', { key: LOGIN_SUCCESS })

@@ -1,4 +1,4 @@
-// What the login screen knows and does. The main process signs in through the browser; this asks it and listens.
+// State and actions of the login screen. The main process signs in through the browser; this starts it and listens.
 
 import { useEventListener } from '@vueuse/core'
 import { onMounted, ref, shallowRef } from 'vue'
@@ -25,9 +25,9 @@ export const useSignIn = () => {
   const isBusy = ref(false)
   const isCancelling = ref(false)
   const status = ref('')
-  /** The status tells why something did not work. */
+  /** Whether the status tells of a failure. */
   const hasFailed = ref(false)
-  /** No sign-in options show before it is known. */
+  /** Undefined until it is known; no sign-in options show before. */
   const entryMode = ref<LoginEntryMode>()
   const endpoints = shallowRef<readonly LoginEndpointDescription[]>([])
   const currentEndpointId = ref(DEFAULT_LOGIN_ENDPOINT_ID)
@@ -44,7 +44,7 @@ export const useSignIn = () => {
   const failWithCode = (code: string) => fail(t('auth.loginFailed', { msg: code }))
 
   const enter = async () => {
-    // The answer and the last status event both come here, and the first of them leaves the screen.
+    // Both the answer and the last status event lead here, and the first of them leaves the screen.
     if (route.name !== 'login') return
     const { next } = route.query
     await router.replace(typeof next === 'string' ? next : FIRST_ROUTE)
@@ -64,7 +64,7 @@ export const useSignIn = () => {
   const loadEntryMode = async () => {
     const request = ++lastRequest
     const answer = await callMain(main => main.auth?.getLoginEntryMode())
-    // It may be that of the endpoint before.
+    // The answer may belong to the endpoint before.
     if (request === lastRequest) entryMode.value = answer.success ? answer.data : 'legacy'
   }
 
@@ -116,7 +116,7 @@ export const useSignIn = () => {
     if (!isBusy.value || isCancelling.value) return
     isCancelling.value = true
     const answer = await callMain(main => main.auth?.cancelLogin())
-    // Otherwise the sign-in ends, and that clears it.
+    // After a success the sign-in ends, and that resets it.
     if (!answer.success) isCancelling.value = false
   }
 
@@ -136,7 +136,7 @@ export const useSignIn = () => {
     main.auth?.onLoginEndpointChanged(() => void Promise.all([loadEndpoints(), loadEntryMode()])),
   )
 
-  // Without a network only what was last known could be offered.
+  // Without a network, only what was last known could be offered.
   useEventListener('online', () => void loadEntryMode())
 
   onMounted(async () => {

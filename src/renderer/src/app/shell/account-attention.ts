@@ -1,4 +1,5 @@
-// Which connected mailboxes do not work until the user acts. Banner, toast and promotions all follow this one list.
+// Lists the connected accounts that do not work until the user acts. Banner, toast and promotions all follow this one
+// list.
 
 import { useIntervalFn } from '@vueuse/core'
 import { type ComputedRef, computed, shallowRef } from 'vue'
@@ -7,7 +8,10 @@ import { useProviderHealth } from '#renderer/mail/provider-health.ts'
 import type { Account } from '#shared/types/account.ts'
 import { INVALID_CERTIFICATE } from '#shared/types/mail-events.ts'
 
-/** In a train or a hotel, the network's own page stands in for every server until the user has signed in there. */
+/**
+ * How long an invalid certificate may last before the user is told. In a train or a hotel, the network's own page
+ * replaces every server until the user has signed in there.
+ */
 const PASSING_MS = 5 * 60_000
 const CLOCK_TICK_MS = 30_000
 
@@ -17,21 +21,21 @@ export type AccountIssue = Readonly<{
 }>
 
 export type AccountAttention = Readonly<{
-  /** In the order of the mailboxes. */
+  /** In the order of the accounts. */
   issues: ComputedRef<readonly AccountIssue[]>
-  /** Changes with the issues; empty when there are none. */
+  /** A text that changes with the issues; empty when there are none. */
   issuesKey: ComputedRef<string>
 }>
 
 export const useAccountAttention = (accounts: () => readonly Account[]): AccountAttention => {
   const { degraded } = useProviderHealth()
   const now = shallowRef(Date.now())
-  /** Since then the computer has neither slept nor been without a network. Before, nobody could see the fault pass. */
+  /** Since when the computer has neither slept nor been without a network. Earlier, nobody could see the fault pass. */
   let watchedSince = 0
   useIntervalFn(() => {
     const time = Date.now()
     const hasPaused = !navigator.onLine || time - now.value > 3 * CLOCK_TICK_MS
-    // What is told already stays: else it would be news again after each sleep.
+    // An issue that is shown already stays, or it would be news again after each sleep.
     if (hasPaused && !issues.value.some(({ reason }) => reason === 'untrusted_server')) watchedSince = time
     now.value = time
   }, CLOCK_TICK_MS)

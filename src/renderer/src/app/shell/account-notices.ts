@@ -1,5 +1,5 @@
-// Tells the user of mailboxes that no longer work, in the banner and, when that changes, in a toast. Both repair them
-// with one click.
+// Tells the user of accounts that no longer work, in the banner and, when that changes, in a toast. Both repair an
+// account with one click.
 
 import { computed, reactive, watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -26,7 +26,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   const user = useUserScope()
   const isSameUser = user.fence()
   const accountToasts = createRecoveredAccountToasts(dismissToast)
-  /** Whoever repairs a mailbox knows that it is broken. */
+  /** Accounts that the user is repairing, and therefore knows to be broken. */
   const underRepair = new Set<string>()
 
   const isBroken = (accountId: string): boolean =>
@@ -43,7 +43,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   const reconnect = useReconnect({
     accounts: () => roster.accounts,
     accountsLoaded: roster.ensureLoaded,
-    // It has only failures to tell: nobody signs in to that mailbox now, and the next news of it counts again.
+    // Only failures come here: nobody signs in to that account now, and the next news of it counts again.
     notify: (account, toast) => {
       underRepair.delete(account.id)
       showToastAbout([account], toast)
@@ -51,7 +51,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
     onLaunch: ({ id }) => underRepair.add(id),
   })
 
-  /** The only one that is broken. Several are repaired from their list in the settings. */
+  /** The broken account if there is only one. Several are repaired from their list in the settings. */
   const soleAccount = computed(() => (issues.value.length === 1 ? issues.value[0]?.account : undefined))
   const opensBrowser = computed(() => mailProviderForAccount(soleAccount.value) !== null)
   const message = computed(() => {
@@ -87,7 +87,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
     }),
   )
 
-  /** What was broken when the mailboxes were first known is left to the banner. */
+  /** The issues that the user knows of. What was broken when the accounts were first known is left to the banner. */
   let toldKey: string | undefined
   watch(
     [issuesKey, () => roster.accountsInitialized] as const,
@@ -111,7 +111,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
     { immediate: true },
   )
 
-  // Such a mailbox is not among the broken ones: a new sign-in would be refused like the old one.
+  // Such an account is not listed as broken: a new sign-in would be refused like the old one.
   user.listen(main =>
     main.mail?.onOpsReauthNeeded(({ email, blockReason }) => {
       if (blockReason !== 'tenant_resource_disabled') return
@@ -127,7 +127,7 @@ export const useAccountNotices = ({ issues, issuesKey }: AccountAttention) => {
   )
 
   watch(issuesKey, sweepToasts)
-  // Until the user is back from the browser, the mailbox can look well and broken again.
+  // Until the user is back from the browser, the account can seem healthy and broken again.
   watch(
     () => emailStore.addAccountPending,
     provider => provider === null && underRepair.clear(),
@@ -140,11 +140,11 @@ type AccountState = 'healthy' | 'broken'
 
 type TrackedToast = Readonly<{ toastId: string; wasSeenBroken: boolean }>
 
-/** A toast that tells of a broken mailbox goes by itself once that mailbox works again. */
+/** Removes a toast about a broken account once the account works again. */
 const createRecoveredAccountToasts = (dismissToast: (toastId: string) => void) => {
   const toasts = new Map<string, TrackedToast>()
   return {
-    /** Of two toasts about one mailbox only the newer one stays. */
+    /** Remembers a toast about an account, and removes an older one. */
     track(accountId: string, toastId: string): void {
       const earlier = toasts.get(accountId)
       if (earlier && earlier.toastId !== toastId) dismissToast(earlier.toastId)

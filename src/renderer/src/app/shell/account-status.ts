@@ -1,7 +1,7 @@
 import { type InjectionKey, inject, provide } from 'vue'
 import type { IconName } from '#renderer/core/icons.ts'
 
-/** Whether a connected mailbox needs the user, and what can be done about it. Reactive. */
+/** The content of the banner about broken accounts. Reactive. */
 export type AccountStatus = Readonly<{
   visible: boolean
   title: string
@@ -16,7 +16,7 @@ export type AccountStatus = Readonly<{
 
 const ACCOUNT_STATUS: InjectionKey<AccountStatus> = Symbol('accountStatus')
 
-/** One for the whole frame, whatever screens show it. */
+/** Provides one status for the whole window, whatever screens show it. */
 export const provideAccountStatus = (status: AccountStatus): void => provide(ACCOUNT_STATUS, status)
 
 export const useAccountStatusBanner = (): AccountStatus | undefined => inject(ACCOUNT_STATUS, undefined)

@@ -1,7 +1,7 @@
 import { type ComputedRef, computed, getCurrentScope, shallowRef } from 'vue'
 import type { useNativeAgentShellStore } from '../../agent/agent-shell-store.ts'
 
-/** Whether the agent has answered where the user was not looking. Its code loads beside the first screen. */
+/** Whether the agent has answered where the user was not looking. The code for this loads beside the first screen. */
 export const useAgentActivity = (): ComputedRef<boolean> => {
   const scope = getCurrentScope()
   const shell = shallowRef<ReturnType<typeof useNativeAgentShellStore>>()

@@ -1,4 +1,5 @@
-// What the frame has for the agent: its columns beside mail and calendar, and what the user sees of their mail.
+// What the signed-in window offers to the agent: columns beside mail and calendar, and what the user sees of their
+// mail.
 
 import { defineAsyncComponent, h, provide, type Ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -22,7 +23,7 @@ export const useAgentSurroundings = (
   emailStore: ReturnType<typeof useEmailStore>,
 ): void => {
   provide(AGENT_DOCK_KEY, createAgentDock(AgentDockPanel))
-  // The agent's screen takes it up from its store, also when this is the first that the user sees of it.
+  // The agent's screen reads it from its store, also when it opens for the first time.
   provide(AGENT_ATTACH_KEY, attachment => {
     requestWorkspace('catch')
     void import('../../agent/agent-shell-store.ts').then(({ useNativeAgentShellStore }) =>

@@ -16,7 +16,7 @@ const GMAIL = exampleAccount('gmail', [])
 const IMAP = exampleAccount('imap', [])
 const broken = (account: Account): Account => ({ ...account, needsReauth: true })
 
-/** Shows which page the frame has asked for, and whose password. */
+/** Shows which page of the settings was requested, and for whose password. */
 const Settings = defineComponent({
   props: ['open', 'activeTab', 'reconnectAccount'],
   emits: ['close'],
@@ -78,7 +78,7 @@ test('a toast tells only of what has changed, and goes with the banner once all 
   await expect.element(page.getByRole('dialog')).toHaveTextContent('accounts imap@mail.test')
 })
 
-test('a mailbox whose server has had no valid certificate for minutes is told of like one that needs a new sign-in', async () => {
+test('an account whose server has had no valid certificate for minutes is reported like one that needs a new sign-in', async () => {
   const { push } = openFrame([GMAIL, IMAP])
   const outage = {
     accountId: IMAP.id,
@@ -134,7 +134,7 @@ test.each(['asleep', 'without a network'])(
   },
 )
 
-test('a link signs in to the mailbox that it names; any other leads to the list of them', async () => {
+test('a link signs in to the account that it names, and any other link leads to the list of accounts', async () => {
   const added = recordCalls<[string, object?]>()
   const { events, push } = openFrame([GMAIL, IMAP], added.answer)
   const dialog = page.getByRole('dialog')
@@ -156,7 +156,7 @@ test('a link signs in to the mailbox that it names; any other leads to the list 
   expect(added.calls).toEqual([['google', { reconnectAccountId: GMAIL.id }]])
 })
 
-test('a sign-in that cannot be opened says so until the mailbox works again', async () => {
+test('a sign-in that cannot be opened says so until the account works again', async () => {
   const { setAccounts } = openFrame([broken(GMAIL)], (() => ({
     success: false,
     error: { message: 'Down', code: 'reconnect-unsupported' },
@@ -180,7 +180,7 @@ test('a sign-in that cannot be opened says so until the mailbox works again', as
   await expect.poll(toastLabels).toEqual(['Sign in again'])
 })
 
-test('a mailbox that its administrator has blocked is told of, without an offer to sign in', async () => {
+test('the user is told of an account that its administrator has blocked, without an offer to sign in', async () => {
   const { push } = openFrame([GMAIL])
   await expect.element(page.getByText('Mail', { exact: true })).toBeVisible()
   const notice = { accountId: GMAIL.id, email: GMAIL.email, lastErrorAt: 0, reason: '' }

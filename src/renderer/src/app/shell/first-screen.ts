@@ -1,5 +1,5 @@
-// What nobody sees yet must not hold up the first screen. An idle moment alone does not tell: before the mail shows, the
-// page is idle whenever it waits for an answer.
+// Tells when the first screen is there, so that what nobody sees yet does not hold it up. An idle moment alone is no
+// sign: before the mail shows, the page is idle whenever it waits for an answer.
 
 import { until } from '@vueuse/core'
 import { type Ref, ref } from 'vue'
@@ -8,9 +8,9 @@ import type { useEmailStore } from '../../mail/store/email/email-store.ts'
 
 type MailList = Pick<ReturnType<typeof useEmailStore>, 'emails' | 'lastSyncTime' | 'listError'>
 
-/** For a list that is neither read nor given up. */
+/** The longest wait for a mail list that neither loads nor fails. */
 const LIST_LIMIT_MS = 10_000
-/** On a busy machine no moment is idle. */
+/** The longest wait for an idle moment, which a busy machine may never have. */
 const IDLE_LIMIT_MS = 1000
 
 /** Becomes true when the mail, or the screen of another mode, is there and the page has time for the rest. */

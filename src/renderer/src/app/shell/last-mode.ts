@@ -1,4 +1,4 @@
-// The frame opens on the screen where this user last was on this device.
+// Opens the window on the screen where this user last was on this device.
 
 import { until } from '@vueuse/core'
 import { type Ref, watch } from 'vue'
@@ -7,7 +7,7 @@ import type { ShellMode } from '#renderer/core/shell-host.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
-/** The others come and go by themselves. */
+/** The modes that are remembered. The others come and go by themselves. */
 const REMEMBERED_MODES = ['catch', 'mail', 'calendar', 'brain'] as const satisfies readonly ShellMode[]
 
 const log = getLogger('Shell')
@@ -40,7 +40,7 @@ export const useLastMode = (activeMode: Ref<ShellMode>) => {
   )
 
   const restore = async (): Promise<void> => {
-    // A session that cannot be read leaves the user unknown for good.
+    // If the session cannot be read, the user stays unknown.
     await until(() => roster.userId !== null || roster.accountsInitialized).toBe(true)
     if (!hasMoved) activeMode.value = readMode()
   }

@@ -28,7 +28,7 @@ const entry = (name: string) => page.getByRole('button', { name, exact: true })
 
 const settings = async () => ({ default: { inheritAttrs: false, render: () => null } })
 
-/** A screen with nothing but a field to write in. */
+/** Creates a screen with nothing but a field to write in. */
 const fieldScreen = (label: string, onSetup = () => {}) => ({
   default: defineComponent({
     props: { active: Boolean },
@@ -173,7 +173,7 @@ test('screens that nobody sees load behind the first mail, however idle the page
     const store = useEmailStore()
     showMail = () => store.$patch({ lastSyncTime: '2026-03-04T05:06:07Z' })
   }
-  // After ten seconds they load in any case, and a busy machine may need those.
+  // After ten seconds the screens load in any case, and a busy machine may need those.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   const screens = { mail: load('mail', followList), calendar: load('calendar'), settings: load('settings') }

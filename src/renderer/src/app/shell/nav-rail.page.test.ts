@@ -69,7 +69,7 @@ test('the rail leads to the four modes, and only to the mailbox while none is co
   ])
 })
 
-test('who cannot see the dot of new mail hears of it', async () => {
+test('screen readers announce the dot of new mail', async () => {
   const { props } = showRail({ hasNewMail: true })
   await expect.element(entry('Mail')).toHaveAccessibleDescription('New mail')
   props.hasNewMail = false
@@ -110,7 +110,7 @@ test('the account menu tells who is signed in, and keeps it when it cannot be re
   await expect.element(menu).not.toBeInTheDocument()
 })
 
-test('who has no browser hears why the account page does not open', async () => {
+test('a user without a browser is told why the account page does not open', async () => {
   openPageBridge({
     auth: { getSession: () => ADA },
     userCenter: {
@@ -129,7 +129,7 @@ test('who has no browser hears why the account page does not open', async () => 
   await expect.poll(() => toasts.value).toMatchObject([{ text: expect.stringContaining('default browser') }])
 })
 
-test('the menu lists the mailboxes by their own names', async () => {
+test('the menu lists the accounts by their own names', async () => {
   const account = (id: string, platform: string, others: object) => ({ id, platform, ...others }) as Account
   const accounts = [
     account('1', 'Outlook', { email: 'post@example.com', displayEmail: ' ada@studio.example ' }),
@@ -161,7 +161,7 @@ test('the menu lists the mailboxes by their own names', async () => {
   ])
 })
 
-/** What a phone sees: the picture as it is drawn, on whatever lies behind it. */
+/** Reads the code as a phone does: from the picture as it is drawn, on whatever lies behind it. */
 const readCode = async (picture: HTMLImageElement): Promise<string> => {
   await picture.decode()
   const size = 264

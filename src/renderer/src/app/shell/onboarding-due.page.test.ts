@@ -15,7 +15,7 @@ const entry = (name: string) => page.getByRole('button', { name, exact: true })
 const screen = (text: string) => async () => ({ default: { render: () => text } })
 const settings = async () => ({ default: { inheritAttrs: false, render: () => null } })
 
-test('only a list that the server has confirmed as empty leads to the first mailbox, and that one back', async () => {
+test('only a list that the server has confirmed as empty leads to the first account, which leads back to the mail', async () => {
   const { push } = openPageBridge({
     auth: {
       getSession: () => ({ dorovId: 'new', userName: 'Ada', email: 'ada@mail.test' }) as PublicSession,
@@ -52,7 +52,7 @@ test('only a list that the server has confirmed as empty leads to the first mail
   await expect.element(offer).not.toBeInTheDocument()
 })
 
-test('a double click opens one page in the browser, and one that cannot be opened is told of', async () => {
+test('a double click opens one page in the browser, and the user is told when none can be opened', async () => {
   const asked: string[] = []
   let isOffline = false
   const { push } = openPageBridge({

@@ -1,4 +1,4 @@
-// Whoever has no mailbox yet is led to connect one.
+// Leads a user without an account to connect one.
 
 import { computed, type Ref, watch } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -22,11 +22,14 @@ const LAUNCH_FAILED = 'settings.accounts.oauthNetworkError'
 
 const log = getLogger('Shell')
 
-/** These stay within reach without a mailbox. The agent helps to connect the first one. */
+/** The modes that can be used without an account. The agent helps to connect the first one. */
 const FREE_MODES: readonly ShellMode[] = ['onboarding', 'calendar', 'referral', 'catch']
 
 export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => {
-  /** An empty list means nothing until the backend has confirmed it: a failed load is empty too. */
+  /**
+   * Whether the list of accounts is known. An empty one says nothing until the backend has confirmed it: a failed load
+   * is empty too.
+   */
   const isRosterKnown = computed(
     () => store.accountsInitialized && (store.accounts.length > 0 || store.accountsServerConfirmed),
   )
@@ -44,7 +47,7 @@ export const useOnboarding = (store: EmailStore, activeMode: Ref<ShellMode>) => 
   let openingPageOf: Provider | null = null
 
   const pickProvider = async (provider: Provider, loginHint?: string): Promise<void> => {
-    // A double click would open two pages, of which only the second adds the mailbox.
+    // A double click would open two pages, of which only the second adds the account.
     if (openingPageOf === provider) return
     openingPageOf = provider
     const tellFailure = user.prepareFailure()

@@ -1,4 +1,4 @@
-// A mailbox that no longer works is signed in again: in the browser, or with its password in the settings.
+// Signs in again to an account that no longer works: in the browser, or with its password in the settings.
 
 import { readonly, ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -22,11 +22,11 @@ type ReconnectSource = 'account_status' | 'deep_link'
 
 type Frame = Readonly<{
   accounts: () => readonly Account[]
-  /** Settles when the first load of the accounts has ended. */
+  /** Resolves when the first load of the accounts has ended. */
   accountsLoaded: () => Promise<void>
-  /** Tells the user something about one mailbox. */
+  /** Tells the user something about one account. */
   notify: (account: Account, toast: ToastSpec) => void
-  /** The reconnect of this mailbox begins. */
+  /** Called when the reconnect of an account begins. */
   onLaunch: (account: Account) => void
 }>
 
@@ -84,7 +84,7 @@ export const useReconnect = ({ accounts, accountsLoaded, notify, onLaunch }: Fra
     busyAccountId: readonly(busyAccountId),
     reconnectAccount,
 
-    /** A link that names no mailbox of the user leads to the list of them. */
+    /** Reconnects the account that a link names. If the user has none like that, it opens the list of accounts. */
     async reconnectAccountFromDeepLink(email: string, platform: string): Promise<void> {
       await accountsLoaded()
       const account = matchAccountForReconnect(accounts(), email, platform)

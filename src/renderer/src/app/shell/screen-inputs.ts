@@ -1,4 +1,4 @@
-// What the frame hands to the screens of its modes. The mail screen takes everything from the shell host.
+// The props of the screens. The mail screen takes everything from the shell host instead.
 
 import { computed, type Ref, ref, watch } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
@@ -6,7 +6,7 @@ import type { ShellMode } from '#renderer/core/shell-host.ts'
 type Inputs = Readonly<Partial<Record<ShellMode, Readonly<Record<string, unknown>>>>>
 
 export const useScreenInputs = (activeMode: Ref<ShellMode>, others: () => Inputs) => {
-  /** What has led to the calendar this time; unknown when the user went there. */
+  /** What has led to the calendar this time; undefined when the user went there. */
   const calendarOpenSource = ref<string>()
   watch(activeMode, mode => {
     if (mode !== 'calendar') calendarOpenSource.value = undefined

@@ -4,10 +4,10 @@ import type { ShellMode } from '#renderer/core/shell-host.ts'
 
 type LoadScreen = () => Promise<Readonly<{ default: Component }>>
 
-/** The settings are a dialog over all modes. */
+/** The component of each mode. The settings are a dialog over all modes. */
 export type Screens = Readonly<Partial<Record<ShellMode, LoadScreen>> & { settings: LoadScreen }>
 
-/** What the signed-in frame shows. A mode without a screen shows its name. */
+/** The screens of the signed-in window. A mode without a screen shows its name. */
 export const SCREENS = {
   catch: () => import('../../agent/agent-root.vue'),
   mail: () => import('../../mail/workspace/mail-workspace.vue'),
@@ -26,13 +26,16 @@ export const loadScreen = async (load: LoadScreen): Promise<Component> => {
   return screen
 }
 
-/** An import is answered only after the page has drawn a frame, also when the script has long been there. */
+/**
+ * Returns a screen that has been loaded, without waiting. An import resolves only after the page has drawn a frame,
+ * also when the script has long been there.
+ */
 export const findLoadedScreen = (load: LoadScreen): Component | undefined => loadedScreens.get(load)
 
 type ScreenLife =
-  /** Mounted with the frame, and only hidden while another mode shows. */
+  /** Mounted with the window, and only hidden while another mode shows. */
   | 'always'
-  /** The same, from the first visit. */
+  /** Mounted at the first visit, and only hidden from then on. */
   | 'sinceFirstVisit'
   | 'whileShown'
 

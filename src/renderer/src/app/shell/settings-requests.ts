@@ -1,4 +1,4 @@
-// The settings dialog as the signed-in frame holds it. Whoever wants it open calls `requestSettings`.
+// Holds the settings dialog for the signed-in window. Everybody else opens it with `requestSettings`.
 
 import {
   type Component,
@@ -25,7 +25,7 @@ import { mailProviderForAccount } from '#renderer/mail/account-rules.ts'
 import { useImapAgentCardStore } from '../../agent/imap-agent-card.ts'
 import { loadScreen } from './screens.ts'
 
-/** What the shown dialog tells the frame. */
+/** What the open dialog exposes. */
 type OpenDialog = Readonly<{ isRemovingAccount: boolean; hasBusyDialog: boolean }>
 
 export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Component }>>) => {
@@ -38,7 +38,7 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
   const { request } = useSettingsNavigation()
   watch(request, async asked => {
     if (!asked) return
-    // The open dialog acts on what has changed, and the same can be asked twice.
+    // The open dialog reacts only to changes, and the same thing can be requested twice.
     onOpen.value = toOpeningInputs()
     await nextTick()
     if (request.value !== asked) return
@@ -53,14 +53,14 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
     () => cards.openTarget && requestSettings('accounts', { imapAgentCard: cards.openTarget }),
   )
 
-  /** A mailbox that is just being removed keeps the dialog open, and so does a form that is being saved. */
+  /** Closes the dialog, unless an account is just being removed or a form is being saved. */
   const close = (): void => {
     if (openDialog?.isRemovingAccount || openDialog?.hasBusyDialog) return
     isOpen.value = false
     onOpen.value = toOpeningInputs()
   }
 
-  /** There the agent helps with a mailbox that could not be connected. */
+  /** Opens the conversation in which the agent helps with an account that could not be connected. */
   const openAgentChat = async (projectId: string): Promise<void> => {
     close()
     const { useNativeAgentShellStore } = await import('../../agent/agent-shell-store.ts')
@@ -68,11 +68,11 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
     requestWorkspace('catch')
   }
 
-  /** On the page where the user last was. */
+  /** Opens the dialog on the page where the user last was. */
   const open = (): void => requestSettings(activeTab.value)
 
   useKeymapContext('settings.open', isOpen)
-  // The dialog puts its own next step here as soon as it is there.
+  // Once it is loaded, the dialog registers its own step for Escape.
   onScopeDispose(registerDismiss('settings', close))
   useCommands(() => [
     { id: CommandId.AppOpenSettings, category: 'global', titleKey: 'nav.settings', run: open },
@@ -102,14 +102,14 @@ export const useSettingsDialog = (load: () => Promise<Readonly<{ default: Compon
   }
 }
 
-/** Each request sets all of them, so that none is left of the one before. */
+/** Returns the props of the dialog for a request. All are set each time, so that none is left of the request before. */
 const toOpeningInputs = (asked?: SettingsRequest) => {
   const { addMailbox } = asked ?? {}
   const addProvider = addMailbox ? mailProviderForAccount({ platform: addMailbox.mailProvider ?? '' }) : null
   return {
     reconnectAccount: asked?.reconnectAccount ?? null,
     addProviderOnOpen: addProvider,
-    // What the browser does not add is reached over IMAP.
+    // A provider without a sign-in in the browser is reached over IMAP.
     openImapSmtpOnOpen: addMailbox !== undefined && addProvider === null,
     focusOnOpen: asked?.focus ? { target: asked.focus } : null,
     openImapSmtpProfileOnOpen: asked?.imapTarget ?? null,

@@ -73,7 +73,7 @@ test('the popup that is put off comes back by the dot, or with a newer version',
   ])
 })
 
-test('who has asked for an installation hears when it fails', async () => {
+test('a user who has asked for an installation is told when it fails', async () => {
   const { push } = showRail(READY)
   await press('Restart')
   push({ installing: true })
@@ -134,7 +134,7 @@ test('the keyboard goes on at the account when a download takes the popup away',
   await expect.element(page.getByRole('button', { name: 'Account', exact: true })).toHaveFocus()
 })
 
-test('who has to install by hand is led to the download page', async () => {
+test('a user who has to install by hand is led to the download page', async () => {
   const { openedPages, push } = showRail({ ...NEEDS_ADMINISTRATOR, reinstallRequired: true })
   await press('Open download page')
   await expect.element(popup).not.toBeInTheDocument()

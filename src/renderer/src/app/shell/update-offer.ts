@@ -1,4 +1,4 @@
-// A new version that only waits for its user: what the rail says of it, and what a click does.
+// What the rail offers when a new version only waits for the user, and what a click does.
 
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
@@ -12,15 +12,15 @@ import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { useUpdateStatus } from '../frame/update-status.ts'
 
 export type UpdateOffer = Readonly<{
-  /** What it takes: a restart, an administrator, or the user's own hands. */
+  /** What the update needs: a restart, an administrator, or an installation by hand. */
   mode: 'ready' | 'auth' | 'reinstall'
-  /** The user has refused to let an administrator in. */
+  /** The user has cancelled the system's question for an administrator. */
   isDeclined: boolean
 }>
 
 type Entry = Exclude<DownloadPageEntry, 'menu_row'>
 
-/** Nothing while there is nothing that the user could do. */
+/** Returns what the user can do about an update, if anything. */
 const findOffer = (status: UpdateStatus | undefined): UpdateOffer | undefined => {
   if (!status || status.readOnlyVolume) return undefined
   if (status.downloaded) return { mode: 'ready', isDeclined: false }
@@ -29,7 +29,7 @@ const findOffer = (status: UpdateStatus | undefined): UpdateOffer | undefined =>
   return { mode: status.reinstallRequired ? 'reinstall' : 'auth', isDeclined: status.authDeclined }
 }
 
-/** Lives as long as the window, whoever is signed in. */
+/** What the window remembers of the popup, whoever is signed in. */
 const useUpdatePrompt = defineStore('updatePrompt', () => ({
   /** The version whose popup the user has closed. A newer one asks again. */
   closedFor: ref<string>(),
@@ -67,7 +67,8 @@ export const useUpdateOffer = () => {
     { immediate: true },
   )
 
-  // The version stays on offer, so nothing else would tell. Synchronous, because both statuses can come at once.
+  // Nothing else would show the failure, as the version stays on offer. Synchronous, because both statuses can come at
+  // once.
   watch(
     status,
     (present, before) => {
@@ -82,7 +83,7 @@ export const useUpdateOffer = () => {
     offer,
     version,
     isPopupVisible,
-    /** The popup is out of sight, but a click brings it back. */
+    /** The popup is closed, and a click brings it back. */
     isBubbleEnabled: computed(() => !!offer.value && isClosed.value),
 
     onPopupInstall() {

@@ -21,7 +21,10 @@ const category = (name: string, more: Partial<InboxCategory> = {}): InboxCategor
 })
 const LETTERS = ['A', 'B', 'C', 'D'].map(name => category(name))
 
-/** Keeps the list as the server does: without nameless categories, with an id for each new one, and in its own words. */
+/**
+ * Opens a server that keeps the list like the real one: without nameless categories, with an id for each new one, and
+ * in its own words.
+ */
 const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
   const server = {
     snapshot: {
@@ -32,7 +35,7 @@ const openServer = ({ stored = LETTERS, isDefault = false } = {}) => {
     saves: [] as (readonly InboxCategory[])[],
     mintedIds: 0,
     homeRefreshes: 0,
-    /** Each answer waits for it. */
+    /** All answers wait for this. */
     held: Promise.resolve(),
     /** The answers to saves wait for this too. */
     heldSaves: Promise.resolve(),

@@ -1,4 +1,4 @@
-// The categories as the user edits them. The server gets all of them with one save, and their order is that of priority.
+// The categories as the user edits them. One save sends all of them to the server, and their order is their priority.
 
 import { clamp } from '@vueuse/core'
 import { computed, ref, shallowRef } from 'vue'
@@ -17,9 +17,9 @@ import {
   hasName,
   matchRows,
   matchSavedRows,
+  mergeChangesFromElsewhere,
   type Rows,
   toCategory,
-  withChangesFromElsewhere,
 } from './category-rows.ts'
 
 const log = getLogger('Brain')
@@ -28,7 +28,7 @@ export const useCategoryDraft = () => {
   const { t } = i18n.global
   const brain = useEmailBrainStore()
   const rows = shallowRef<Rows>([])
-  /** The user has no list of their own yet. */
+  /** Whether the user has no list of their own yet. */
   const isDefault = ref(true)
   const loading = ref(false)
   const loadError = ref(false)
@@ -36,7 +36,7 @@ export const useCategoryDraft = () => {
   const saveError = ref('')
   const saved = ref(false)
   const edited = ref(false)
-  /** What the server has, as far as it is known here. */
+  /** The server's list, as far as it is known here. */
   const known = shallowRef<readonly InboxCategory[]>([])
   let defaults: readonly InboxCategory[] = []
   let lastKey = 0
@@ -72,9 +72,12 @@ export const useCategoryDraft = () => {
     known.value = categories
   }
 
-  /** A save replaces the whole list, also what another device has made of it. */
-  const join = (newest: readonly InboxCategory[]): void => {
-    rows.value = withChangesFromElsewhere(rows.value, known.value, newest, added => toRows(added, true))
+  /**
+   * Merges the changes of other devices into the rows. Without that a save would undo them, as it replaces the whole
+   * list.
+   */
+  const mergeNewest = (newest: readonly InboxCategory[]): void => {
+    rows.value = mergeChangesFromElsewhere(rows.value, known.value, newest, added => toRows(added, true))
     known.value = newest
   }
 
@@ -90,7 +93,7 @@ export const useCategoryDraft = () => {
   const refreshInBackground = async (): Promise<void> => {
     const newest = await readNewest()
     if (!newest || saveBusy.value) return
-    if (edited.value) join(newest.categories)
+    if (edited.value) mergeNewest(newest.categories)
     else apply(newest)
   }
 
@@ -112,7 +115,7 @@ export const useCategoryDraft = () => {
     }
   }
 
-  const takeSaved = (sent: Rows, stored: readonly InboxCategory[]): void => {
+  const applySaved = (sent: Rows, stored: readonly InboxCategory[]): void => {
     const matches = matchSavedRows(stored, sent)
     isDefault.value = false
     known.value = stored
@@ -122,7 +125,8 @@ export const useCategoryDraft = () => {
       rows.value = toRows(stored, true, matches)
       return
     }
-    // What the user has written meanwhile stays. Without their ids the next save would create the new ones again.
+    // What the user has written meanwhile stays. Without the new ids the next save would create the new categories
+    // again.
     const idOf = new Map([...matches].map(([{ id }, { key }]) => [key, id]))
     rows.value = rows.value.map(row => {
       const id = idOf.get(row.key)
@@ -130,7 +134,7 @@ export const useCategoryDraft = () => {
     })
   }
 
-  /** Answers whether the server has stored the list. */
+  /** Saves the list and returns whether the server has stored it. */
   const save = async (): Promise<boolean> => {
     if (!isReady.value || saveBusy.value) return false
     if (!rows.value.some(hasName)) {
@@ -144,9 +148,9 @@ export const useCategoryDraft = () => {
     try {
       const newest = await readNewest()
       if (!isSameUser()) return false
-      if (newest) join(newest.categories)
+      if (newest) mergeNewest(newest.categories)
       const sent = rows.value
-      takeSaved(sent, await brain.saveCategories({ categories: sent.map(toCategory) }))
+      applySaved(sent, await brain.saveCategories({ categories: sent.map(toCategory) }))
       return true
     } catch (error) {
       const detail = localizedFailure(
@@ -164,7 +168,7 @@ export const useCategoryDraft = () => {
     }
   }
 
-  // Edits. Each answers whether there was something to edit.
+  // Edits. Each returns whether there was something to edit.
 
   const edit = (index: number, patch: Partial<InboxCategory>): boolean => {
     const row = rows.value[index]
@@ -173,7 +177,7 @@ export const useCategoryDraft = () => {
     return true
   }
 
-  /** Answers the place of the new category, or -1. */
+  /** Adds a category and returns its place, or -1. */
   const add = (category: Omit<InboxCategory, 'id'>): number => {
     if (!isReady.value || isFull.value) return -1
     change([...rows.value, ...toRows([{ ...category, id: '' }], false)])
@@ -198,7 +202,7 @@ export const useCategoryDraft = () => {
     if (isReady.value) change(toRows(defaults, false))
   }
 
-  /** The server has stored the rewritten category already, so this is no edit. */
+  /** Takes over a category that the assistant has rewritten. The server has stored it already, so this is no edit. */
   const applyFixedCategory = (rewritten: InboxCategory, sender: FixSender): FixOutcome => {
     if (!isReady.value) return 'not_ready'
     const index = findSender(rows.value, sender)
@@ -220,12 +224,12 @@ export const useCategoryDraft = () => {
     saved,
     isReady,
     isFull,
-    /** What was changed and changed back is nothing to lose. */
+    /** Whether there is something to save. What was changed and changed back does not count. */
     isDirty: computed(
       () => edited.value && isReady.value && contentOf(rows.value) !== contentOf(known.value),
     ),
     load,
-    /** With what another device has changed. What the user has changed here stays. */
+    /** Takes over what another device has changed. What the user has changed here stays. */
     refreshInBackground,
     save,
     edit,

@@ -1,4 +1,4 @@
-// A category is dragged to another place in the list. A drop on a row puts it where that row stands.
+// Drags a category to another place in the list. A drop on a row puts it where that row stands.
 
 import { shallowRef } from 'vue'
 import { whenDragEnds } from '#renderer/components/drag-end.ts'
@@ -39,7 +39,7 @@ export const useCategoryDrag = (rows: () => Rows, move: (index: number, targetIn
       targetKey.value = key
     },
 
-    /** For the whole list. */
+    /** The listener for the whole list. */
     dragLeave({ currentTarget, relatedTarget }: DragEvent): void {
       const isInside =
         currentTarget instanceof Node &&

@@ -20,7 +20,7 @@ const INVOICES: AgentCommand = {
   collapseView: true,
 }
 
-/** The main process answers with each failure code in turn, then with the data, once `held` lets it. */
+/** Opens a main process that answers with each failure code in turn, then with the data, once `held` lets it. */
 const openBrain = (refusals: readonly string[] = [], held?: Promise<void>) => {
   const heard: unknown[] = []
   const left = [...refusals]
@@ -131,7 +131,7 @@ test('a pen waits until its row is saved, and hears nothing once the row has gon
   expect([applied, heard.length]).toEqual([[], 1])
 })
 
-/** Like the list of categories: its button gives way to the prompt, and a new row takes the focus. */
+/** Shows the prompt as in the list of categories: it replaces the button, and a new row takes the focus. */
 const showAddSlot = () => {
   const events: unknown[] = []
   const prompt = ref<InstanceType<typeof BrainCategoryAddPrompt>>()

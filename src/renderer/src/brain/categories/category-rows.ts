@@ -31,7 +31,7 @@ export const hasName = ({ name }: InboxCategory): boolean => name.trim() !== ''
 export const findByName = (rows: Rows, name: string): number =>
   rows.findIndex(row => comparable(row.name) === comparable(name))
 
-/** Two categories of one name could not be told apart. */
+/** Returns a name that no category has yet: two with one name could not be told apart. */
 export const uniqueName = (rows: Rows, name: string): string => {
   for (let number = 1; number <= HIGHEST_NAME_NUMBER; number++) {
     const candidate = number === 1 ? name : `${name} (${number})`
@@ -40,7 +40,7 @@ export const uniqueName = (rows: Rows, name: string): string => {
   return name
 }
 
-/** The row that each category was. */
+/** Maps a category of the server to the row that it was. */
 type Matches<Row> = ReadonlyMap<InboxCategory, Row>
 
 export const matchRows = <Row extends InboxCategory>(
@@ -60,26 +60,28 @@ export const matchRows = <Row extends InboxCategory>(
   return matches
 }
 
-/** For the server's answer to a save: new ones have got their ids there, and nameless ones are missing. */
+/**
+ * Matches the server's answer to a save with the rows. New categories have ids there, and nameless ones are missing.
+ */
 export const matchSavedRows = (saved: readonly InboxCategory[], sent: Rows): Matches<DraftCategory> => {
   const named = sent.filter(hasName)
-  // The order holds also where the server words a name its own way.
+  // The order is the same even if the server changes the wording of a name.
   return saved.length === named.length
     ? new Map(named.map((row, index) => [saved[index] ?? row, row]))
     : matchRows(saved, named)
 }
 
-/** What the user can change of a list. */
+/** Returns what the user can change in a list, as a text to compare. */
 export const contentOf = (categories: readonly InboxCategory[]): string =>
   JSON.stringify(
     categories.map(({ name, description, collapseView }) => [name, description, collapseView === true]),
   )
 
 /**
- * The edited rows with what another device has made of the list since it was `before`. What the user has changed here stays
- * theirs. `toRows` is for the categories that are new.
+ * Merges the changes that another device has made since the list was `before` into the edited rows. What the user has
+ * changed here stays. `toRows` makes rows of new categories.
  */
-export const withChangesFromElsewhere = (
+export const mergeChangesFromElsewhere = (
   rows: Rows,
   before: readonly InboxCategory[],
   newest: readonly InboxCategory[],

@@ -30,7 +30,7 @@ export type BrainProfileMeta = Readonly<{
 export type BrainProfileSection = Readonly<{
   id: string
   title: string
-  /** Stands at the end of the title line. */
+  /** A short text at the end of the title line. */
   rightMeta?: string
 }> &
   (
@@ -67,7 +67,7 @@ export type BrainCard = SecondOpinion &
     bullets?: readonly Readonly<{ name: string; detail?: string }>[]
   }>
 
-/** An item without an id is left out: nobody could correct it. */
+/** Reads the sections of the server. An item without an id is left out, because it could not be corrected. */
 export const readProfile = ({ meta, sections }: StructuredProfile): BrainProfile => ({
   meta: { ...meta, updatedAt: filledText(meta.updatedAt) ?? null },
   sections: withId(sections).map(readSection),
@@ -120,7 +120,7 @@ const readStatusTag = (tag: unknown): BrainRow['statusTag'] =>
     ? { label: wireText(tag.label), tone: wireText(tag.tone, 'neutral') }
     : undefined
 
-/** Servers write these four in either way. */
+/** Reads the second opinion, whose fields servers write in two ways. */
 const readSecondOpinion = (item: WireRecord): SecondOpinion => ({
   zaraCategoryId: filledText(item.zaraCategoryId ?? item.zara_category_id),
   zaraCategoryName: filledText(item.zaraCategoryName ?? item.zara_category_name),

@@ -15,7 +15,7 @@ const ITEM = { sectionId: 'about', itemId: 'work' }
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = page.getByRole('textbox')
 
-/** The server answers with each of the codes in turn, then it agrees. */
+/** Shows a row. The server refuses with each of the codes in turn, then it agrees. */
 const showRow = (refusals: readonly string[] = []) => {
   const heard: unknown[] = []
   const left = [...refusals]

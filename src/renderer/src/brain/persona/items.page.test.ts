@@ -11,7 +11,7 @@ type Kind = 'rows' | 'cards'
 
 const withoutBlanks = (text: string): string => text.replace(/\s/g, '')
 
-/** Shows an item that the server has sent, and answers its whole text. */
+/** Shows an item that the server has sent, and returns its whole text. */
 const showItem = async (kind: Kind, item: object): Promise<string> => {
   openPageBridge({})
   const meta = { ownerName: '', emailsAnalyzed: 0, factsLearned: 0 }

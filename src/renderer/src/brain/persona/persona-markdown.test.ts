@@ -3,7 +3,7 @@ import { parsePersonaMarkdown } from './persona-markdown.ts'
 
 const parse = (...lines: readonly string[]) => parsePersonaMarkdown(lines.join('\n'))
 
-/** "identity:0 #2 Work=Architect": id, ordinal, label and value. */
+/** Writes each row as "identity:0 #2 Work=Architect": id, ordinal, label and value. */
 const rowsOf = (...lines: readonly string[]) =>
   parse(...lines).sections.flatMap(section =>
     section.kind === 'rows'
@@ -108,7 +108,7 @@ test('ids stay unique, also beside an empty section and a title that ends in a n
   ])
 })
 
-// A pattern that goes back over a line would take minutes.
+// A regular expression with backtracking would take minutes.
 test('very long lines and thousands of equal titles end', () => {
   const hostile = ['-', '- ', '1', '# -', '#', ' ', '## a', '—', ': ', 'a:', '---'].map(text =>
     text.repeat(100_000 / text.length),

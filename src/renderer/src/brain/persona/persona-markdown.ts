@@ -1,5 +1,5 @@
-// Reads the persona's Markdown where the server has sent no sections. The texts can be very long, so each pattern reads a
-// line once, whatever stands in it.
+// Reads the persona's Markdown when the server has sent no sections. The texts can be very long, so each pattern reads
+// a line only once, whatever it contains.
 
 import type { BrainProfile, BrainProfileMeta, BrainProfileSection, BrainRow } from './brain-profile.ts'
 
@@ -9,13 +9,13 @@ const FENCE = /^---\s*$/
 const KEY_LINE = /^(\w+):\s*(.*)$/s
 const OWNER_AFTER_DASH = /[—-](.+)$/s
 const ORDINAL = /^(\d+)\.\s/
-/** As in "Time: 10:30", but not in "10:30" or "https://…". */
+/** Finds a label as in "Time: 10:30", but none in "10:30" or "https://…". */
 const LABEL = /^([^:]{1,80}):\s/
 const MAX_ID_LENGTH = 60
 
 const EMPTY_META: BrainProfileMeta = { ownerName: '', emailsAnalyzed: 0, factsLearned: 0, updatedAt: null }
 
-/** Skips whatever it does not know, and never fails. */
+/** Reads the persona. Skips whatever it does not know, and never fails. */
 export const parsePersonaMarkdown = (bodyMd?: string | null): BrainProfile => {
   if (!bodyMd?.trim()) return { meta: EMPTY_META, sections: [] }
   const lines = bodyMd.replaceAll('\r\n', '\n').split('\n')
@@ -86,7 +86,7 @@ const readPair = (text: string): Pick<BrainRow, 'label' | 'value'> => {
     : { label: label.trim(), value: text.slice(label.length + 1).trim() }
 }
 
-/** Ids are unique in the document, also beside sections that turn out to be empty. */
+/** Creates ids that are unique in the document, also beside sections that turn out to be empty. */
 const createIdClaims = () => {
   /** How often each id was wanted, so that thousands of equal titles do not try all numbers again. */
   const claims = new Map<string, number>()

@@ -42,7 +42,7 @@ const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => 
     deleted,
     shown,
     signOut: () => push('auth', 'onLoggedOut', { reason: 'user_initiated' }),
-    /** As when the user looks something up in another mode. */
+    /** Closes and opens the page, as when the user looks something up in another mode. */
     async reopen(): Promise<void> {
       for (const isShown of [false, true]) {
         shown.isShown = isShown

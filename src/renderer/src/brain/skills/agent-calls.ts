@@ -4,7 +4,10 @@ import { EmailBrainSkillsError } from '../brain-errors.ts'
 
 type AgentApi = NonNullable<MainProcess['nativeAgent']>
 
-/** The agent keeps the skills that the user has written. Its refusals have the codes of those for mail. */
+/**
+ * Calls the agent, which keeps the skills that the user has written. Its refusals have the same codes as those for
+ * mail.
+ */
 export const askAgent = async <Data>(call: (agent: AgentApi) => Promise<IpcResult<Data>>): Promise<Data> => {
   const answer = await callMain(main => main.nativeAgent && call(main.nativeAgent))
   if (answer.success) return answer.data

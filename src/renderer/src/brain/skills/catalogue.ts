@@ -7,14 +7,14 @@ import { useEmailBrainStore } from '../brain-store.ts'
 
 const log = getLogger('Brain')
 
-/** The published skills. Where they cannot be read, the user sees those that were there before. */
+/** Loads the published skills. When they cannot be read, the user sees those that were there before. */
 export const useCatalogue = () => {
   const brain = useEmailBrainStore()
   const user = useUserScope()
   const cards = shallowRef<readonly LibrarySkillCard[]>([])
 
   return {
-    /** Those that the user does not have. */
+    /** The skills that the user does not have. */
     recommended: computed(() => {
       const ownSlugs = new Set(brain.skillsCache?.map(({ slug }) => slug))
       return cards.value.filter(({ slug, installed }) => !installed && !ownSlugs.has(slug))

@@ -13,7 +13,7 @@ test.each([
   ['google:mara@work.example', 'google:mara@work.example', 'mara@work.example'],
   ['Google:Mara@Work.example', 'google:mara@work.example', 'mara@work.example'],
   ['MARA@work.example', 'google:mara@work.example', 'mara@work.example'],
-  // Two mailboxes have this address.
+  // Two accounts have this address.
   ['mara@home.example', 'mara@home.example', 'mara@home.example'],
   ['gone@work.example', 'gone@work.example', 'gone@work.example'],
   ['imap:nameless', 'imap:nameless', 'imap:nameless'],

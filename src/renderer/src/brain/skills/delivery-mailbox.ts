@@ -1,11 +1,11 @@
-// To which of the user's mailboxes the results of a skill are sent. The server keeps an account's id or only an address.
+// Finds the account to which the results of a skill are sent. The server keeps an account's id or only an address.
 
 import type { Account } from '#shared/types/account.ts'
 import type { SkillSchedule } from '#shared/types/agent-home.ts'
 
 type Mailboxes = readonly Pick<Account, 'id' | 'email'>[]
 
-/** The id of the one connected account that is meant; otherwise the target as it is. */
+/** Returns the id of the one connected account that is meant; otherwise the target as it is. */
 export const resolveDeliveryAccountId = (target: string, accounts: Mailboxes): string => {
   if (!target || accounts.some(({ id }) => id === target)) return target
   const wanted = target.toLowerCase()
@@ -15,7 +15,7 @@ export const resolveDeliveryAccountId = (target: string, accounts: Mailboxes): s
   return match && others.length === 0 ? match.id : target
 }
 
-/** Empty while the results are not sent. */
+/** Returns the address that gets the results, or an empty text while they are not sent. */
 export const scheduleDeliveryEmail = (
   { emailDelivery, emailDeliveryAccounts }: SkillSchedule,
   accounts: Mailboxes,

@@ -1,5 +1,5 @@
-// What the rows of the skills manager and their editors share: the skills, the one write that runs, the failure that shows,
-// and the question before an unsaved schedule is dropped.
+// What the rows of the skills manager and their editors share: the skills, the one write that runs, the failure that
+// shows, and the question before an unsaved schedule is dropped.
 
 import { tryOnScopeDispose, until } from '@vueuse/core'
 import { computed, type InjectionKey, inject, provide, shallowReactive } from 'vue'
@@ -14,17 +14,17 @@ import { buildUnifiedSkillsList, type UnifiedSkillRow } from '../skill-rows.ts'
 import { skillErrorText } from './skill-error-text.ts'
 
 type ManagerState = {
-  /** Of the write that runs: the key of its row or card, or "import:" and the name of a file. */
+  /** What the running write changes: the key of its row or card, or "import:" and the name of a file. */
   busyKey: string | null
   rowError: Readonly<{ rowKey: string; msg: string }> | null
-  /** The user has removed it, and the server has not answered yet. */
+  /** A skill that the user has removed while the server has not answered yet. */
   removedSlug: string | null
   isRefreshing: boolean
   scheduleEditorRow: string | null
   triggerEditorRow: string | null
   /** The row whose open schedule editor holds what is not saved. */
   unsavedScheduleRow: string | null
-  /** Waits until the user has decided about the unsaved schedule. */
+  /** The action that waits until the user has decided about the unsaved schedule. */
   guardedAction: (() => void) | null
 }
 
@@ -35,14 +35,14 @@ export type SkillChange = Partial<
     Readonly<{ schedule: SkillSchedule | null }>
 >
 
-/** How a write ends. After a sign-out the lists belong to somebody else, and stay as they are. */
+/** What a write can do with its result. After a sign-out the lists belong to somebody else, and stay as they are. */
 export type SkillWrite = Readonly<{
-  /** To be asked before a further step. */
+  /** Has to be checked before a further step. */
   isSameUser(): boolean
-  /** What the server has confirmed shows at once, in the manager and everywhere else. */
+  /** Shows at once what the server has confirmed, in the manager and everywhere else. */
   apply(row: UnifiedSkillRow, change: SkillChange): void
   remove(row: UnifiedSkillRow): void
-  /** Tells why it did not work, below what was written. */
+  /** Shows below the row why the write has failed. */
   fail(error: unknown, fallbackKey: string): void
 }>
 
@@ -51,7 +51,7 @@ export type SkillsManager = ReturnType<typeof createSkillsManager>
 const KEY: InjectionKey<SkillsManager> = Symbol('skillsManager')
 const log = getLogger('Brain')
 
-/** For whatever stands in the manager. */
+/** Returns the manager around the calling component. */
 export const useSkillsManager = (): SkillsManager => {
   const manager = inject(KEY)
   if (!manager) throw new Error('There is no skills manager around this component')
@@ -97,7 +97,7 @@ export const createSkillsManager = () => {
     let skillsRead: readonly EmailSkill[] | null = null
     state.isRefreshing = true
     try {
-      // An answer does not count where a skill has been changed meanwhile, or an older answer has come in.
+      // An answer does not count if a skill was changed meanwhile, or an older answer has arrived.
       while (!skillsRead && isSameUser()) {
         await until(() => state.busyKey).toBe(null)
         skillsRead = await brain.refreshSkillsCache()
@@ -124,14 +124,14 @@ export const createSkillsManager = () => {
     }
   }
 
-  /** Also from the user's own: a skill can be in both lists. */
+  /** Removes a skill from both lists, since it can be in both. */
   const removeFromLists = ({ slug }: UnifiedSkillRow): void => {
     brain.removeCachedSkill(slug)
     skills.customSkills = skills.customSkills.filter(({ id }) => id !== slug)
     bumpSkillsWriteEpoch()
   }
 
-  /** Runs one write at a time: what is asked for meanwhile is not done. */
+  /** Runs one write at a time. Others are ignored meanwhile. */
   const write = async (key: string, act: (write: SkillWrite) => Promise<void>): Promise<void> => {
     if (state.busyKey !== null) return
     const isSameUser = brain.fence()
@@ -154,14 +154,14 @@ export const createSkillsManager = () => {
           log.warn(`[Brain] Skill not changed code:${code ?? 'unknown'}`)
           const msg = skillErrorText(code, fallbackKey)
           state.rowError = { rowKey: key, msg }
-          // Nobody sees the row any more.
+          // The user no longer sees the row.
           if (hasLeftScreen) tellFailure(fallbackKey, msg)
         },
       })
     } finally {
       state.busyKey = null
     }
-    // The server may have done it all the same, and only its answer was lost.
+    // The server may have made the change even so, if only its answer was lost.
     if (!hasFailed || !isSameUser()) return
     void refreshInBackground()
     bumpSkillsWriteEpoch()
@@ -171,7 +171,7 @@ export const createSkillsManager = () => {
   const closeScheduleEditor = ({ rowKey }: RowKey): void => {
     if (state.scheduleEditorRow !== rowKey) return
     state.scheduleEditorRow = null
-    // It was saved while the user was being asked about it.
+    // The schedule was saved while the user was being asked about it.
     const action = state.guardedAction
     state.guardedAction = null
     action?.()
@@ -180,7 +180,7 @@ export const createSkillsManager = () => {
     if (state.triggerEditorRow === rowKey) state.triggerEditorRow = null
   }
 
-  /** Asks the user first where the action would drop an unsaved schedule. */
+  /** Runs an action. Asks the user first if it would drop an unsaved schedule. */
   const guard = (action: () => void): void => {
     if (isDirty.value) state.guardedAction = action
     else action()
@@ -202,7 +202,7 @@ export const createSkillsManager = () => {
     })
 
   return {
-    /** For reading; the functions below change it. */
+    /** Read-only; the functions below change it. */
     state: state as Readonly<ManagerState>,
     rows,
     isDirty,
@@ -210,7 +210,7 @@ export const createSkillsManager = () => {
     write,
 
     guard,
-    /** The user gives the unsaved schedule up. */
+    /** Drops the unsaved schedule and runs the waiting action. */
     discardSchedule(): void {
       const action = state.guardedAction
       state.scheduleEditorRow = null
@@ -223,7 +223,7 @@ export const createSkillsManager = () => {
 
     openScheduleEditor,
     closeScheduleEditor,
-    /** Called by the open schedule editor whenever that changes. */
+    /** Tells whether the open editor has an unsaved schedule. The editor calls it at each change. */
     markSchedule({ rowKey }: RowKey, isUnsaved: boolean): void {
       if (isUnsaved) state.unsavedScheduleRow = rowKey
       else if (state.unsavedScheduleRow === rowKey) state.unsavedScheduleRow = null
@@ -231,7 +231,7 @@ export const createSkillsManager = () => {
     openTriggerEditor,
     closeTriggerEditor,
 
-    /** The row goes at once. It comes back with `null`, unless the lists have lost it by then. */
+    /** Hides a row at once. `null` shows it again, unless the lists have lost it by then. */
     hideRow(slug: string | null): void {
       state.removedSlug = slug
     },

@@ -3,7 +3,7 @@ import { type RunMode, resolveRunMode, type UnifiedSkillRow } from '../skill-row
 
 type FailedStep = 'auto_execute' | 'schedule_delete' | 'schedule_write'
 
-/** The row is the one from before the change. */
+/** Reports that a skill runs in another way. `row` is from before the change. */
 export const reportModeChange = (row: UnifiedSkillRow, to: RunMode): void =>
   track('email_brain_skill_mode_changed', { ...changeOf(row, to), had_schedule: row.schedule !== null })
 

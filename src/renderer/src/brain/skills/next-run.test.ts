@@ -28,10 +28,10 @@ test.each([
   // Two runs with the American change of clocks between them.
   ['2026-03-04T01:35:00Z', 'Asia/Kolkata', 'Wed, Mar 4, 7:05 AM GMT+5:30'],
   ['2026-03-11T01:35:00Z', 'Asia/Kolkata', 'Wed, Mar 11, 7:05 AM GMT+5:30'],
-  // UTC unless it says otherwise.
+  // A time without a zone is in UTC.
   ['2026-03-04T01:35:00', 'Asia/Kolkata', 'Wed, Mar 4, 7:05 AM GMT+5:30'],
   ['2026-03-04T01:35:00+02:00', 'Asia/Kolkata', 'Wed, Mar 4, 5:05 AM GMT+5:30'],
-  // By this computer's clock where the schedule has no zone with a name.
+  // A schedule without a named zone shows the time of this computer.
   ['2026-03-04T15:00:00Z', '+08:00', 'Wed, Mar 4, 10:00 AM EST'],
   ['2026-03-11T15:00:00Z', 'Atlantis/Harbour', 'Wed, Mar 11, 11:00 AM EDT'],
   ['2026-03-11T15:00:00Z', '', 'Wed, Mar 11, 11:00 AM EDT'],
@@ -41,7 +41,7 @@ test.each([
   expect(showInNewYork(scheduleAt(nextRunAt, zone))).toBe(shown)
 })
 
-test('takes the other field for the zone where the first is empty', () => {
+test('the second field names the zone when the first is empty', () => {
   expect(showInNewYork(scheduleAt('2026-03-04T01:35:00Z', '', 'Asia/Kolkata'), 'de-DE')).toBe(
     'Mi., 4. März, 07:05 GMT+5:30',
   )

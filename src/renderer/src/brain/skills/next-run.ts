@@ -4,7 +4,7 @@ import type { SkillSchedule } from '#shared/types/agent-home.ts'
 
 const HAS_ZONE = /Z|[+-]\d\d:\d\d$/
 
-/** The next run by the clock of the schedule's own zone, which it names. Empty when there is none. */
+/** Writes the time of the next run in the schedule's own zone, with the name of the zone. Empty when there is none. */
 export const formatNextRun = (
   { nextRunAt, timeZoneCity, timeZone }: SkillSchedule,
   locale: string,
@@ -26,5 +26,5 @@ export const formatNextRun = (
   }).format(instantMs)
 }
 
-/** Some schedules only know how far their zone is from UTC, such as "+08:00". */
+/** Whether a zone has a name. Some schedules only have an offset from UTC, such as "+08:00". */
 export const isNamedZone = (zone: string): boolean => /^[^+-]/.test(zone)

@@ -5,7 +5,7 @@ import { scrollSmoothlyTo } from '#renderer/composables/smooth-scroll.ts'
 const MAXIMUM_FRAMES = 21
 const HIGHLIGHT_MS = 1600
 
-/** Brings a row of the list into view that may only just be coming, and marks it for a moment. */
+/** Scrolls to a row of the list, which may still have to load, and marks it for a moment. */
 export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading: () => boolean) => {
   const revealedRow = refAutoReset<string | null>(null, HIGHLIGHT_MS)
   let latestSearch = 0
@@ -18,7 +18,7 @@ export const useRowReveal = (list: Readonly<Ref<HTMLElement | null>>, isLoading:
       ({ dataset }) => dataset.rowKey === rowKey,
     )
 
-  // What comes above the row would push it away again, until the user goes on by themselves.
+  // Rows that load above the row would push it away again. It is kept in view until the user scrolls, clicks or types.
   let keptRow: string | null = null
   useResizeObserver(list, () => {
     if (keptRow !== null) scrollSmoothlyTo(findRow(keptRow), 'center')

@@ -79,7 +79,7 @@ test('a weekly run in another zone is set by keyboard', async () => {
   await userEvent.keyboard('kolkata{Enter}')
   await expect.element(zone).toMatchTextContent(/Kolkata.*\+05:30/)
   ;(time.element() as HTMLElement).focus()
-  // The first one closes the list of times.
+  // The first Enter closes the list of times.
   await userEvent.keyboard('{Enter}{Enter}')
   await expect.element(page.getByText('Next run: Wed, Mar 4, 7:05 AM GMT+5:30')).toBeVisible()
   expect(heard).toEqual([

@@ -26,6 +26,6 @@ test.each([
   expect(parseScheduleConfig({ value })).toBeNull()
 })
 
-test('takes an emptied time for nine in the morning', () => {
+test('an emptied time counts as nine in the morning', () => {
   expect(buildScheduleConfig({ frequency: 'daily', time: '', weekday: 3 }).value).toBe('0 9 * * *')
 })

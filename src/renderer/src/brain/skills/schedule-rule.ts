@@ -1,4 +1,4 @@
-// When a skill runs by the clock: as the user chooses it, and as the server keeps it, in a text of five fields.
+// Converts the times at which a skill runs: between the form of the user and the server's text of five fields.
 
 import type { WireRecord } from '#shared/read-fields.ts'
 
@@ -6,16 +6,16 @@ export type ScheduleTimes = Readonly<{
   frequency: 'daily' | 'weekly'
   /** Such as "07:05". */
   time: string
-  /** Of a weekly run. 0 is Sunday. */
+  /** The day of a weekly run. 0 is Sunday. */
   weekday: number
 }>
 
 export const FIRST_TIMES: ScheduleTimes = { frequency: 'daily', time: '09:00', weekday: 1 }
 
-/** "minute hour * * weekday", with a star for every day. The client writes no other form. */
+/** Matches "minute hour * * weekday", with a star for every day. The client writes no other form. */
 const RULE = /^(\d{1,2})\s+(\d{1,2})\s+\*\s+\*\s+([0-6]|\*)$/
 
-/** Null for a rule that the user cannot choose here. */
+/** Reads the server's text. Null for a schedule that the user cannot choose here. */
 export const parseScheduleConfig = ({ value }: WireRecord): ScheduleTimes | null => {
   const [, minute, hour, day] = (typeof value === 'string' && RULE.exec(value.trim())) || []
   if (!minute || !hour || !day || Number(minute) > 59 || Number(hour) > 23) return null

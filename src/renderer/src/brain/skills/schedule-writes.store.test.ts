@@ -27,8 +27,8 @@ const openManager = async () => {
     manager,
     ...useScheduleWrites(manager),
     find,
-    /** As after a new start. */
-    async readAnew(rowKey: string) {
+    /** Reads the row as after a new start. */
+    async readAgain(rowKey: string) {
       await Promise.all([brain.getSkills(), skills.refresh()])
       return find(rowKey)
     },
@@ -39,7 +39,7 @@ const openManager = async () => {
 test.each(['email:invoices', 'sandbox:client-update'])(
   '%s gets a schedule, and no longer runs by itself',
   async rowKey => {
-    const { manager, saveSchedule, find, readAnew, eventsOf } = await openManager()
+    const { manager, saveSchedule, find, readAgain, eventsOf } = await openManager()
     manager.openScheduleEditor(find(rowKey))
     await saveSchedule(find(rowKey), {
       ...WEDNESDAYS,
@@ -57,27 +57,27 @@ test.each(['email:invoices', 'sandbox:client-update'])(
     }
     expect(find(rowKey)).toMatchObject(saved)
     expect(manager.state.scheduleEditorRow).toBeNull()
-    expect(await readAnew(rowKey)).toMatchObject(saved)
+    expect(await readAgain(rowKey)).toMatchObject(saved)
     expect(eventsOf('skill_mode')).toMatchObject([
       ['email_brain_skill_mode_changed', { to: 'scheduled', had_schedule: false }],
     ])
 
     const everyDay = { ...WEDNESDAYS, scheduleConfig: { type: 'cron', value: '0 9 * * *' } }
     await saveSchedule(find(rowKey), everyDay)
-    expect(await readAnew(rowKey)).toMatchObject({ schedule: { ...everyDay, emailDelivery: true } })
+    expect(await readAgain(rowKey)).toMatchObject({ schedule: { ...everyDay, emailDelivery: true } })
     await saveSchedule(find(rowKey), { ...everyDay, emailDelivery: false, emailDeliveryAccounts: null })
-    expect(await readAnew(rowKey)).toMatchObject({
+    expect(await readAgain(rowKey)).toMatchObject({
       schedule: { emailDelivery: false, emailDeliveryAccounts: null },
     })
   },
 )
 
 test('a paused schedule goes on when the user resumes it', async () => {
-  const { backend, manager, resumeSchedule, find, readAnew, eventsOf } = await openManager()
+  const { backend, manager, resumeSchedule, find, readAgain, eventsOf } = await openManager()
   const rowKey = 'email:meeting-notes'
   const paused = find(rowKey)
   expect(paused.schedule).toMatchObject({ isActive: false, pausedReason: 'credits_exhausted' })
-  // Answered as a success.
+  // The server reports a success.
   backend.faults.plan(`POST ${OWN}/meeting-notes/schedule/resume`, {
     answer: json({ schedule: { is_active: false } }),
   })
@@ -88,14 +88,14 @@ test('a paused schedule goes on when the user resumes it', async () => {
   await resumeSchedule(paused)
   expect(manager.state.rowError).toBeNull()
   expect(find(rowKey).schedule).toMatchObject({ isActive: true, nextRunAt: expect.any(String) })
-  expect(await readAnew(rowKey)).toMatchObject({ schedule: { isActive: true } })
+  expect(await readAgain(rowKey)).toMatchObject({ schedule: { isActive: true } })
   expect(eventsOf('resumed')).toEqual([
     ['agent_skill_schedule_resumed', { surface: 'email', paused_reason: 'credits_exhausted' }],
   ])
 })
 
 test('the user writes for which mail a skill runs, and gives that back to the assistant', async () => {
-  const { manager, writeTrigger, find, readAnew, eventsOf } = await openManager()
+  const { manager, writeTrigger, find, readAgain, eventsOf } = await openManager()
   const rowKey = 'email:invoices'
   const { triggerSummary } = find(rowKey)
   manager.openTriggerEditor(find(rowKey))
@@ -107,7 +107,7 @@ test('the user writes for which mail a skill runs, and gives that back to the as
   }
   expect(find(rowKey)).toMatchObject(own)
   expect(manager.state.triggerEditorRow).toBeNull()
-  expect(await readAnew(rowKey)).toMatchObject(own)
+  expect(await readAgain(rowKey)).toMatchObject(own)
 
   await writeTrigger(find(rowKey), '')
   expect(find(rowKey)).toMatchObject({ triggerSummarySource: 'auto', triggerSummaryStatus: 'generating' })

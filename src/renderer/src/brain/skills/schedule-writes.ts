@@ -1,5 +1,4 @@
-// What the user decides about when a skill runs by itself: at fixed times, or for certain mail. Each is one write of the
-// manager.
+// Stores when a skill runs by itself: at fixed times, or for certain mail. Each change is one write of the manager.
 
 import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import type { SkillScheduleChange } from '#shared/types/agent-home.ts'
@@ -15,7 +14,10 @@ export const useScheduleWrites = (manager: SkillsManager) => {
   const brain = useEmailBrainStore()
 
   return {
-    /** The server then no longer runs the skill when mail comes. The editor stays open for what was changed meanwhile. */
+    /**
+     * Saves a schedule. The server then no longer runs the skill when mail arrives. The editor stays open if something
+     * was changed meanwhile.
+     */
     saveSchedule: (
       row: UnifiedSkillRow,
       times: Omit<SkillScheduleChange, 'slug'>,
@@ -54,7 +56,7 @@ export const useScheduleWrites = (manager: SkillsManager) => {
         })
       }),
 
-    /** Without a text the assistant decides again for which mail the skill runs. */
+    /** Stores for which mail the skill runs. Without a text the assistant decides that again. */
     writeTrigger: (row: UnifiedSkillRow, triggerSummary: string) =>
       manager.write(row.rowKey, async write => {
         const { slug, source } = row

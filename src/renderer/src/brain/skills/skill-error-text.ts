@@ -16,6 +16,6 @@ const KEYS: ReadonlyMap<string, string> = new Map([
   ['ETIMEDOUT', 'emailbrain.skills.errorNetwork'],
 ])
 
-/** What the user can mend is said in words of its own. */
+/** Returns the text of an error. Only what the user can mend has a text of its own. */
 export const skillErrorText = (code: string | undefined, fallbackKey: string): string =>
   i18n.global.t(KEYS.get(code ?? '') ?? fallbackKey)

@@ -30,7 +30,7 @@ const openManager = async () => {
     if (!row) throw new Error(`No row ${rowKey}`)
     return row
   }
-  /** "email:invoices auto_run": each row as it shows, and as it would after a new start. */
+  /** Lists each row as "email:invoices auto_run", as it shows and as it would after a new start. */
   const listModes = () => rows.value.map(row => `${row.rowKey} ${resolveRunMode(row)}`)
   return {
     backend,
@@ -117,7 +117,7 @@ test('what the server refuses stays as it was, and the row says why', async () =
     { step: 'schedule_delete' },
   ])
 
-  // The server has done it, and only its answer was lost.
+  // The server has made the change, and only its answer was lost.
   backend.faults.plan(`POST ${OWN}/client-update/auto-execute`, { drop: 'after-effect' })
   writes.setMode(find('sandbox:client-update'), 'auto_run')
   await idle()
@@ -186,7 +186,7 @@ test('a list from before a write never takes away what the write has brought', a
   const beforeChange = holdList()
   void manager.refreshInBackground()
   await beforeChange.answered
-  // The server does it, and its answer is lost.
+  // The server makes the change, and its answer is lost.
   backend.faults.plan(`POST ${MAIL}/invoices/auto-execute`, { drop: 'after-effect' })
   const afterChange = holdList()
   writes.setMode(find('email:invoices'), 'on_demand')
@@ -228,7 +228,7 @@ test('an answer that comes after the sign-out changes nothing for the next user'
   expect(window.brain.callsOf('deleteSkillSchedule')).toEqual([])
 })
 
-test('a change that fails after its list was closed is told all the same', async () => {
+test('the user is told of a failed change even if its list is closed by then', async () => {
   const { backend } = await openManager()
   const scope = effectScope()
   const manager = scope.run(createSkillsManager) ?? expect.fail()

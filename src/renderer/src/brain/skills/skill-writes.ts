@@ -1,5 +1,4 @@
-// What the user does with a whole skill: how it runs, installing, importing and removing it. Each is one write of the
-// manager.
+// Changes a whole skill: how it runs, installing, importing and removing it. Each change is one write of the manager.
 
 import { bumpSkillsWriteEpoch, useVelmoraSkills } from '#renderer/agent/skills-store.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -52,7 +51,7 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
   ): Promise<void> => {
     const isAutomatic = to === 'auto_run'
     try {
-      // With this the server also drops the schedule.
+      // This also makes the server drop the schedule.
       const endsSchedule = isAutomatic && row.schedule !== null
       if (row.autoExecute !== isAutomatic || endsSchedule) await setAutoExecute(row, isAutomatic, write)
     } catch (error) {
@@ -96,14 +95,14 @@ export const useSkillWrites = (manager: SkillsManager, loadCatalogue: () => Prom
         }
         track('agent_skill_installed', { source: 'library', surface: 'email' })
         featureFunnel.ok('skill_install', use)
-        // The skill is there, whatever becomes of this. A refresh would give way to one from before the write.
+        // The skill is installed whether or not these succeed. A refresh would give way to one from before the write.
         await Promise.allSettled([brain.getSkills(), loadCatalogue()])
       }),
 
     removeSkill: (row: UnifiedSkillRow) =>
       manager.write(row.rowKey, async write => {
         const { source, slug } = row
-        // They would open by themselves once the skill is back.
+        // Otherwise the editors would open by themselves once the skill is back.
         manager.closeScheduleEditor(row)
         manager.closeTriggerEditor(row)
         manager.hideRow(slug)

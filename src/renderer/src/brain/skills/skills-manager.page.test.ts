@@ -39,7 +39,7 @@ const ownSkill = (slug: string, label: string): NativeAgentSkill => ({
   schedule: null,
 })
 
-/** The answers are read anew for each call, so a test can change them. */
+/** Shows the manager. The answers are read again for each call, so a test can change them. */
 const showManager = ({
   refuses = false,
   heldUntil,
@@ -171,11 +171,11 @@ test('a row is found although its list only comes, and otherwise the beginning s
   await page.viewport(600, 200)
   void manager.value?.revealSkill('email:travel')
   await expect.poll(rowNames).toEqual(['Weekly report'])
-  // More frames than it waits for a row of a finished list.
+  // More frames than the manager waits for a row of a finished list.
   for (let frame = 0; frame < 30; frame++) await new Promise(requestAnimationFrame)
   skills.resolve()
   await expect.poll(() => document.querySelector('.is-revealed')?.textContent).toMatch('Travel')
-  // What comes above it now pushes it away.
+  // Rows that load above it now push it away.
   catalogue.resolve(Array.from({ length: 20 }, (_, index) => recommended(`card-${index}`)))
   await expect.element(page.getByRole('heading', { name: 'Recommended' })).toBeInTheDocument()
   for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame)

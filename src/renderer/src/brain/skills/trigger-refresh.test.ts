@@ -21,7 +21,7 @@ const invoices = (triggerSummaryStatus: TriggerSummaryStatus): EmailSkill => ({
   triggerKind: 'auto',
 })
 
-/** The server has the condition at `readyAtMs`, and takes its time for each answer but the first. */
+/** Opens skills whose condition the server has at `readyAtMs`. It takes `answerMs` for each answer but the first. */
 const openSkills = async (readyAtMs: number, { slugs = ['invoices'], answerMs = 0 } = {}) => {
   const askedAtMs: number[] = []
   const { push } = openPageBridge({

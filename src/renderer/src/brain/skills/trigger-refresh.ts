@@ -1,4 +1,4 @@
-// While the assistant works out anew for which mail a skill runs, the list is read again and again until it has.
+// Reads the skills again and again while the assistant works out for which mail one of them runs.
 
 import { computed, watch } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'
@@ -6,7 +6,7 @@ import { useEmailBrainStore } from '../brain-store.ts'
 
 const WAITS_MS = [2000, 4000, 8000, 15_000, 30_000]
 
-/** Ends with the component that calls it, and at sign-out. */
+/** Starts this for the calling component, and ends with it or at sign-out. */
 export const useTriggerRefresh = (refreshSkills: () => Promise<void>): void => {
   const brain = useEmailBrainStore()
   const user = useUserScope()
@@ -17,7 +17,7 @@ export const useTriggerRefresh = (refreshSkills: () => Promise<void>): void => {
   )
   const wait = (ms: number) => new Promise<void>(resolve => void user.setTimeout(resolve, ms))
   let refreshing: Promise<void> | null = null
-  /** One answer tells of all skills, and of several that overlap only the first counts. */
+  /** Reads all skills. Overlapping calls share one request. */
   const refreshTogether = (): Promise<void> => {
     refreshing ??= refreshSkills().finally(() => {
       refreshing = null
@@ -32,7 +32,7 @@ export const useTriggerRefresh = (refreshSkills: () => Promise<void>): void => {
       await refreshTogether()
       if (!isLatest() || !generating.value.includes(slug)) return
     }
-    // Nobody knows whether the server still is at it. What it has told last is shown as the condition.
+    // It is not known whether the server is still working on it, so its last answer is shown as the condition.
     brain.updateCachedSkill(slug, { triggerSummaryStatus: 'ready' })
   }
 

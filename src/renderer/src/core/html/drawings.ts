@@ -16,7 +16,7 @@ import { HELD_ADDRESS, replaceAddresses } from './web-addresses.ts'
 
 /** Elements whose content is drawn wherever something refers to them. */
 const REPEATED = 'pattern, mask, marker, clipPath'
-/** So many shapes are drawn within a second. */
+/** The number of shapes that the browser draws within a second. */
 const MOST_SHAPES = 100_000
 
 const spaced = (text: string): string => [...text].join('[\\0- ]*')

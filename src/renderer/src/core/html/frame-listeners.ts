@@ -1,7 +1,6 @@
-// The listeners that a window puts into a frame with HTML of strangers, which runs no script of its own.
-//
-// The HTML can shadow the members of its document and of its forms: `<img name="addEventListener">` replaces that
-// method. So every member of a node is reached through the prototypes of this window.
+// Adds the window's listeners to a frame with foreign HTML, which runs no script of its own. The HTML can shadow the
+// members of its document and of its forms: `<img name="addEventListener">` replaces that method. So every member of a
+// node is reached through the prototypes of this window.
 
 import { decodePercent } from '#shared/mail/attachment-url.ts'
 import { getLinkAddress } from './dom-access.ts'

@@ -8,7 +8,7 @@ const ANCHOR_NOT_HTTP_RE = /<a\b(?![^>]*\shref="https?:\/\/)/i
 
 /** Leaves only links that the user's browser opens. The others become their text. */
 export const unwrapDeadAnchors = (html: string): string => {
-  // An answer is rendered anew with each word that arrives, and most have no such link.
+  // An answer is rendered again with each word that arrives, and most have no such link.
   if (!ANCHOR_NOT_HTTP_RE.test(html)) return html
   const body = parseInertBody(html)
   for (const anchor of body.querySelectorAll('a')) {
@@ -17,7 +17,7 @@ export const unwrapDeadAnchors = (html: string): string => {
   return body.innerHTML
 }
 
-/** Only pictures that the text itself contains stay. */
+/** Removes all pictures but those that the text itself contains. */
 export const stripRemoteImages = (html: string): string => {
   if (!html.includes('<img')) return html
   const body = parseInertBody(html)

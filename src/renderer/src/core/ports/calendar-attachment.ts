@@ -7,7 +7,7 @@ import type { CalendarEvent, CalendarSource, EventCapabilities } from '#shared/t
 export type CalendarAttachPayload = Readonly<{
   event_id: string
   source: CalendarSource
-  /** Empty for a calendar that belongs to no mailbox. */
+  /** Empty for a calendar that belongs to no account. */
   account_email: string
   title: string
   start_time: string

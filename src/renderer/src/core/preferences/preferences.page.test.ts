@@ -17,7 +17,7 @@ import { setAccent, setTheme, themeState } from './theme.ts'
 
 type Config = NonNullable<Parameters<typeof openPageBridge>[0]['config']>
 
-/** Answers every write, and the reads that the test gives. */
+/** Opens a configuration that answers every write, and the reads that the test gives. */
 const openConfig = (reads: Config, isWritable = true, mail: Partial<MainProcess['mail']> = {}) => {
   const writes: unknown[][] = []
   const names = Object.keys(configTable).filter(name => name.startsWith('set'))

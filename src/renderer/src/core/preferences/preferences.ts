@@ -108,8 +108,8 @@ const readWhatWasMissed = (): void => {
 }
 
 /**
- * Reads the category setting again if that has failed. It also needs an open mailbox, which may have taken several
- * tries.
+ * Reads the category setting again if that has failed. It also needs a connection to the mail, which may have taken
+ * several tries.
  */
 const readMissedCategories = (): void => {
   if (hasMissedCategories) void readUnifiedCategories()

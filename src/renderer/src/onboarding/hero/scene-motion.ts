@@ -1,4 +1,4 @@
-// Where everything in a scene is at a moment of it. x counts from the side at which text begins, y from the top.
+// Computes where everything in a scene is at one moment. x counts from the side at which text begins, y from the top.
 
 import { blurFilter, bounce, clamp01, easeIn, easeOut, lerp, segment, spring } from './easing.ts'
 import {
@@ -15,7 +15,7 @@ import {
 
 type MotionStyle = Readonly<Record<string, string | number | undefined>>
 
-/** The canvas says in which direction x runs. */
+/** Returns a CSS `translate`. The canvas sets the direction of x. */
 export const moveTo = (x: number, y: number): string => `calc(${x} * var(--hero-x)) ${y}px`
 
 const placeAt = (x: number, y: number, width: number, height?: number): MotionStyle => ({
@@ -25,7 +25,7 @@ const placeAt = (x: number, y: number, width: number, height?: number): MotionSt
   blockSize: height && `${height}px`,
 })
 
-/** How cards come in. A spring carries them a little past their place. */
+/** Returns the style of a card that comes in. A spring carries it a little past its place. */
 const emerge = (a: number, fromY = -26, fromScale = 0.94, blurAmount = 4): MotionStyle => {
   const c = clamp01(a)
   return {
@@ -65,7 +65,7 @@ const CONNECT_REST = [
 ] as const
 const DIVE_END_Y = -20
 
-/** Null before the mark has come and after it has sunk into the icon. */
+/** Returns the style of a service's logo. Null before it has come and after it has sunk into the icon. */
 export const connectMark = (mark: number, p: number): MotionStyle | null => {
   const rest = CONNECT_REST[mark]
   const appear = spring(p, 0.02 + 0.04 * mark, 0.26 + 0.04 * mark, 0.7)
@@ -87,7 +87,7 @@ export const connectMark = (mark: number, p: number): MotionStyle | null => {
   }
 }
 
-// A date in an e-mail grows into an invitation
+// A date in an email grows into an invitation
 
 const CAL_CARD_W = 232
 const CAL_CARD_H = 150
@@ -104,7 +104,7 @@ export const calendarMail = (p: number): MotionStyle => ({
   '--hero-extracted': liftFadeOf(p).toFixed(3),
 })
 
-/** Null as long as the date is part of its e-mail. */
+/** Returns the style of the date that leaves the email. Null as long as it is part of it. */
 export const calendarPill = (p: number) => {
   const liftFade = liftFadeOf(p)
   if (liftFade === 0) return null
@@ -125,12 +125,12 @@ export const calendarPill = (p: number) => {
     },
     dateOpacity: 1 - segment(morph, 0, 0.35),
     invitationOpacity: segment(morph, 0.3, 0.9),
-    /** At its final size from the start: the growing frame uncovers it. */
+    /** The invitation has its final size from the start: the growing frame uncovers it. */
     invitationPlace: placeAt((width - CAL_CARD_W) / 2, (height - CAL_CARD_H) / 2, CAL_CARD_W, CAL_CARD_H),
   }
 }
 
-// The agent answers an e-mail
+// The assistant answers an email
 
 const CONTENT_X = 128
 const CONTENT_W = CANVAS_W - CONTENT_X - 16
@@ -169,7 +169,7 @@ const NEWSLETTER_CHIP_W = 110
 const CHIP_H = 22
 const CHIP_GAP = 6
 const CHIP_ORIGIN = { x: ICON_DOCK.x + 16, y: ICON_DOCK.y - CHIP_H / 2 } as const
-/** A chip each: its width, the lane in which it lands, and its place there from the end. */
+/** Where each chip lands: its width, its lane, and its place there, counted from the end. */
 const SORT_TARGETS = [
   { width: CHIP_W, lane: 0, slot: 0 },
   { width: CHIP_W, lane: 0, slot: 1 },
@@ -198,7 +198,7 @@ export const sortLane = (lane: number, p: number) => {
   }
 }
 
-/** Null before the chip has left the icon. */
+/** Returns the style of a chip. Null before it has left the icon. */
 export const sortChip = (chip: number, p: number): MotionStyle | null => {
   const target = SORT_TARGETS[chip]
   const appear = segment(p, sortLaunch(chip), sortLaunch(chip) + 0.06)

@@ -9,7 +9,7 @@ export type SceneKey = (typeof SCENE_KEYS)[number]
 const SCENE_SECONDS = [5, 3.9, 6, 6] as const
 const SCENE_COUNT = SCENE_KEYS.length
 export const LOOP_SECONDS = SCENE_SECONDS.reduce((sum, seconds) => sum + seconds, 0)
-/** In the first moments of a scene the one before it fades out. */
+/** How long the previous scene fades out at the start of a scene. */
 const HANDOVER_SECONDS = 0.75
 
 export const CANVAS_W = 600
@@ -54,7 +54,7 @@ const wrap = (value: number): number => {
   return rest < 0 ? rest + 1 : rest
 }
 
-/** The loop begins where the first scene has taken over already. */
+/** Returns what to draw at a place of the loop. The loop begins where the first scene has already taken over. */
 export const resolveFrame = (value: number): HeroFrame => {
   const seconds = (wrap(value) * LOOP_SECONDS + HANDOVER_SECONDS) % LOOP_SECONDS
   let index = 0
@@ -71,6 +71,9 @@ export const resolveFrame = (value: number): HeroFrame => {
 const valueFor = (index: number, p: number): number =>
   wrap((sceneStart(index) + p * secondsOf(index) - HANDOVER_SECONDS) / LOOP_SECONDS)
 
-/** Where the user's choice of a scene leads. A still shows the end of it, where everything has found its place. */
+/**
+ * Returns the place of the loop for a scene that the user chooses. A still picture shows its end, where everything has
+ * found its place.
+ */
 export const jumpValueFor = (index: number, reduceMotion: boolean): number =>
   valueFor(index, reduceMotion ? 0.95 : handoverFractionOf(index))

@@ -1,4 +1,5 @@
-// Who was invited, the latest first. The overview and each send bring the newest people, and older pages follow on request.
+// The people who were invited, the latest first. The overview and each send bring the newest ones, and older pages
+// follow on request.
 
 import { shallowReactive } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -13,7 +14,7 @@ export const useInvitationHistory = () => {
     isLoading: false,
     hasFailed: false,
   })
-  /** An older page belongs to the list for which it was asked. */
+  /** Counts the lists. An older page belongs to the list for which it was requested. */
   let epoch = 0
 
   const resetSettlementHistory = (settlement: ReferralSettlement): void => {

@@ -1,16 +1,16 @@
-// How the people who can be invited read in the list: what differs from the invitation beside it is noted in their row.
+// Builds the rows of the people who can be invited. A row notes what differs from the invitation beside the list.
 
 import { LOCALE_REGISTRY } from '#shared/locales/registry.ts'
 import { containsTyped } from '#shared/text/plain-letters.ts'
 import type { ReferralOverview, ReferralRecipient } from '#shared/types/referral.ts'
 
-/** A note is empty where nothing is to be said. */
+/** An empty text stands for no note. */
 export type RecipientRow = Readonly<{
   recipient: ReferralRecipient
   senderAddress: string
   salutation: string
   invitationLanguage: string
-  /** What a search looks in. */
+  /** The text in which a search looks. */
   searchText: string
 }>
 
@@ -62,7 +62,7 @@ const languageLabel = (tag: string, uiLocale: string): string => {
   try {
     return new Intl.DisplayNames(uiLocale, { type: 'language' }).of(tag) ?? tag
   } catch {
-    // The server's word is no language tag.
+    // The server has sent no valid language tag.
     return tag
   }
 }

@@ -5,11 +5,14 @@ export type ReferralFailure = Readonly<{
   code: string
   /** What to do next: "retry", "refresh_overview", "reload_overview" or another word of the server. */
   action: string
-  /** The same request can still succeed. */
+  /** Whether the same request can still succeed. */
   retryable: boolean
 }>
 
-/** The server names an action with each refusal. Whatever comes without one has failed on the way. */
+/**
+ * Reads why a request has failed. The server names an action with each refusal, so an error without one never reached
+ * it.
+ */
 export const readReferralFailure = ({ code, action, retryable }: IpcError): ReferralFailure =>
   textOf(action)
     ? { code: textOf(code), action: textOf(action), retryable: retryable === true }

@@ -13,7 +13,7 @@ export const useReferralOverview = (
   history: ReturnType<typeof useInvitationHistory>,
 ) => {
   const { state } = context
-  /** Only the answer to the latest question counts, and none once the page has gone. */
+  /** The number of the latest request. Only its answer counts, and none once the page is closed. */
   let latestQuestion = 0
   let isOpen = true
   onScopeDispose(() => {
@@ -83,13 +83,15 @@ export const useReferralOverview = (
         return
       }
       state.overview = null
-      // Without the roster it cannot be repeated as it was, and it would keep the page from closing.
+      // Without the list of people the send cannot be repeated as it was, and it would keep the page from closing.
       state.pendingBatchId = null
       state.loadErrorKey = 'referral.error.load'
       referralTelemetry.overviewFailed(readReferralFailure(answer.error))
     },
 
-    /** Takes the place of a load that still runs: its answer may be older than the send. */
+    /**
+     * Reads the overview again after a send. Replaces a load that still runs: its answer may be older than the send.
+     */
     async refreshOverviewAfterAcceptance(): Promise<void> {
       if (!isOpen) return
       state.loading = false

@@ -77,7 +77,7 @@ test('people are chosen, looked at once more and invited by keyboard alone', asy
   const { requests, closed } = await openReferralPage(overviewWith([{}, { selectable: false }, {}, {}]))
   await expect.element(checkbox('Person 0')).toBeChecked()
   await userEvent.click(page.getByPlaceholder('Search by name or address'))
-  // Past "Select all" to the list, down over the one who cannot be invited, and on to the button.
+  // Past "Select all" to the list, down over the person who cannot be invited, and on to the button.
   await userEvent.keyboard('{Tab}{Tab}{ArrowDown}{ArrowDown}')
   await expect.element(checkbox('Person 3')).toHaveFocus()
   await userEvent.keyboard(' {Tab}{Enter}')

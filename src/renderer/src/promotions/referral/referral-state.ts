@@ -1,4 +1,4 @@
-// What the page on which the user invites people knows, and what follows from it. It is gone with the page.
+// The state of the page on which the user invites people, and what follows from it. It ends with the page.
 
 import { computed, shallowReactive } from 'vue'
 import { uiLocale } from '#renderer/core/i18n/i18n.ts'
@@ -17,14 +17,14 @@ type ReferralState = {
   loadErrorKey: 'referral.error.load' | null
   sendErrorKey: `referral.error.${'processing' | 'rosterChanged' | 'send' | 'unavailable'}` | null
   query: string
-  /** In the order in which they were chosen: a repeated send names them in the same one. */
+  /** The chosen people in the order in which they were chosen: a repeated send names them in the same one. */
   selectedIds: ReadonlySet<string>
-  /** Of a send that has to be repeated under the same id. Nothing else can be done until then. */
+  /** The id of a send that has to be repeated. Nothing else can be done until then. */
   pendingBatchId: string | null
   /** The latest send that was accepted, as long as the page shows what it has earned. */
   result: ReferralSendAnswer | null
   confirmOpen: boolean
-  /** After a send, the people who can still be invited are known. */
+  /** After a send: it is known who can still be invited. */
   settlementReadyForMore: boolean
   submittedCount: number
 }

@@ -1,5 +1,5 @@
-// Sends the invitations. A send whose outcome is not known is repeated with the same id and the same people in the same
-// order: so the server knows what it has done already, and nobody gets two.
+// Sends the invitations. A send whose outcome is unknown is repeated with the same id and the same people in the same
+// order: the server then knows what it has done already, and nobody gets two invitations.
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ReferralSendAnswer } from '#shared/types/referral.ts'
@@ -84,7 +84,7 @@ export const useInvitationSend = (
   }
 
   return {
-    /** Asks the user first, but not for a repeat. */
+    /** Sends the chosen invitations, or repeats the last send. Only a new one asks the user first. */
     requestSend(): void {
       if (state.sending) return
       if (state.pendingBatchId) return void sendInvitations()

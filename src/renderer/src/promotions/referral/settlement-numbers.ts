@@ -1,4 +1,4 @@
-// What the user's invitations have come to, as numbers and as the texts that fit them.
+// Computes the numbers about the user's invitations, and chooses the texts that fit them.
 
 import type {
   ReferralQuota,
@@ -8,7 +8,7 @@ import type {
 } from '#shared/types/referral.ts'
 
 export type SettlementView = Readonly<{
-  /** Its people and their cursor are those of the list on the screen. */
+  /** The people and the cursor in it are those of the list on the screen. */
   settlement: ReferralSettlement
   quota: ReferralQuota
   latestResult: ReferralSendAnswer | null
@@ -18,7 +18,7 @@ export type SettlementView = Readonly<{
   hideInviteHint: boolean
 }>
 
-/** `percent` of everybody who was invited or still can be. */
+/** Returns the progress. `percent` is the share of everybody who was invited or still can be. */
 export const progressOf = ({ settlement, remainingInvitable }: SettlementView) => {
   const total = settlement.accepted_invites + remainingInvitable
   const percent = total > 0 ? Math.min(100, Math.round((settlement.accepted_invites / total) * 100)) : 0
@@ -44,7 +44,7 @@ export const descriptionKeyOf = (view: SettlementView) => {
   return remainingInvitable <= 0 || hideInviteHint ? null : 'referral.settlement.partialDescription'
 }
 
-/** Whom the latest send has reached; nobody when that is true of everybody in the list. */
+/** Returns the ids of the people whom the latest send has reached; none when that is true of everybody in the list. */
 export const latestPeopleOf = ({ settlement, latestResult }: SettlementView): ReadonlySet<string> => {
   const latestIds = new Set(latestResult?.deliveries.map(delivery => delivery.recipient_id))
   const isLatest = ({ recipient_id: id }: SettlementPerson) => latestIds.has(id)

@@ -22,7 +22,7 @@ const OVERVIEW = 'GET /api/vu-zodar/referral/v1/overview'
 const HISTORY = 'GET /api/vu-zodar/referral/v1/history'
 const SEND = 'POST /api/vu-zodar/referral/v1/send'
 
-/** The page over the real client and backend, for a user who can invite so many people. */
+/** Opens the page on the real client and backend, for a user who can invite so many people. */
 const openReferral = async ({ people = 3, invited = 0 } = {}) => {
   const opened = await openMailApi({ messagesPerMailbox: 0 })
   const { backend } = opened
@@ -82,9 +82,9 @@ const openReferral = async ({ people = 3, invited = 0 } = {}) => {
     session,
     close,
     takeEvents: () => events.splice(0),
-    /** As it was posted. */
+    /** The sends as they were posted. */
     sentBatches: () => backend.requests.to(SEND).map(request => request.json() as ReferralSendRequest),
-    /** Settles with the answer to the press on the button. */
+    /** Presses the button and waits until that is answered. */
     async send(): Promise<void> {
       page.requestSend()
       if (page.state.confirmOpen) page.confirmSend()

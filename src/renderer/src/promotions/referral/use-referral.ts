@@ -1,4 +1,4 @@
-// All that the page on which the user invites people can do. It begins anew each time the page opens.
+// Everything that the user can do on the page for invitations. It starts afresh each time the page opens.
 
 import { watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -32,7 +32,7 @@ export const useReferral = (close: () => void) => {
 
   referralTelemetry.workspaceOpened()
   void overview.loadOverview()
-  // A send that waits for its repeat must stay as it was: with another id it would invite the same people twice.
+  // A send that waits to be repeated must stay as it was: with another id it would invite the same people twice.
   watch(uiLocale, () => {
     if (!state.result && !state.pendingBatchId) void overview.loadOverview()
   })
@@ -61,7 +61,7 @@ export const useReferral = (close: () => void) => {
         )
     },
 
-    /** After a send, back to choosing. */
+    /** Goes back from the result of a send to choosing people. */
     continueInviting(): void {
       const { overview: latest } = state
       if (!state.settlementReadyForMore || !latest?.access.can_invite) return

@@ -30,7 +30,7 @@ const openList = async () => {
   }
 }
 
-test('a refused order goes back, but brings no mailbox back that was removed meanwhile', async () => {
+test('a refused order is undone, but brings back no account that was removed meanwhile', async () => {
   const { backend, main, list, ids, drag } = await openList()
   const [first = '', second = '', third = ''] = ids()
   const held = Promise.withResolvers<void>()
@@ -75,7 +75,7 @@ test('the newest order wins, whatever older lists still come in', async () => {
   await expect.poll(ids).toEqual([second, third, first])
 })
 
-test('after a failed load the mailboxes stay, until a push or the next load', async () => {
+test('after a failed load the accounts stay, until a push or the next load', async () => {
   const { main, list, ids } = await openList()
   const before = ids()
   const restore = main.intercept('listAccounts', () => ({ success: false, error: { message: 'closed' } }))

@@ -1,4 +1,4 @@
-// The connected mailboxes in the user's order, which can be changed here. The first one is the primary mailbox.
+// The connected accounts in the user's order, which can be changed here. The first one is the primary account.
 
 import { useTimeoutFn } from '@vueuse/core'
 import { ref, shallowRef } from 'vue'
@@ -11,7 +11,7 @@ import type { Account } from '#shared/types/account.ts'
 type Accounts = readonly Account[]
 type Order = readonly string[]
 
-/** The pushes that a new order causes come until then. */
+/** How long pushed lists may still have the old order after a change. */
 const REORDER_SETTLE_MS = 600
 
 const log = getLogger('Settings')
@@ -24,7 +24,7 @@ export const useAccountList = () => {
   const accountsLoading = ref(true)
   const accountsLoadFailed = ref(false)
 
-  /** Set while a mailbox is being moved. */
+  /** Set while an account is being moved. */
   let orderBeforeDrag: Order | null = null
   let isSaving = false
   let isSaveDue = false
@@ -57,7 +57,7 @@ export const useAccountList = () => {
     }),
   )
 
-  /** One request at a time, so that the newest order also arrives last. */
+  /** Saves the order, with one request at a time, so that the newest order also arrives last. */
   const saveOrder = async (orderBefore: Order): Promise<void> => {
     isSaveDue = true
     if (isSaving) return
@@ -71,7 +71,7 @@ export const useAccountList = () => {
         savedOrder = order
       } catch (error) {
         log.error('[Settings] reorderAccounts failed, rolling back', error)
-        // Only the order goes back: mailboxes may have come and gone since.
+        // Only the order is undone: accounts may have been added and removed since.
         if (!isSaveDue) accounts.value = applySavedOrder(accounts.value, savedOrder, idOf)
       }
     }
@@ -103,7 +103,7 @@ export const useAccountList = () => {
     onAccountDragStart,
     moveAccount,
     onAccountDragEnd,
-    /** The mailbox was let go where it cannot stay. */
+    /** Undoes the move when the account was dropped where it cannot stay. */
     cancelAccountDrag(): void {
       if (orderBeforeDrag) accounts.value = applySavedOrder(accounts.value, orderBeforeDrag, idOf)
       orderBeforeDrag = null

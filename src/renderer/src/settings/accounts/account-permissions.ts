@@ -1,4 +1,5 @@
-// A Gmail or Outlook mailbox can lack permissions that the user did not grant at first. The browser asks for them again.
+// Completes the permissions of an account. A Gmail or Outlook account can lack some that the user did not grant at
+// first. The browser asks for them again.
 
 import { ref, shallowRef } from 'vue'
 import { callMain } from '#renderer/core/bridge.ts'
@@ -43,7 +44,7 @@ export const authorizeButtonLabel = (account: Account): string => {
 export const useAccountPermissions = () => {
   const user = useUserScope()
   const calendarBusyAccountId = ref<string | null>(null)
-  /** Google shows a warning on its page, of which the user hears first. */
+  /** The account that waits for the user's confirmation: Google's page shows a warning, which is explained first. */
   const calendarConfirmAccount = shallowRef<Account | null>(null)
 
   const authorizeCalendar = async (account: Account): Promise<void> => {

@@ -1,5 +1,5 @@
-// Removing a mailbox. The backend's answer can be lost, so a failed removal stays open until its outcome is known: the
-// next press only looks again, or asks a second time when the mailbox is known to be still there.
+// Removes an account. The backend's answer can be lost, so a failed removal stays open until its outcome is known: the
+// next press only checks again, or asks a second time when the account is known to be still there.
 
 import { ref, shallowRef } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -19,11 +19,11 @@ const log = getLogger('Settings')
 export const useAccountRemoval = () => {
   const accountToRemove = shallowRef<Account | null>(null)
   const removeBusy = ref(false)
-  /** How the last attempt has ended. */
+  /** Why the last attempt has failed. */
   const removeFailure = ref<RemovalFailure | null>(null)
 
   const ask = (account: Account | null): void => {
-    // Whoever loses sight of a running removal never hears that it has failed.
+    // A user who closes the question would never learn that a running removal has failed.
     if (removeBusy.value) return
     accountToRemove.value = account
     removeFailure.value = null

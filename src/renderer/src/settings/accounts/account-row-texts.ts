@@ -1,4 +1,4 @@
-// How a connected mailbox reads in its row.
+// The texts in the row of a connected account.
 
 import { avatarInitials } from '#renderer/core/avatar-initials.ts'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -13,13 +13,13 @@ const isImap = ({ platform }: Account): boolean => canonicalPlatform(platform) =
 export const connectedAccountLabel = (account: Account): string =>
   (!isImap(account) && account.name) || accountDisplayEmail(account)
 
-/** Empty for an unknown provider. */
+/** Returns the provider's name, or an empty text for an unknown one. */
 export const accountProviderLabel = ({ platform }: Account): string => {
   const kind = canonicalPlatform(platform)
   return kind ? i18n.global.t(`settings.accounts.platformLabel.${kind}`) : ''
 }
 
-/** What stands under the label. */
+/** Returns the parts of the line under the label. */
 export const accountSubParts = (account: Account): readonly string[] =>
   [
     accountRowSubEmail(connectedAccountLabel(account), accountDisplayEmail(account)),
@@ -29,7 +29,7 @@ export const accountSubParts = (account: Account): readonly string[] =>
 export const connectedAccountInitials = (account: Account): string =>
   avatarInitials(accountDisplayEmail(account), isImap(account) ? '' : account.name)
 
-/** Always the same for an address. */
+/** Returns a colour that is always the same for an address. */
 export const accountAvatarColor = (address: string): string => {
   let hash = 0
   for (const character of address) hash = (hash * 31 + character.charCodeAt(0)) >>> 0

@@ -38,7 +38,7 @@ test('a row offers to sign in again, else to complete the permissions', () => {
   }
 })
 
-test('a row is named by the person, and for an IMAP mailbox by the address', () => {
+test('a row shows the name of the person, and for an IMAP account the address', () => {
   const [gmail, imap] = [account('gmail'), account('imap')]
   expect([connectedAccountLabel(gmail), connectedAccountInitials(gmail)]).toEqual(['Ada', 'AD'])
   expect([connectedAccountLabel(imap), connectedAccountInitials(imap)]).toEqual(['imap@mail.test', 'IM'])

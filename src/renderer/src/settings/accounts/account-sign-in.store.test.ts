@@ -7,7 +7,7 @@ import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useAccountSignIn } from './account-sign-in.ts'
 
-test('a mailbox is signed in again where its provider does that, and a failure says why', async () => {
+test('an account is signed in again at its provider, and a failure says why', async () => {
   const main = openStores(await openQuietMailbox(0))
   const scope = effectScope()
   afterUse(() => scope.stop())
@@ -57,6 +57,6 @@ test('a mailbox is signed in again where its provider does that, and a failure s
   void signIn.reauthorizeAccount(outlook)
   await vi.advanceTimersByTimeAsync(1000)
   await isOpened
-  // The page of the other one is still being asked for.
+  // The page of the other account is still being opened.
   expect(signIn.reconnectBusyAccountId.value).toBe(outlook.id)
 })

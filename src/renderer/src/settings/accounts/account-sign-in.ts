@@ -1,4 +1,5 @@
-// Gmail and Outlook mailboxes are added and signed in again in the system browser. The mailbox then comes with a push.
+// Adds Gmail and Outlook accounts, and signs in to them again, in the system browser. The account then arrives with a
+// push.
 
 import { ref } from 'vue'
 import { getLogger } from '#renderer/core/logger.ts'
@@ -13,7 +14,7 @@ import type { Account } from '#shared/types/account.ts'
 
 type Surroundings = Readonly<{
   loadAccounts: () => Promise<void>
-  /** An IMAP mailbox takes its password in the window. */
+  /** Asks for the password of an IMAP account in the window. */
   openImapSmtpForm: (account: Account) => void
 }>
 
@@ -50,7 +51,7 @@ export const useAccountSignIn = ({ loadAccounts, openImapSmtpForm }: Surrounding
       log.error(`[Settings] reauthorizeAccount failed account_id:${account.id}`, error)
       tellFailure(reconnectFailureKey(error) ?? NETWORK_ERROR)
     } finally {
-      // Another mailbox may be on its way to the browser meanwhile.
+      // Another account may be on its way to the browser meanwhile.
       if (reconnectBusyAccountId.value === account.id) reconnectBusyAccountId.value = null
     }
   }

@@ -1,4 +1,4 @@
-// Everything about the connected mailboxes that outlives the page of the settings that shows it.
+// Everything about the connected accounts that outlives the settings page that shows it.
 
 import { useImapWizardHost, type WizardSurroundings } from '../imap/wizard-host.ts'
 import { useAccountList } from './account-list.ts'

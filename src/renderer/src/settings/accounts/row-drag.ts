@@ -1,4 +1,4 @@
-// Puts the mailboxes in another order, with the mouse or with the arrow keys. The rows move at once.
+// Puts the accounts in another order, with the mouse or with the arrow keys. The rows move at once.
 
 import { useEventListener } from '@vueuse/core'
 import { nextTick, onScopeDispose, ref, watch } from 'vue'
@@ -17,10 +17,10 @@ export const useRowDrag = (list: AccountList) => {
     else list.onAccountDragEnd()
   }
   onScopeDispose(endDrag)
-  // A row that is gone no longer hears how its drag ends.
+  // A removed row gets no event when its drag ends.
   watch(accounts, () => indexOf(draggedId.value) === -1 && endDrag())
 
-  /** A row may be let go anywhere in the window. */
+  /** Lets a row be dropped anywhere in the window. */
   const acceptRow = (event: DragEvent): void => {
     if (draggedId.value === null) return
     event.preventDefault()
@@ -40,7 +40,7 @@ export const useRowDrag = (list: AccountList) => {
       list.onAccountDragStart()
     },
 
-    /** The pointer is over another row: the dragged one takes its place once the pointer has passed its middle. */
+    /** Handles the pointer over another row: the dragged one takes its place once the pointer has passed its middle. */
     dragOver(event: DragEvent, rowIndex: number): void {
       const from = indexOf(draggedId.value)
       if (from === -1 || rowIndex === from || !(event.currentTarget instanceof Element)) return

@@ -1,4 +1,4 @@
-// The names under which the connected mailboxes send. The server keeps them, and they come back with the accounts.
+// Saves the names under which the connected accounts send. The server keeps them, and they come back with the accounts.
 
 import { ref } from 'vue'
 import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
@@ -16,9 +16,9 @@ export const useSenderNames = () => {
   const isSameUser = user.fence()
   const senderNameBusyAccountId = ref<string | null>(null)
 
-  /** Empty text clears it. */
+  /** Saves the name of an account. An empty text clears it. */
   const saveSenderName = async ({ id, platform }: Account, name: string): Promise<void> => {
-    // A field that goes with the settings hands over what it holds, also at a sign-out.
+    // A field that is unmounted with the settings saves what it holds, also at a sign-out.
     if (!isSameUser()) return
     const properties = { platform, cleared: String(name === '') }
     senderNameBusyAccountId.value = id
@@ -31,7 +31,7 @@ export const useSenderNames = () => {
       track('settings_sender_name_save_failed', { ...properties, reason: reasonOf(error) })
       tellFailure('settings.accounts.senderName.saveFailed')
     } finally {
-      // Another mailbox may have got its name meanwhile.
+      // Another account may have got its name meanwhile.
       if (senderNameBusyAccountId.value === id) senderNameBusyAccountId.value = null
     }
   }

@@ -17,12 +17,12 @@ const showField = (provider: 'gmail' | 'outlook' | 'imap', names: Partial<Accoun
   return {
     saves,
     hide: () => (isShown.value = false),
-    /** As the server reports it. */
+    /** Changes the name as the server reports it. */
     store: (senderName: string | null) => (account.value = { ...account.value, senderName }),
   }
 }
 
-test('a name is saved with single spaces, an empty one gives way to that of the provider', async () => {
+test('a name is saved with single spaces, and the provider’s name replaces an empty one', async () => {
   const { saves, store } = showField('gmail', { senderName: 'Ada', defaultSenderName: 'Ada Lindholm' })
   await field.fill('  Ada   L. ')
   await expect.element(page.getByText('Recipients see Ada L. <gmail@mail.test>')).toBeVisible()

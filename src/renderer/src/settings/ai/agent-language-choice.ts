@@ -1,5 +1,5 @@
-// The choice of the language in which the assistant writes. It lives as long as the dialog: a page of the settings may be
-// left while a choice is being saved.
+// Stores the language in which the assistant writes. The state lives as long as the dialog: a page of the settings may
+// be left while a choice is being saved.
 
 import { computed, ref } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'
@@ -11,7 +11,7 @@ import { useTracking } from '#renderer/core/telemetry/use-tracking.ts'
 export const useAgentLanguageChoice = () => {
   const store = useAgentLanguage()
   const { track } = useTracking()
-  /** Not saved yet. */
+  /** The chosen language while it is not saved yet. */
   const wanted = ref<string | null>(null)
   const shownLanguage = computed(() => wanted.value ?? store.contentLanguage(uiLocale()))
   let lastChoice = 0
@@ -32,7 +32,7 @@ export const useAgentLanguageChoice = () => {
     agentLanguageReady: computed(() => store.loaded || store.agentLanguage !== ''),
     loadAgentLanguage: (): Promise<void> => store.refresh(),
 
-    /** One save after the other, so that the last choice is also the last for the server. */
+    /** Saves one choice after the other, so that the last one is also the last for the server. */
     applyAgentLanguage(language: string): void {
       if (language === shownLanguage.value) return
       const choice = ++lastChoice

@@ -15,7 +15,7 @@ const rowTexts = () => rows.elements().map(row => row.textContent)
 const showPrompts = (...names: readonly string[]) => {
   const server = {
     isDown: false,
-    /** A change is stored then, but answers no list. */
+    /** If true, a change is stored, but the answer holds no list. */
     isForgetful: false,
     prompts: names.map(
       (name, order): AiShortcut => ({
@@ -136,7 +136,7 @@ test('a prompt is changed, switched off and deleted, each only as the server con
   await button('Save').click()
   await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One', 'TwoRepliesWrite Two'])
 
-  // The second press meets the row as it was at the first.
+  // The second press hits the row as it was at the first.
   const toggle = button('Off: Two').element() as HTMLElement
   toggle.click()
   toggle.click()

@@ -9,7 +9,7 @@ import InternalTab from './internal-tab.vue'
 const toggle = (name: string) => page.getByRole('switch', { name })
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('whoever leaves the beta versions gets those of everybody, and is asked for them at once', async () => {
+test('a user who leaves the beta channel gets everybody’s versions, which are checked for at once', async () => {
   const events = recordCalls<[name: string, properties?: object]>()
   const channels: unknown[] = []
   let isWritable = false

@@ -1,4 +1,4 @@
-// What this device keeps of the user's mail: how much it is, and a way to fetch all of it anew.
+// How much of the user's mail this device keeps, and a way to delete it and load it again.
 
 import { ref } from 'vue'
 import { callMainPlain } from '#renderer/core/bridge.ts'
@@ -9,7 +9,7 @@ const log = getLogger('Settings')
 export const useLocalCache = () => {
   const cacheSizeBytes = ref(0)
   const cacheClearing = ref(false)
-  /** The key of its text. */
+  /** The message key of the error. */
   const cacheClearError = ref<string | null>(null)
   let lastRequest = 0
 

@@ -1,5 +1,5 @@
-// Hands a mailbox that could not be connected over to the agent: back to the chat that has asked for the mailbox, or
-// into a new one that the backend gives away for this.
+// Lets the agent help with an account that could not be connected: in the chat that has asked for the account, or in a
+// new one that the backend offers for free.
 
 import { ref } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -20,11 +20,11 @@ type Wizard = Readonly<{
   /** Changes whenever the wizard moves on. */
   position: () => string
   hasAccounts: () => boolean
-  /** The agent has asked for this mailbox, and waits. */
+  /** The agent has asked for this account, and waits. */
   isForCard: () => boolean
-  /** Ends the wizard and lets the agent go on with these facts. */
+  /** Ends the wizard, and lets the agent continue with these facts. */
   returnToCard: (facts: string) => void
-  /** Ends the wizard and leads to this chat. */
+  /** Ends the wizard and opens this chat. */
   openChat: (projectId: string) => void
 }>
 
@@ -65,7 +65,7 @@ export const useAgentHelp = (wizard: Wizard) => {
     isStarting,
     canAsk: (): boolean => findFailure() !== null,
 
-    /** An answer that is still on its way finds nobody any more. */
+    /** Ignores an answer that is still on its way. */
     cancel(): void {
       lastRequest++
       isStarting.value = false
@@ -100,7 +100,7 @@ export const useAgentHelp = (wizard: Wizard) => {
       try {
         const { email } = attempt
         const prompt = i18n.global.t(`${KEYS}.agentHelpPrompt`, { email, facts })
-        // The backend asks the first question itself: it must not be sent again.
+        // The backend sends the first question itself, so it must not be sent again.
         const { projectId } = await useMail().startImapAgentHandoff({ email, prompt })
         if (request === lastRequest && position === wizard.position()) {
           report('opened')

@@ -1,4 +1,4 @@
-// What the log and the usage events tell of one attempt to connect an IMAP mailbox.
+// Reports one attempt to connect an IMAP account, in the log and with usage events.
 
 import { getLogger } from '#renderer/core/logger.ts'
 import { mailTelemetry } from '#renderer/core/telemetry/mail-telemetry.ts'
@@ -12,7 +12,7 @@ type Attempt = Readonly<{ profile: ImapProfile; attemptNumber: number }>
 
 const log = getLogger('Settings')
 
-/** As it begins. */
+/** Reports that an attempt begins. The returned functions report how it ends. */
 export const reportAttempt = (
   { profile, attemptNumber: attempt_number }: Attempt,
   { isReconnect, discovery }: ImapConnectSnapshot,
@@ -44,7 +44,7 @@ export const reportAttempt = (
   }
 }
 
-/** How the servers in the form were found. */
+/** Describes how the servers in the form were found. */
 const describeDiscovery = ({ status, result, applied }: ImapConnectDiscoveryState) =>
   status === 'done' && result
     ? { discovery_kind: result.kind, discovery_source: (applied && result.imap?.source) || 'none' }

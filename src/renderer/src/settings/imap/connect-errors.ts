@@ -1,4 +1,4 @@
-// What a failed attempt to connect means for the form.
+// Decides what a failed attempt to connect means for the form.
 
 import type { ImapConnectFailureDetail, ServerSide } from './connect-flow-types.ts'
 
@@ -17,7 +17,10 @@ const CLASSES: ReadonlyMap<string, FailureClass> = new Map([
 export const classifyImapConnectError = (code: string | null | undefined): FailureClass =>
   CLASSES.get(code ?? '') ?? 'transient'
 
-/** A login that never reached the provider brings its lock no nearer. */
+/**
+ * Whether a failure counts towards the pause. A login that never reached the provider does not bring the account closer
+ * to being locked.
+ */
 export const countsTowardAuthPause = ({ code, loginAttempted }: ImapConnectFailureDetail): boolean =>
   classifyImapConnectError(code) === 'auth_failed' && loginAttempted !== false
 

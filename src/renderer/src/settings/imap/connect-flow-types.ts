@@ -1,4 +1,4 @@
-// What the flow that connects an IMAP mailbox tells of itself, and what it hears.
+// The state of the flow that connects an IMAP account, and its inputs.
 
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import type { ImapSmtpCustom, MailServerEndpoint } from '#shared/types/account.ts'
@@ -9,7 +9,7 @@ export type ServerSide = 'imap' | 'smtp'
 /** The form as it is typed. */
 export type ImapConnectFields = Readonly<{
   email: string
-  /** Empty means the address itself. */
+  /** An empty text stands for the address. */
   username: string
   password: string
   imapHost: string
@@ -39,7 +39,7 @@ export type ImapConnectStep =
 export type ImapConnectUiError =
   'auth_retry' | 'invalid_request' | 'transient' | 'required_fields' | 'endpoint'
 
-/** What was tried, without the password. Servers are named where the user types them. */
+/** What was tried, without the password. The servers are only there if the user has typed them. */
 export type ImapConnectAttempt = Readonly<{
   profile: ImapProfile
   email: string
@@ -56,7 +56,7 @@ export type ImapConnectFailureDetail = Readonly<{
   reason?: string | undefined
   server?: string | undefined
   providerMessage?: string | undefined
-  /** False: the password was refused before it reached the provider. */
+  /** False if the password was refused before it reached the provider. */
   loginAttempted?: boolean | undefined
   retryAfterMs?: number | undefined
 }>
@@ -73,7 +73,7 @@ export type ImapConnectDiscoveryState = Readonly<{
   status: 'idle' | 'loading' | 'done'
   domain: string | null
   result: ImapSmtpDiscovery | null
-  /** At least one server was filled in. */
+  /** Whether at least one server was filled in. */
   applied: boolean
 }>
 
@@ -82,7 +82,7 @@ export type ImapConnectSnapshot = Readonly<{
   profile: ImapProfile | null
   isReconnect: boolean
   fields: ImapConnectFields
-  /** By the id of the preparation. */
+  /** Which preparations are done, by their ids. */
   prepChecked: Readonly<Record<string, boolean>>
   /** Changes with each attempt, and when one is given up. */
   generation: number
@@ -109,6 +109,6 @@ export type ImapConnectBeginResult =
       attemptNumber: number
       profile: ImapProfile
       fields: ImapConnectFields
-      /** Only where the user types the servers. */
+      /** Only if the user types the servers. */
       custom?: ImapSmtpCustom
     }>

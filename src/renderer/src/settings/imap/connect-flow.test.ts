@@ -14,7 +14,7 @@ const prepare = (flow: ImapConnectFlow): boolean => {
   return flow.continueFromPrepare()
 }
 
-/** At the form, with everything filled in. */
+/** Opens the flow at the form, with everything filled in. */
 const openForm = (
   profile: 'custom' | 'icloud' | 'yahoo_jp' = 'custom',
   typed: Partial<ImapConnectFields> = { ...LOGIN, ...SERVERS },
@@ -83,7 +83,7 @@ test('a second wrong password pauses this address at this provider, whatever way
   flow.requestClose()
   flow.selectProvider('custom')
   prepare(flow)
-  // Letter by letter: the right address may only be longer.
+  // Typed letter by letter: the right address may only be longer.
   flow.updateFields({ email: 'ann@firm.test' })
   flow.updateFields({ email: 'ann@firm.test.example' })
   expect(flow.beginDiscovery()).toBe('firm.test.example')

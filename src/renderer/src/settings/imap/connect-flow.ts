@@ -1,6 +1,6 @@
-// The way of a user who connects an IMAP mailbox: provider, preparations there, password, attempt. A provider locks a
-// mailbox after a few wrong passwords, so the second one for the same address is the last for now.
-// Calls, timers and the view belong to the host, which hands in how each attempt has ended.
+// The steps in which a user connects an IMAP account: provider, preparations there, password, attempt. A provider locks
+// an account after a few wrong passwords, so the second one for the same address is the last for now. Calls, timers and
+// the view belong to the host, which reports how each attempt has ended.
 
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
@@ -100,7 +100,7 @@ export const createImapConnectFlow = (options: Options = {}) => {
     if (key) set({ authFailureCounts: new Map(state.authFailureCounts).set(key, countOf(key) + 1) })
   }
 
-  /** Every way to another attempt leads through here. */
+  /** Pauses after too many wrong passwords, and returns whether it has. Every path to another attempt calls this. */
   const pauseIfCountedOut = (): boolean => {
     const isCountedOut = countOf(failureKey()) >= MOST_AUTH_FAILURES
     if (isCountedOut) set({ step: 'paused_after_repeated_failure', pauseReason: 'repeated_auth_failure' })
@@ -112,7 +112,7 @@ export const createImapConnectFlow = (options: Options = {}) => {
     set({ discovery: IDLE_DISCOVERY })
   }
 
-  /** With the fields that the form keeps. */
+  /** Shows the preparations for a provider. `kept` are the fields that the form keeps. */
   const enterPrepare = (profile: ImapProfile, kept: Fields): void => {
     set({
       ...NO_PROBLEM,
@@ -141,7 +141,7 @@ export const createImapConnectFlow = (options: Options = {}) => {
       startOver()
       return
     }
-    // What was looked up for another mailbox says nothing about this one.
+    // What was looked up for another account says nothing about this one.
     forgetLookup()
     const isForKnownMailbox = action.kind === 'reconnect'
     set({ isReconnect: isForKnownMailbox, emailFromAgent: false })
@@ -237,7 +237,7 @@ export const createImapConnectFlow = (options: Options = {}) => {
     requestClose: () => defer({ kind: 'close' }),
     requestReconnect: (profile: ImapProfile, fields: Fields = {}) =>
       defer({ kind: 'reconnect', profile, fields }),
-    /** Gives up a running attempt. */
+    /** Starts the flow for a new account, and gives up a running attempt. */
     openForAdd(): void {
       deferred = null
       set({ generation: state.generation + 1 })
@@ -368,9 +368,9 @@ export const createImapConnectFlow = (options: Options = {}) => {
       return true
     },
 
-    /** For an address that is typed to its end. Answers its domain, if that is to be looked up. */
+    /** Called when the address is complete. Returns its domain if its servers should be looked up. */
     beginDiscovery(): string | null {
-      // Not at each letter: on the way to the right address the mistyped one can come again.
+      // Not checked at each letter: on the way to the right address the mistyped one can appear again.
       if (state.step === 'credentials' && pauseIfCountedOut()) return null
       const isOffered =
         !state.isReconnect && state.step === 'credentials' && getProfile()?.showsCustomEndpoints
@@ -385,7 +385,7 @@ export const createImapConnectFlow = (options: Options = {}) => {
         set({ discovery: IDLE_DISCOVERY })
         return
       }
-      // Whoever looks at the preparations again meanwhile comes back to the same form.
+      // A user who looks at the preparations again meanwhile comes back to the same form.
       const isFormKept = state.step === 'credentials' || isPreparing()
       const canFill = result.kind === 'custom' && isFormKept && getProfile()?.showsCustomEndpoints
       if (canFill) {
@@ -394,7 +394,7 @@ export const createImapConnectFlow = (options: Options = {}) => {
         setFields(filled)
         const endpointErrors = state.endpointErrors.filter(({ field }) => !(field in filled))
         set({ endpointErrors })
-        // Whoever has pressed "Connect" before the answer was asked to correct what is filled in now.
+        // A user who has pressed "Connect" before the answer was asked to correct what is filled in now.
         if (state.uiErrorKind === 'endpoint' && endpointErrors.length === 0) set({ uiErrorKind: null })
       }
       const applied = Boolean(canFill) && marks.filled.size > 0

@@ -1,12 +1,12 @@
-// What the lookup of an address's mail servers has found, in one line under the form.
+// Tells in one line under the form what the lookup of an address's mail servers has found.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ImapConnectDiscoveryState } from './connect-flow-types.ts'
 
-/** Empty when there is nothing to say. */
+/** Returns that line, or an empty text when there is nothing to say. */
 export const discoveryText = (
   { status, domain: lookedUp, result, applied }: ImapConnectDiscoveryState,
-  /** Of the provider that was found. */
+  /** The name of the provider that was found. */
   presetName: string | undefined,
 ): string => {
   const domain = lookedUp ?? ''

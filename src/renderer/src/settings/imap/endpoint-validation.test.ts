@@ -33,7 +33,7 @@ test.each([
   ['127.1.', 'ip_literal'],
   ['127.0x1', 'ip_literal'],
   ['[::1]', 'ip_literal'],
-  // Full-width digits and letters are the plain ones for the system.
+  // For the system, full-width digits and letters are the same as the usual ones.
   ['０x7f.1', 'ip_literal'],
   ['１２７.０.０.１', 'ip_literal'],
 ])('the host "%s" gives "%s"', (typed, expected) => {

@@ -10,7 +10,7 @@ type Checked<Value> =
 const LONGEST_HOST = 253
 const HIGHEST_PORT = 65_535
 const HOST_LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/
-/** As URLs know them: "127.1" and "0x7f.1" are addresses too. */
+/** Matches an IP address in every form that URLs accept, also "127.1" and "0x7f.1". */
 const IP_LITERAL = /^\[.*\]$|(?:^|\.)(?:\d+|0x[^.]*)$/i
 
 const refused = (kind: ImapEndpointError['kind']) => ({ ok: false, kind }) as const
@@ -21,7 +21,7 @@ export const normalizeImapHost = (text: string): Checked<string> => {
   if (IP_LITERAL.test(typed)) return refused('ip_literal')
   const host = encodeIdnaHost(typed)
   if (!host) return refused('invalid_host')
-  // Digits of another script have become plain ones only now.
+  // Digits of another script become usual ones only here.
   if (IP_LITERAL.test(host)) return refused('ip_literal')
   const labels = host.split('.')
   const isValid =
@@ -48,7 +48,7 @@ type Validated =
   | Readonly<{ ok: true; errors: readonly []; value: ImapSmtpCustom }>
   | Readonly<{ ok: false; errors: readonly ImapEndpointError[] }>
 
-/** Names every wrong field, in the order of the form. */
+/** Checks both servers, and names every wrong field in the order of the form. */
 export const validateImapSmtpCustomEndpoints = (fields: ImapConnectServerFields): Validated => {
   const imapHost = normalizeImapHost(fields.imapHost)
   const imapPort = normalizeImapPort(fields.imapPort)

@@ -1,4 +1,4 @@
-// Why a mailbox was not connected, and what to do next, in the user's words.
+// Explains in the user's words why an account was not connected, and what to do next.
 
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import type { ImapConnectSnapshot } from './connect-flow-types.ts'
@@ -34,7 +34,7 @@ const AUTH_REASON_KEYS: ReadonlyMap<string | null, string> = new Map([
 const t = (key: string, values: Readonly<Record<string, unknown>> = {}): string =>
   i18n.global.t(`${ROOT}.${key}`, values)
 
-/** The connection to a server did not come about. */
+/** Explains why there was no connection to a server. Empty for any other failure. */
 const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): string => {
   const { lastFailure, fields } = snapshot
   const key =
@@ -44,12 +44,12 @@ const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): st
   const server = isSmtp ? 'SMTP' : 'IMAP'
   if (!profile?.showsCustomEndpoints)
     return t('errorProviderUnreachable', { provider: providerTitle, server })
-  // As texts: a number would get a separator of thousands.
+  // Texts, because a number would get thousands separators.
   const port = String(isSmtp ? fields.smtpPort : fields.imapPort)
   const [implicitPort, upgradePort] = isSmtp ? ['465', '587'] : ['993', '143']
   const named = { server, host: isSmtp ? fields.smtpHost : fields.imapHost, port, implicitPort }
   const isUpgraded = (isSmtp ? fields.smtpTls : fields.imapTls) === 'starttls'
-  // What the user has chosen is no advice.
+  // The advice must not be what the user has chosen already.
   const isAdviceChosen = key === 'tls' && (isUpgraded || port === implicitPort)
   return t(`linkError.${isAdviceChosen ? 'tlsOnOtherPort' : key}`, {
     ...named,
@@ -59,7 +59,7 @@ const linkFailureText = ({ snapshot, profile, providerTitle }: ShownAttempt): st
   })
 }
 
-/** The mail server's own words, where they add something to ours. */
+/** Returns the mail server's own words, if they add something to ours. */
 export const serverWords = (attempt: ShownAttempt): string =>
   linkFailureText(attempt) ? '' : (attempt.snapshot.lastFailure?.providerMessage ?? '')
 
@@ -80,13 +80,13 @@ export const uiErrorText = (attempt: ShownAttempt): string => {
   }
 }
 
-/** Empty for a plain wrong password. */
+/** Explains why the password was refused. Empty if it was simply wrong. */
 export const authFailureText = ({ lastFailure }: ImapConnectSnapshot): string => {
   const key = AUTH_REASON_KEYS.get(lastFailure?.reason ?? null)
   return key ? t(`authReason.${key}`) : ''
 }
 
-/** All that the user reads about the failure, for whoever is asked for help. */
+/** Returns all that the user reads about the failure, to pass on when they ask for help. */
 export const shownFailureText = (attempt: ShownAttempt): string => {
   const { snapshot, profile } = attempt
   const { step, pauseReason } = snapshot

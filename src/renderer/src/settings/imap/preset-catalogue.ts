@@ -1,4 +1,4 @@
-// The providers that the backend knows, and whether an agent may help with a set-up that has failed.
+// Loads the providers that the backend knows, and whether an agent may help when the set-up has failed.
 
 import { computed, ref, shallowRef } from 'vue'
 import { imapProviderLogo } from '#renderer/components/provider-logos.ts'
@@ -11,7 +11,7 @@ import type { ImapProviderCard } from './wizard-view.ts'
 
 const log = getLogger('Settings')
 
-/** Whoever comes while the work runs waits for the same run. */
+/** Makes calls that overlap share one run of the work. */
 const shareRun = (work: () => Promise<void>): (() => Promise<void>) => {
   let running: Promise<void> | null = null
   return () => {
@@ -57,7 +57,7 @@ export const usePresetCatalogue = () => {
     }
   })
 
-  /** A provider with a sign-in page of its own takes no password here. */
+  /** The providers that take a password here. One with a sign-in page of its own does not. */
   const passwordPresets = computed(() =>
     presets.value.filter(({ credentialKind }) => credentialKind !== 'oauth2'),
   )
@@ -71,7 +71,7 @@ export const usePresetCatalogue = () => {
     hasFreeAgentChat,
     findPreset,
 
-    /** For each start of the wizard. */
+    /** Called at each start of the wizard. */
     async ensureLoaded(): Promise<void> {
       if (presets.value.length === 0) await load()
       else if (!hasFreeAgentChat.value) void refreshAgentOffer()
@@ -88,7 +88,10 @@ export const usePresetCatalogue = () => {
       { profile: 'custom', displayName: customName, logo: 'anyMailbox', guided: false, disabled },
     ],
 
-    /** A provider that cannot be connected with a password here is only as good as the servers that came with it. */
+    /**
+     * Changes the result of a lookup if its provider cannot be connected with a password here: then only the servers
+     * that were found can help.
+     */
     connectableDiscovery(found: ImapSmtpDiscovery): ImapSmtpDiscovery {
       if (found.kind !== 'preset' || findPreset(found.profile)) return found
       return { ...found, kind: found.imap || found.smtp ? 'custom' : 'none', profile: null }

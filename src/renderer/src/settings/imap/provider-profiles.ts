@@ -1,5 +1,5 @@
-// How each provider wants its mailboxes connected: what to do there first, what the password field takes, and where the
-// provider itself explains it.
+// Describes for each provider how its accounts are connected: what to do there first, what the password field takes,
+// and where the provider itself explains it.
 
 import { type ImapProfile, imapProfileLabel } from '#shared/mail/imap-profiles.ts'
 
@@ -9,7 +9,7 @@ export type ImapConnectPrepItem = Readonly<{
   id: string
   titleKey: string
   detailKey: string
-  /** A page of the provider. */
+  /** A page of the provider that helps with this. */
   url: string | null
   linkType?: HelpLinkType
   linkLabelKey?: string
@@ -17,7 +17,7 @@ export type ImapConnectPrepItem = Readonly<{
 
 export type ImapConnectProfile = Readonly<{
   profile: ImapProfile
-  /** Stands in the keys of its messages. Two brands of one service share it. */
+  /** The part of its message keys that names it. Two brands of one service share it. */
   slug: string
   brandName: string
   prepareDescriptionKey: string
@@ -27,7 +27,10 @@ export type ImapConnectProfile = Readonly<{
   pauseBodyKey: string
   successBodyKey: string
   emailPlaceholder: string
-  /** Blanks around an app password or a code come from copying. Any other password may have them. */
+  /**
+   * What the password field takes. Blanks around an app password or a code come from copying, but any other password
+   * may contain them.
+   */
   credentialKind: 'app_password' | 'authorization_code' | 'provider_credential'
   /** The user types the servers. */
   showsCustomEndpoints: boolean
@@ -128,11 +131,11 @@ const KNOWN_PROFILES: Readonly<Partial<Record<ImapProfile, Description>>> = {
   },
 }
 
-/** There is advice for exactly this provider. */
+/** Whether there is advice for exactly this provider. */
 export const hasGuidedSetup = (profile: ImapProfile): boolean =>
   profile !== 'custom' && profile in KNOWN_PROFILES
 
-/** A provider without advice of its own gets what holds for most. */
+/** Returns the description of a provider. One without advice of its own gets what is true for most. */
 export const getImapConnectProfile = (profile: ImapProfile): ImapConnectProfile => {
   const known = KNOWN_PROFILES[profile]
   const { slug, emailPlaceholder, credentialKind = 'app_password', preparations } = known ?? GENERAL_ADVICE
@@ -159,7 +162,7 @@ export const getImapConnectProfile = (profile: ImapProfile): ImapConnectProfile 
   }
 }
 
-/** Each page once, at the first preparation that names it. */
+/** Lists each linked page once, at the first preparation that names it. */
 export const uniqueImapConnectOfficialLinks = ({
   prepItems,
 }: Pick<ImapConnectProfile, 'prepItems'>): readonly ImapConnectOfficialLink[] => {

@@ -1,5 +1,5 @@
-// Fills in the mail servers that a lookup has found for an address, and takes them back when the address changes. What
-// the user has typed stays.
+// Fills in the mail servers that a lookup has found for an address, and removes them when the address changes. What the
+// user has typed stays.
 
 import { emailDomain } from '#shared/mail/addresses.ts'
 import type { MailServerEndpoint } from '#shared/types/account.ts'
@@ -11,7 +11,7 @@ type Fields = Partial<ImapConnectFields>
 
 /** Where the servers in the form come from. */
 export type AutofillMarks = Readonly<{
-  /** The user has changed the host, the port or the security of these. */
+  /** The servers whose host, port or security the user has changed. */
   touched: ReadonlySet<ServerSide>
   hostTouched: ReadonlySet<ServerSide>
   filled: ReadonlySet<ServerSide>
@@ -57,7 +57,7 @@ const defaultServer = (side: ServerSide): Fields => {
   return side === 'imap' ? { imapHost, imapPort, imapTls } : { smtpHost, smtpPort, smtpTls }
 }
 
-/** What follows the last at sign. Nothing for half an address. */
+/** Returns what follows the last at sign, or null for an incomplete address. */
 export const imapConnectEmailDomain = (email: string): string | null => {
   const domain = emailDomain(email)
   return domain.includes('.') ? domain : null
@@ -94,7 +94,10 @@ export const fillFromLookup = (
   }
 }
 
-/** For an address of another domain. A side whose host the user has typed stays as it is, with a port that was filled in. */
+/**
+ * Removes what was filled in, when the address gets another domain. If the user has typed the host of a server, all of
+ * that server stays, also a port that was filled in.
+ */
 export const undoAutofill = (
   { username }: ImapConnectFields,
   marks: AutofillMarks,

@@ -57,7 +57,7 @@ const openHost = async () => {
     accounts,
     step: () => host.view.value.snapshot.step,
     cardOutcomes: () => [cards.resultNonce, cards.lastResult?.callId, cards.lastResult?.outcome],
-    /** From the list of providers, or from the preparations, to the attempt. */
+    /** Fills in everything from the list of providers, or from the preparations, up to the attempt. */
     fillIn(): void {
       if (!host.view.value.profile) host.selectProvider('custom')
       for (const { id } of host.view.value.profile?.prepItems ?? []) host.setPrep(id, true)
@@ -69,7 +69,7 @@ const openHost = async () => {
 
 type World = Awaited<ReturnType<typeof openHost>>
 
-/** An attempt that waits for the test. */
+/** Starts an attempt whose answer waits for the test. */
 const startAttempt = ({ backend, host }: World, answer = FAILED) => {
   const held = Promise.withResolvers<void>()
   backend.faults.plan(CONNECT, { heldUntil: held.promise, answer })
@@ -120,7 +120,7 @@ test('a busy server gives the form back by itself, with an empty password', asyn
   expect(host.view.value.snapshot.fields).toMatchObject({ email: LOGIN.email, password: '' })
 })
 
-/** An IMAP mailbox as this device has kept it; the backend's list also names its servers. */
+/** Returns an IMAP account as this device has kept it. The backend's list also names its servers. */
 const knowByName = async ({ main }: World): Promise<Account> => {
   const [known] = await useMail().listAccounts()
   if (!known) throw new Error('The sample has mailboxes')
@@ -139,7 +139,7 @@ const knowByName = async ({ main }: World): Promise<Account> => {
   return account
 }
 
-test('a mailbox that this device knows only by name gets its servers before its password is asked', async () => {
+test('an account that this device knows only by name gets its servers before the user is asked for its password', async () => {
   const world = await openHost()
   const { host, accounts } = world
   host.openImapSmtpForm(await knowByName(world))
@@ -177,7 +177,7 @@ test('the end of an attempt that was closed does not close what the user has ope
   expect(host.showImapSmtpForm.value).toBe(false)
 })
 
-test('the agent hears of each mailbox that it has asked for how that has ended', async () => {
+test('the agent is told how the set-up of each account that it has asked for has ended', async () => {
   const world = await openHost()
   const { backend, host, dialog, cardOutcomes, step } = world
   backend.faults.plan(

@@ -1,5 +1,5 @@
-// Joins the wizard that connects an IMAP mailbox to the settings dialog: it decides when a new flow begins, makes the
-// calls, and tells the flow how they have ended.
+// Connects the wizard for IMAP accounts with the settings dialog: it decides when a new flow begins, makes the calls,
+// and reports their results to the flow.
 
 import { computed, type Ref, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -28,7 +28,7 @@ export type WizardSurroundings = Readonly<{
   loadAccounts: () => Promise<void>
   isDialogOpen: () => boolean
   closeDialog: () => void
-  /** Leads to the chat in which the agent helps with the set-up. */
+  /** Opens the chat in which the agent helps with the set-up. */
   openAgentChat: (projectId: string) => void
 }>
 
@@ -61,15 +61,15 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
 
   let flow = createImapConnectFlow()
   let flowNumber = 0
-  /** Of the wizard's runs. Each entry begins one. */
+  /** The number of the wizard's current run. Each time the wizard is opened, a new one begins. */
   let run = 0
   /** The run that the user has closed during an attempt. */
   let closingRun: number | null = null
   const snapshot = shallowRef(flow.snapshot)
   const showImapSmtpForm = ref(false)
-  /** The servers of the mailbox are not known yet. */
+  /** The servers of the account are not known yet. */
   const isWaiting = ref(false)
-  /** The agent's card that the run answers. */
+  /** The card of the agent that has asked for this run. */
   const cardCallId = ref<string | null>(null)
 
   const touch = (): void => {
@@ -95,7 +95,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     showImapSmtpForm.value = false
   }
   const closeImapSmtpForm = (): void => {
-    // A running attempt may still connect the mailbox, so the wizard stays until it has ended.
+    // A running attempt may still connect the account, so the wizard stays until it has ended.
     const isClosed = flow.requestClose() === 'applied'
     touch()
     if (isClosed) hide()
@@ -146,7 +146,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
 
   // Entries
 
-  /** An account that this device has kept names no servers. */
+  /** Reads an account again with its servers, which this device does not keep. */
   const findWithServers = async (account: Account): Promise<Account> => {
     try {
       await useMail().refreshAccounts()
@@ -225,7 +225,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     try {
       found = await useMail().discoverImapSmtp(askedFlow.snapshot.fields.email.trim())
     } catch (error) {
-      // The user then types the servers.
+      // The user types the servers then.
       log.info(`[Settings] discoverImapSmtp found nothing reason:${messageOf(error)}`)
     }
     if (flow !== askedFlow) return
@@ -233,7 +233,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     touch()
   }
 
-  /** An attempt that the user did not want to wait for has ended, and with it what held the wizard open. */
+  /** Hides the wizard after the attempt that has kept it open, if the user has closed it meanwhile. */
   const hideIfClosed = (): void => {
     if (run === closingRun) hide()
   }
@@ -285,8 +285,8 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     }
   }
 
-  /** What the view asks for goes to the flow, and the view sees how that stands then. */
-  const passOn =
+  /** Makes an event handler of the view that calls the flow and then updates the view. */
+  const createHandler =
     <Arguments extends readonly unknown[]>(act: (current: ImapConnectFlow, ...args: Arguments) => unknown) =>
     (...args: Arguments): void => {
       act(flow, ...args)
@@ -315,7 +315,7 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
 
   return {
     showImapSmtpForm,
-    /** Adds a mailbox, or asks for the password of this one again. */
+    /** Opens the form for a new account, or asks for the password of this one again. */
     openImapSmtpForm(account?: Account): void {
       if (account) void openForReconnect(account)
       else openForAdd()
@@ -323,19 +323,19 @@ export const useImapWizardHost = (dialog: WizardSurroundings) => {
     openImapSmtpFormForProfile,
     openImapSmtpFormForAgentCard: (target: ImapAgentCardTarget): void =>
       void openImapSmtpFormForAgentCard(target),
-    /** Called by Escape, and when the dialog closes: the typed password goes. */
+    /** Called by Escape, and when the dialog closes. The typed password is deleted. */
     closeImapSmtpForm,
 
     view,
-    selectProvider: passOn((current, profile: ImapProfile) => current.selectProvider(profile)),
-    startOver: passOn(current => current.requestClose()),
-    setPrep: passOn((current, itemId: string, isChecked: boolean) =>
+    selectProvider: createHandler((current, profile: ImapProfile) => current.selectProvider(profile)),
+    startOver: createHandler(current => current.requestClose()),
+    setPrep: createHandler((current, itemId: string, isChecked: boolean) =>
       current.setPrepChecked(itemId, isChecked),
     ),
-    continueFromPrepare: passOn(current => current.continueFromPrepare()),
-    backToPrepare: passOn(current => current.backToPrepare()),
-    updateFields: passOn((current, typed: Partial<ImapConnectFields>) => current.updateFields(typed)),
-    switchPreset: passOn(current => current.switchToDiscoveredPreset()),
+    continueFromPrepare: createHandler(current => current.continueFromPrepare()),
+    backToPrepare: createHandler(current => current.backToPrepare()),
+    updateFields: createHandler((current, typed: Partial<ImapConnectFields>) => current.updateFields(typed)),
+    switchPreset: createHandler(current => current.switchToDiscoveredPreset()),
     discover,
     connect,
     askAgent: help.ask,

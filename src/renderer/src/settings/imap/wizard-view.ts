@@ -1,4 +1,4 @@
-// What the wizard is given and what it tells.
+// The types of the wizard's inputs and events.
 
 import type { ProviderLogoName } from '#renderer/components/provider-logos.ts'
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
@@ -8,12 +8,12 @@ export type ImapProviderCard = Readonly<{
   profile: ImapProfile
   displayName: string
   logo: ProviderLogoName | null
-  /** There is advice for exactly this provider. */
+  /** Whether there is advice for exactly this provider. */
   guided: boolean
   disabled: boolean
 }>
 
-/** A moment that is counted. */
+/** A step that is reported as a usage event. */
 export type ImapWizardMoment =
   | Readonly<{ name: 'provider_selected' | 'preflight_completed'; profile: ImapProfile }>
   | Readonly<{ name: 'help_opened'; profile: ImapProfile; link_type: HelpLinkType }>

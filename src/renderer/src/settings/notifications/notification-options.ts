@@ -1,4 +1,4 @@
-// Which choices a mailbox has, and what they are called.
+// Lists the choices for notifications of each address, and their labels.
 
 import { accountDisplayEmail, canonicalPlatform } from '#shared/mail/account-ids.ts'
 import type { MailNotificationMode } from '#shared/mail/notification-modes.ts'
@@ -6,11 +6,11 @@ import type { Account } from '#shared/types/account.ts'
 
 type Providers = ReadonlySet<string>
 
-/** One address. The same mailbox can be connected in two ways. */
+/** One address, which can be connected as several accounts. */
 export type NotificationMailbox = Readonly<{
   /** The id of its first account. */
   id: string
-  /** By it the settings keep the mode of the mailbox. */
+  /** The key under which the settings keep the mode of the address. */
   email: string
   label: string
   providers: Providers
@@ -46,7 +46,7 @@ const MODE_LABEL_KEYS: Readonly<Record<MailNotificationMode, string>> = {
 
 export const modeLabelKey = (mode: MailNotificationMode): string => MODE_LABEL_KEYS[mode]
 
-/** The modes that work with all these providers. The current one is always among them, last if it does not. */
+/** Lists the modes that work with all these providers. The current one is always among them, last if it does not. */
 export const listModes = (
   providers: Providers,
   current?: MailNotificationMode,

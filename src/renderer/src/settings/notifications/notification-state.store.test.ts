@@ -31,7 +31,7 @@ const openSettings = async () => {
   return { main, internalUser, start, open }
 }
 
-test('a mailbox is offered what its providers can tell apart', () => {
+test('an address is offered the modes that its providers can tell apart', () => {
   const account = (id: string, platform: string, email: string) =>
     ({ id, platform, email, name: id }) as Account
   const [ada, office, ...others] = groupMailboxes([
@@ -48,7 +48,7 @@ test('a mailbox is offered what its providers can tell apart', () => {
   expect(listModes(new Set(['gmail']), 'primary')).toEqual([...ofGmail, 'primary'])
 })
 
-test('one choice holds for all mailboxes until the user wants a mode for each', async () => {
+test('one choice applies to all accounts until the user wants a mode for each', async () => {
   const { main, internalUser, open } = await openSettings()
   const { save, setEnhancedEnabled, ...tab } = await open()
   await save('none')

@@ -1,5 +1,5 @@
-// Which new mail the user hears of, as it is stored. A control shows another choice only when that is stored too.
-// Without enhanced notifications this device keeps one choice for all mailboxes; with them the server keeps a mode for
+// Of which new mail the user is notified, as it is stored. A control shows another choice only when that is stored too.
+// Without enhanced notifications this device keeps one choice for all accounts; with them the server keeps a mode for
 // each.
 
 import { computed, ref, shallowRef } from 'vue'
@@ -16,7 +16,7 @@ import type { Account } from '#shared/types/account.ts'
 import type { CloudNotificationSettings } from '#shared/types/notifications.ts'
 import { groupMailboxes } from './notification-options.ts'
 
-/** The choice of a mailbox that has no mode of its own. */
+/** The choice of an account without a mode of its own. */
 export const DEFAULT_CHOICE = 'default'
 
 type Failure = 'settings.notifications.loadFailed' | 'settings.notifications.saveFailed'
@@ -34,7 +34,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
   const accounts = shallowRef<readonly Account[]>([])
   const isSaving = ref(false)
   const errorKey = ref<Failure>()
-  /** Whose last read has failed: what shows may be out of date. */
+  /** What could not be read last time, and so may be out of date. */
   const missed = new Set<'settings' | 'legacy mode'>()
 
   const isEnhanced = computed(() => settings.value?.enhanced_notifications_enabled === true)
@@ -98,11 +98,11 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     }
   }
 
-  /** One at a time. Tells a failure to whoever still sees the settings. */
+  /** Stores a change, one at a time. The user is told of a failure while the settings are open. */
   const write = async (store: () => Promise<void>, tellFailure: (key: Failure) => void): Promise<boolean> => {
     const isShown = user.fence()
     isSaving.value = true
-    // Whatever is being read now may be older than what the write answers.
+    // What is being read now may be older than the answer to the write.
     user.fenceLatest('settings')
     user.fenceLatest('legacy mode')
     let isStored = true
@@ -115,7 +115,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     isSaving.value = false
     if (isShown()) {
       if (!isStored) tellFailure('settings.notifications.saveFailed')
-      // Reads were dropped, and a change that was announced meanwhile has not been read. Without a network that fails like
+      // Reads were dropped, and a change that was pushed meanwhile has not been read. Without a network that fails like
       // the write, of which the user has been told.
       void readStored({ isQuiet: !isStored })
     }
@@ -132,7 +132,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     track(`settings_notif_scope_change_${isStored ? 'succeeded' : 'failed'}`, change)
   }
 
-  /** How to store a mode where the user has chosen it. Undefined where there is no such mode. */
+  /** Returns how to store a mode, for one account or as the general choice. Undefined if there is no such mode. */
   const storeOf = (mode: MailNotificationMode | null, mailboxId?: string) => {
     if (!isEnhanced.value) {
       if (mailboxId !== undefined || (mode !== 'all' && mode !== 'none')) return undefined
@@ -174,7 +174,7 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
     areModesDisabled,
     mailboxes: computed(() => groupMailboxes(accounts.value)),
 
-    /** For one mailbox, or for all that have no mode of their own. */
+    /** Saves a choice for one account, or for all that have no mode of their own. */
     async save(choice: string, mailboxId?: string): Promise<void> {
       const mode = mailboxId !== undefined && choice === DEFAULT_CHOICE ? null : choice
       if (areModesDisabled.value || (mode !== null && !isMailNotificationMode(mode))) return
@@ -186,12 +186,12 @@ export const useNotificationSettings = (isDisabled: () => boolean) => {
       if (isSwitchDisabled.value || (enabled && !mayEnhance.value)) return
       await writeTracked({ setting: 'enhanced_notifications_enabled', enabled }, async () => {
         settings.value = await mail.setEnhancedNotificationsEnabled(enabled)
-        // It may have changed since it was last shown, and is read now.
+        // The choice may have changed since it was last shown, and is being read now.
         if (!isEnhanced.value) legacyMode.value = undefined
       })
     },
 
-    /** This device follows the user's other devices again. */
+    /** Makes this device follow the user's other devices again. */
     async resetDeviceSettings(): Promise<void> {
       if (isSaving.value || isDisabled()) return
       await write(async () => {

@@ -7,7 +7,7 @@ import {
 } from '#renderer/core/keymap/combo.ts'
 import { belongsToInputMethod } from '#renderer/core/keymap/input-method.ts'
 
-/** The shortcut that is pressed, as it is stored. Null while there is none. */
+/** Returns the pressed shortcut in its stored form, or null while there is none. */
 export const recordChord = (event: KeyboardEvent): string | null => {
   if (belongsToInputMethod(event)) return null
   const press = parseEvent(event)

@@ -1,4 +1,4 @@
-// Takes over the signatures that a mailbox keeps at its provider. Only Gmail hands them out.
+// Imports the signatures that an account has at its provider. Only Gmail provides them.
 
 import { ref } from 'vue'
 import { useSignatures } from '#renderer/compose/store/signature-store.ts'
@@ -16,10 +16,10 @@ export const useSignatureImport = () => {
   const { track } = useTracking()
   const store = useSignatures()
   const importing = ref(false)
-  /** The last mailbox that was asked has none. */
+  /** The last account that was asked has none. */
   const importEmpty = ref(false)
 
-  const tellCount = (tone: ToastTone, logKey: string, count: number) =>
+  const showCount = (tone: ToastTone, logKey: string, count: number) =>
     showToast({ tone, text: t(logKey, { count }, count), logKey })
 
   let failureToast = ''
@@ -34,8 +34,8 @@ export const useSignatureImport = () => {
       const { imported, total } = await store.importFromAccount(id, email, provider)
       track('mail_signature_sync_succeeded', { provider, imported, total })
       if (total === 0) importEmpty.value = true
-      else if (imported === 0) tellCount('info', 'mail.signature.allAlreadyImported', total)
-      else tellCount('success', 'mail.signature.importedN', imported)
+      else if (imported === 0) showCount('info', 'mail.signature.allAlreadyImported', total)
+      else showCount('success', 'mail.signature.importedN', imported)
     } catch (error) {
       track('mail_signature_sync_failed', { provider, reason: failureReason(error) })
       const logKey = 'mail.signature.importFailed'

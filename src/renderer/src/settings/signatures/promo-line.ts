@@ -1,5 +1,5 @@
-// What the user does with the promotional line: the switch for all mail, one for each mailbox, and the question that the
-// present campaign asks before the line goes altogether.
+// The settings of the promotional line: the switch for all mail, one for each account, and the question that the
+// current campaign asks before the line is switched off altogether.
 
 import { computed, ref, shallowRef } from 'vue'
 import {
@@ -105,7 +105,10 @@ export const usePromoLine = (getAccounts: () => readonly Account[]) => {
     },
 
     keepPromoOn: () => answerQuestion('kept'),
-    /** For all mail, also when it was asked about the last mailbox: that one stays ready for the next time. */
+    /**
+     * Switches the line off for all mail, also if the question was about the last account: that one stays on for the
+     * next time.
+     */
     confirmPromoOff(): Promise<void> {
       answerQuestion('accepted')
       return writePromoGlobal(false)

@@ -43,7 +43,7 @@ test('an import says how many signatures came, were here already, or that there 
   expect([main.toastTexts().length, importEmpty.value, importing.value]).toEqual([2, true, false])
 })
 
-test('before the line goes altogether the campaign asks, also when the last mailbox loses it', async () => {
+test('before the line is switched off altogether the campaign asks, also when the last account loses it', async () => {
   const { main, accounts } = await openSettings()
   const line = usePromoLine(() => accounts)
   const store = usePromoSignature()

@@ -22,7 +22,7 @@ const answer = {
   data: { signatures: [signature], defaultSignatureId: 'old', defaultSignaturePerAccount },
 } as const
 
-test('what is stored for a mailbox is not replaced before it is known, or after the mailbox has gone', async () => {
+test('the default of an account is not replaced before it is known, or after the account is removed', async () => {
   const changes = recordCalls<[id: string, patch: object]>()
   const list = Promise.withResolvers<void>()
   openPageBridge({
@@ -115,7 +115,7 @@ test('whoever comes back to the settings finds what another device has written m
   await expect.element(page.getByRole('img', { name: 'Grace' })).toBeVisible()
 })
 
-test('the keyboard stays with the import while the mailbox is asked', async () => {
+test('the import button keeps the focus while the provider is asked', async () => {
   const asked = Promise.withResolvers<void>()
   openPageBridge({
     mail: {

@@ -1,4 +1,5 @@
-// The ways into the calendar from outside: links and notifications through the main process, intents of other screens.
+// Opens the calendar from outside: for links and notifications, which come through the main process, and for intents of
+// other screens.
 
 import { onScopeDispose } from 'vue'
 import { listenToMain } from '#renderer/core/bridge.ts'
@@ -15,7 +16,7 @@ import type { InboxAction } from '#shared/types/window-start.ts'
 
 type Frame = Readonly<{
   isActive: () => boolean
-  /** Shows the calendar, and tells it what has led there. */
+  /** Shows the calendar and tells it what has led there. */
   activate: (openSource: string) => void
 }>
 type OpenCalendarEvent = Extract<InboxAction, { kind: 'openCalendarEvent' }>
@@ -27,19 +28,19 @@ export const useCalendarEntrypoints = ({ isActive, activate }: Frame): void => {
   const intents = useShellIntents()
   const user = useUserScope()
 
-  /** Of two wishes the later one counts, whichever event is read first. */
-  const startWish = () => user.fenceLatest('wish')
+  /** Starts a request. Of two requests the later one counts, whichever event is read first. */
+  const startRequest = () => user.fenceLatest('wish')
 
   const takeIntent = ({ kind, payload }: ShellIntent): void => {
     if (kind !== 'calendar.openEvent') return
-    startWish()
+    startRequest()
     calendar?.requestEventFocus(parseEventFocus(payload))
     if (!isActive()) activate(textOf(payload.openSource))
   }
 
   const openEvent = async (action: OpenCalendarEvent): Promise<void> => {
     if (!calendar) return
-    const isWanted = startWish()
+    const isWanted = startRequest()
     const startTimeIso = action.occurredAt || (await readStartTime(calendar, action))
     if (isWanted()) calendar.requestEventFocus({ eventId: action.eventId, startTimeIso })
   }
@@ -48,7 +49,7 @@ export const useCalendarEntrypoints = ({ isActive, activate }: Frame): void => {
     if (action.kind !== 'openBookingSettings' && action.kind !== 'openCalendarEvent') return
     activate('deep_link')
     if (action.kind === 'openCalendarEvent') return void openEvent(action)
-    startWish()
+    startRequest()
     calendar?.requestBookingSettings(action.tab, action.eventTypeId)
   }
 
@@ -56,12 +57,12 @@ export const useCalendarEntrypoints = ({ isActive, activate }: Frame): void => {
   onScopeDispose(intents.register('calendar', takeIntent))
 }
 
-/** Empty when it stays unknown. */
+/** Returns when the event starts, or an empty text if that stays unknown. */
 const readStartTime = async (
   calendar: CalendarEntryPort,
   { eventId, calendarProvider: provider }: OpenCalendarEvent,
 ): Promise<string> => {
-  // Others have no event that could be read by its id alone.
+  // Only these providers can read an event by its id alone.
   if (provider !== 'google' && provider !== 'outlook' && provider !== 'caldav') return ''
   try {
     return await calendar.readStartTime(eventId, provider)

@@ -2,7 +2,9 @@ const COOLDOWN_MS = 10 * 60 * 1000
 
 type Campaign = Readonly<{ canRefresh: () => boolean; refresh: () => void; now?: () => number }>
 
-/** Asks for the state of the running promotion, and not again for a while unless it must. */
+/**
+ * Creates a function that asks for the state of the running promotion, at most once in ten minutes unless it is forced.
+ */
 export const createCampaignRefresh = ({ canRefresh, refresh, now = Date.now }: Campaign) => {
   let refreshedAt = Number.NEGATIVE_INFINITY
   return ({ isForced = false } = {}): void => {

@@ -1,4 +1,4 @@
-// Reports how long the window was in the foreground, and with which of its modes.
+// Reports how long the window was in the foreground, and for how long in each of its modes.
 
 import { onScopeDispose, type Ref, watch } from 'vue'
 import type { ShellMode } from '#renderer/core/shell-host.ts'
@@ -6,14 +6,14 @@ import { track } from '#renderer/core/telemetry/use-tracking.ts'
 import { buildEvent, type TelemetryEvent } from '#shared/telemetry/build-event.ts'
 
 type EndReason = 'hide_to_tray' | 'blur' | 'quit'
-/** A mode of the signed-in frame. Null where none shows, as at the login screen. */
+/** A mode of the signed-in window. Null where none shows, as at the login screen. */
 type Module = string | null
 
 const REPORTED_MODULES = ['mail', 'calendar', 'agent', 'brain', 'catch'] as const
 const MIN_REPORTED_MS = 1000
 const FOCUS_CHECK_MS = 500
 
-/** Counts one period after the other. `now` is in milliseconds. */
+/** Measures one period in the foreground after the other. `now` is in milliseconds. */
 export const createForegroundTimer = (now: () => number, firstModule: Module) => {
   let module = firstModule
   let startedAt: number | null = null
@@ -27,7 +27,7 @@ export const createForegroundTimer = (now: () => number, firstModule: Module) =>
   }
 
   return {
-    /** A period that runs already goes on. */
+    /** Starts a period, unless one is running. */
     start(): void {
       if (startedAt !== null) return
       dwellMs = new Map()
@@ -37,7 +37,7 @@ export const createForegroundTimer = (now: () => number, firstModule: Module) =>
       closeSlice()
       module = next
     },
-    /** Null when no period runs, and for one that is too short to count. */
+    /** Ends the period and returns its event. Null when no period runs, and for one that is too short to count. */
     end(reason: EndReason): TelemetryEvent | null {
       if (startedAt === null) return null
       closeSlice()
@@ -58,7 +58,7 @@ type ForegroundSession = Readonly<{ enter(module: Module): void }>
 
 let session: ForegroundSession | undefined
 
-/** Once a window, and for its whole life. */
+/** Starts the measurement, once for the whole life of the window. */
 export const installForegroundSession = (firstModule: Module): ForegroundSession => {
   session ??= startSession(firstModule)
   return session
@@ -71,7 +71,8 @@ const startSession = (firstModule: Module): ForegroundSession => {
     if (summary) track(summary.name, summary.properties)
   }
 
-  // The page hears of no focus that leaves the window, or comes back, while one of its frames has it. So it looks.
+  // No event tells that the focus leaves the window or comes back while one of its frames has it, so the page has to
+  // check.
   let hadFocus = document.hasFocus()
   const checkFocus = (): void => {
     const hasFocus = document.hasFocus()
@@ -89,7 +90,7 @@ const startSession = (firstModule: Module): ForegroundSession => {
   return timer
 }
 
-/** Follows the modes of the frame that calls it. */
+/** Follows the modes of the calling component. */
 export const useForegroundTime = (activeMode: Readonly<Ref<ShellMode>>): void => {
   const { enter } = installForegroundSession(activeMode.value)
   watch(activeMode, enter, { immediate: true })

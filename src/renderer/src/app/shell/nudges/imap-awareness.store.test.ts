@@ -34,7 +34,7 @@ const openNudges = async () => {
     wait,
     entry: () => world.config.getImapAwarenessEntry(USER, 'icloud'),
 
-    /** As the application does when it starts some days later. */
+    /** Starts again, as the application does some days later. */
     async startAfter(days: number) {
       wait(days)
       const scope = effectScope()
@@ -48,7 +48,7 @@ const openNudges = async () => {
         }),
       ) as ReturnType<typeof useImapAwarenessNudge>
       await expect.poll(() => main.callsOf('getImapAwarenessEntry')).toHaveLength(++starts * 2 - 1)
-      // Answered after the same questions of the nudge.
+      // By the time these are answered, so are the same requests of the nudge.
       await Promise.allSettled([useMail().listImapSmtpPresets(), useMail().getImapAwarenessEntry('icloud')])
       return nudge
     },
@@ -61,7 +61,7 @@ const openNudges = async () => {
   }
 }
 
-test('after a start without a network the mailbox is offered once the servers answer', async () => {
+test('after a start without a network the account is offered once the servers answer', async () => {
   const { main, startAfter } = await openNudges()
   const repair = main.intercept('listImapSmtpPresets', () => FAILURE)
   const nudge = await startAfter(0)
@@ -74,7 +74,7 @@ test('after a start without a network the mailbox is offered once the servers an
   await expect.poll(() => nudge.toastTarget).toMatchObject({ profile: 'icloud' })
 })
 
-test('a mailbox is offered three times, a week apart', async () => {
+test('an account is offered three times, a week apart', async () => {
   const { startAfter, entry } = await openNudges()
   const offers: boolean[] = []
   for (const days of [0, 6, 1, 7, 30]) {
@@ -106,13 +106,13 @@ test('without a restart, each offer counts too and a refused one stays away for 
     nudge.onToastDismiss()
     const shownCount = offers.filter(Boolean).length
     await expect.poll(entry).toMatchObject({ shownCount, verdict: 'dismissed' })
-    // Answered after what the nudge has recorded.
+    // By the time this is answered, the nudge has recorded the offer.
     await useMail().getImapAwarenessEntry('icloud')
   }
   expect([offers, entry()?.shownCount]).toEqual([[true, true, false, true, false], 3])
 })
 
-test('the offer leads to the form of that mailbox, and ends for good when the mailbox is connected', async () => {
+test('the offer leads to the form of that account, and ends for good when the account is connected', async () => {
   const { main, roster, startAfter, entry } = await openNudges()
   const nudge = await startAfter(0)
   const { toastTarget: imapTarget } = nudge

@@ -1,5 +1,5 @@
-// Somebody who signs in with an address of an IMAP provider probably has a mailbox there, and may not know that it can
-// be connected.
+// Offers to connect an account at an IMAP provider. Somebody who signs in with an address of such a provider probably
+// has mail there, and may not know that it can be connected.
 
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { whenServersAnswerAgain } from '#renderer/composables/network-status.ts'
@@ -23,15 +23,15 @@ import type { ImapSmtpPreset } from '#shared/types/imap-setup.ts'
 type Roster = Readonly<{
   accounts: () => readonly Account[]
   isLoaded: () => boolean
-  /** The list is the server's, not the one that this device has kept. */
+  /** Whether the list came from the server, not from this device. */
   isServerConfirmed: () => boolean
-  /** Something else wants the user's attention. */
+  /** Whether something else needs the user's attention. */
   isToastSuppressed?: () => boolean
 }>
 
 type SignIn = Readonly<{ email: string; profile: ImapProfile }>
 
-/** For developers: an address in place of the one that has signed in. */
+/** For developers: the key of an address that replaces the one of the sign-in. */
 const ADDRESS_OVERRIDE_KEY = 'vedovud.dev.signInAddress'
 
 const log = getLogger('ImapAwareness')
@@ -82,7 +82,7 @@ export const useImapAwarenessNudge = ({
       ])
       if (!isSameUser()) return
       entry.value = stored
-      // Where the provider has a sign-in page of its own, there are no servers and passwords to point out.
+      // A provider with a sign-in page of its own needs no help with servers and passwords.
       preset.value =
         presets.find(each => each.profile === profile && each.credentialKind !== 'oauth2') ?? null
     } catch (error) {
@@ -117,14 +117,14 @@ export const useImapAwarenessNudge = ({
       if (!hasConnected || !profile || hasRecordedConnection) return
       hasRecordedConnection = true
       closeToast()
-      // Final, also when the mailbox is removed while the window is open.
+      // This is final, also when the account is removed while the window is open.
       entry.value = { shownCount: 0, lastShownAt: null, ...entry.value, verdict: 'connected' }
       const answer = await callMain(main => main.mail?.recordImapAwarenessVerdict(profile, 'connected'))
       if (!answer.success) log.warn(`[ImapAwareness] record connected failed profile:${profile}`)
     },
   )
 
-  /** Spends one of the few showings. False when this one has been counted already. */
+  /** Counts one of the few times that the offer is shown. False when this time has been counted already. */
   const markShown = (): boolean => {
     const profile = signIn.value?.profile
     if (!profile || hasRecordedShowing) return false

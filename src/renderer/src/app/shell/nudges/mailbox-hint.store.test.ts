@@ -79,7 +79,7 @@ test('a hint that comes after its user has left is kept for the next time', asyn
   await peek.answered
   main.signOut()
   peek.release()
-  // Answered after the one that was held.
+  // By the time this is answered, so is the request that was held.
   await useMail().peekMailboxHint()
   expect([shown(), waiting()]).toEqual([[], ['ann']])
 })

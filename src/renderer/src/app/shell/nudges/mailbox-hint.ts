@@ -1,4 +1,4 @@
-// Tells why a mailbox that was just connected shows no mail. The main process decides that once for each mailbox and
+// Tells why an account that was just connected shows no mail. The main process decides that once for each account and
 // keeps the hint until a window has shown it.
 
 import { watch } from 'vue'
@@ -25,7 +25,7 @@ const MESSAGES_BY_KIND: Readonly<Record<MailboxHintKind, string>> = {
 const { t } = i18n.global
 const log = getLogger('EmptyMailboxHint')
 
-/** One hint at a time, until the user closes it. */
+/** Shows one hint at a time, until the user closes it. */
 export const useEmptyMailboxHint = (accounts: () => readonly Account[]): void => {
   const user = useUserScope()
   const isSameUser = user.fence()
@@ -43,7 +43,7 @@ export const useEmptyMailboxHint = (accounts: () => readonly Account[]): void =>
       toastId = user.showToast({ ...describeHint(hint), action: actionOf(hint) })
     }
     const isAcknowledged = await acknowledgeHint(hint.deliveryId)
-    // An acknowledgement that had failed before held up the hints behind it.
+    // If it had failed before, it held up the hints behind it.
     if (isAcknowledged && !isNew) void pull()
   })
 

@@ -4,7 +4,7 @@ import type { SettingsTab } from '#renderer/core/shell-requests.ts'
 import { createCampaignRefresh } from './campaign-refresh.ts'
 import { useMailboxRecoveryPromoGate } from './mailbox-recovery.ts'
 
-test('the promotion leaves when somebody works on a mailbox, and returns when all of it is done', async () => {
+test('the promotion hides while the user works on an account, and returns when that is done', async () => {
   const work = reactive({
     isSettingsOpen: false,
     settingsTab: 'accounts' as SettingsTab,

@@ -11,7 +11,7 @@ type MailboxWork = Readonly<{
   refreshPromotion: () => void
 }>
 
-/** Whether somebody repairs or adds a mailbox. The promotion keeps out of the way until that is done. */
+/** Whether the user is repairing or adding an account. The promotion hides until that is done. */
 export const useMailboxRecoveryPromoGate = (work: MailboxWork): ComputedRef<boolean> => {
   const isRecovering = computed(
     () =>

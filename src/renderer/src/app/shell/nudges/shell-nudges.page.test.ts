@@ -14,13 +14,13 @@ import type { Screens } from '../screens.ts'
 const ACCOUNT = { id: 'gmail-ada@mail.test', platform: 'gmail', email: 'ada@mail.test', isConnected: true }
 const PRESET = { profile: 'icloud', displayName: 'iCloud Mail', credentialKind: 'app_password' }
 
-/** Shows what the frame hands to it. */
+/** Shows the props that it gets. */
 const Settings = defineComponent({
   props: ['open', 'activeTab', 'openImapSmtpProfileOnOpen', 'imapAwarenessCard'],
   setup: props => () => props.open && h('pre', { role: 'dialog' }, JSON.stringify(props)),
 })
 
-test('the offer to connect a mailbox counts once, and its button opens the form for that mailbox', async () => {
+test('the offer to connect an account counts once, and its button opens the form for that account', async () => {
   const shown = recordCalls<[string]>()
   openPageBridge({
     auth: {

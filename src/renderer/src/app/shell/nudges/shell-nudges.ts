@@ -1,4 +1,5 @@
-// Joins the small helpers of the signed-in frame: each watches something and now and then speaks up. They end with it.
+// Starts the small helpers of the signed-in window, each of which watches something and sometimes tells the user. They
+// end with the window's component.
 
 import { watch } from 'vue'
 import type { ShellHost } from '#renderer/core/shell-host.ts'
@@ -38,7 +39,7 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
     isOauthBindPending: () => emailStore.oauthBindPending,
     addAccountPending: () => emailStore.addAccountPending,
     closePromotion: campaign.hideModal,
-    // Another mailbox brings other people whom the user can invite.
+    // Another account brings other people whom the user can invite.
     refreshPromotion: () => refreshCampaign({ isForced: true }),
   })
   watch(hasMailbox, () => refreshCampaign())
@@ -54,7 +55,7 @@ export const useShellNudges = ({ activeMode, emailStore, settings, issues }: Fra
       accounts,
       isLoaded: () => emailStore.accountsInitialized,
       isServerConfirmed: () => emailStore.accountsServerConfirmed,
-      // It leads to the settings, and one request at a time is enough.
+      // The offer leads to the settings, and one request at a time is enough.
       isToastSuppressed: () => settings.isOpen.value || isRecovering.value,
     }),
   }
