@@ -1,5 +1,5 @@
-// Saves and sends a message that the agent has written and the user has looked at. Both pass the operation queue by, so the
-// answer tells what has become of it.
+// Saves and sends a message that the agent has written and the user has checked. Neither uses the operation queue, so
+// the answer tells whether it has worked.
 
 import { randomUUID } from 'node:crypto'
 import type { VURaziClient } from '#main/foundation/http/client.ts'
@@ -25,13 +25,13 @@ import type { HomeContext } from './home/home-context.ts'
 const SEND_PATH = '/api/vu-zodar/emails/send'
 const SAVE_PATH = '/api/vu-zodar/emails/draft/upsert'
 const IMAP_SEND_TIMEOUT_MS = 45_000
-/** As long as a message from the composer may take: the server first fetches its files. */
+/** The same limit as for a message from the composer: the server first fetches its files. */
 const SEND_TIMEOUT_MS = 60_000
-/** The server may need long to take in the pictures of a large draft. */
+/** The server may need a long time for the pictures of a large draft. */
 const SAVE_TIMEOUT_MS = 300_000
 
 export const agentMailOperations = ({ requests }: HomeContext) => ({
-  /** Asks once. Each call is a send of its own, so whoever repeats one may send the message twice. */
+  /** Sends the request once. Each call sends a new message, so repeating it may send the message twice. */
   async sendVedovud(params: VedovudDraftParams): Promise<VedovudSendResult> {
     const { accountId = '' } = params
     const isImap = isImapAccountId(accountId)
@@ -73,7 +73,7 @@ export const agentMailOperations = ({ requests }: HomeContext) => ({
   },
 })
 
-/** The server has failed while it had the message, or a gateway has answered in its place. */
+/** Whether the server has failed while it had the message, or a gateway has answered instead. */
 const hasLostAnswer = ({ ok, status, data, edgeNotDelivered }: VURaziClient): boolean => {
   if (ok) return !isRecord(data)
   return status >= 500 && !edgeNotDelivered && !readProviderErrorFields(data).retryWithSameKey
@@ -84,7 +84,7 @@ const readAnswer = (client: VURaziClient, action: string): WireRecord => {
   return { ...envelope, ...recordOf(envelope.data) }
 }
 
-/** What a sent message and a saved draft have in common. */
+/** The fields that a sent message and a saved draft share. */
 const _vedovudBody = (params: VedovudDraftParams) => {
   const { email, accountId, attachments, emailId: messageId } = params
   const platform = accountId ? platformOf({ accountId }) : undefined
@@ -107,7 +107,7 @@ const _vedovudBody = (params: VedovudDraftParams) => {
   }
 }
 
-/** The same message as the mailbox on this device takes it. */
+/** Converts the message to the form of the mailbox on this device. */
 export const vedovudParamsToComposeData = (
   params: VedovudDraftParams,
   accountEmail: string,

@@ -6,7 +6,7 @@ import type {
 } from '#shared/types/agent-prompt.ts'
 import type { QevFrame } from './sandbox/frame.ts'
 
-/** "user_action" comes before a first ask; "passive_resume" opens an existing conversation, which is then replayed. */
+/** "user_action" precedes a first prompt. "passive_resume" opens an existing conversation, which is then repeated. */
 export type AttachIntent = 'user_action' | 'passive_resume'
 
 export type AgentPrompt = Readonly<{
@@ -19,57 +19,57 @@ export type AgentPrompt = Readonly<{
 export type AgentAsk = AgentPrompt & Readonly<{ sessionState?: unknown }>
 export type AgentInjection = AgentPrompt & Readonly<{ injectId: string }>
 
-/** It goes out again after each broken connection. */
+/** A frame that is sent again after each lost connection until the agent has confirmed it. */
 export type UnconfirmedFrame = Readonly<{ frame: string; timesSent: number }>
 
-/** What the user has said, and the agent may not have heard. */
+/** What the user has said and the agent may not have received. */
 export type Unheard = Readonly<{
-  /** With the id of the question or request. */
+  /** The answers with the ids of their questions or requests. */
   answers: readonly (readonly [id: string, answer: UnconfirmedFrame])[]
   ask?:
     | Readonly<{
         id: string
         frame: UnconfirmedFrame
-        /** What has happened since then shows whether the agent has heard it after all. */
+        /** Where the conversation stood. Later events show whether the agent has received the prompt after all. */
         resumeCursor: string | undefined
       }>
     | undefined
-  /** An agent of a team takes several at a time. */
+  /** Several prompts, which only the agent of a team accepts at once. */
   prompts?: readonly (readonly [clientMessageId: string, prompt: AgentAsk])[]
 }>
 
 /** The connection that runs one conversation with an agent. */
 export type AgentSession = Readonly<{
-  /** The ask of the running turn. */
+  /** The id of the prompt whose turn is running. */
   activeAskId: string | undefined
-  /** Resolves when the agent is ready; rejects with a `QevError`. */
+  /** Resolves when the agent is ready. Rejects with a `QevError`. */
   connectAndAttach(
     target: Readonly<{ projectId: string; intent: AttachIntent; useModel?: string }>,
   ): Promise<void>
-  /** Answers the id of the ask. */
+  /** Sends a prompt and returns its id. */
   ask(ask: AgentAsk): string
-  /** Adds a message to the running turn. False: it was not written, and the caller keeps it. */
+  /** Adds a message to the running turn. Returns false if it was not sent, so that the caller keeps it. */
   inject?(injection: AgentInjection): boolean
   answerQuestion(questionId: string, answers: AgentQuestionAnswers): void
   answerPermission(requestId: string, reply: AgentPermissionReply, message?: string): void
   /** Stops the running turn. */
   abort(): void
-  /** Asks for one slide deck on the live canvas. False: it was not written. */
+  /** Requests one slide deck for the live canvas. Returns false if the request was not sent. */
   deckWatch(deck: string): boolean
-  /** For the session that comes after this one, which gets it before it attaches. */
+  /** Returns what the agent has not received. The next session gets it with `resend`, before it attaches. */
   readUnheard(): Unheard
   resend(unheard: Unheard): void
-  /** At once: what was not written yet is lost. */
+  /** Closes at once. Anything that was not sent yet is lost. */
   close(reason?: string): void
   /**
-   * Stops the running turn, and closes when the agent has heard of it or its connection is given up. Meanwhile the owner
-   * hears nothing more. Resolves when it is closed, which `close` still does at once. With `isTurnExpected` a turn may run
-   * of which this connection has not heard yet.
+   * Stops the running turn, and closes when the agent knows that or its connection is given up. Meanwhile the owner
+   * gets no events. Resolves when it is closed; `close` still closes it at once. `isTurnExpected` means that a turn may
+   * be running that this connection does not know about yet.
    */
   abortAndClose(reason: string, isTurnExpected?: boolean): Promise<void>
 }>
 
-/** What a session tells the owner that made it. */
+/** The callbacks of the session's owner. */
 export type AgentSessionEvents = Readonly<{
   onFrame(frame: QevFrame): void
   onState?(state: AgentSessionState): void

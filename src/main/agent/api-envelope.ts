@@ -1,7 +1,7 @@
 import { recordOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, type WireRecord } from '#shared/read-fields.ts'
 
-/** The backend answered, and refused. Its message is in the user's language. */
+/** The backend has refused a request. Its message is in the user's language. */
 export class AgentServerError extends Error {
   override readonly name = 'AgentServerError'
   readonly status: number
@@ -14,7 +14,7 @@ export class AgentServerError extends Error {
   }
 }
 
-/** Answers the body of an agent request. Throws when it says that the request was refused. */
+/** Returns the body of an agent's answer. Throws when it says that the request was refused. */
 export const checkAgentEnvelope = (body: unknown): WireRecord => {
   const envelope = recordOf(body)
   const status = finiteNumber(envelope.status) ?? 0

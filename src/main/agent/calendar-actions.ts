@@ -1,4 +1,4 @@
-// Carries out what the user has confirmed in a card for a calendar action.
+// Carries out the calendar action of a card that the user has confirmed.
 
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -18,7 +18,7 @@ export type CalendarActionServices = Readonly<{
 export const calendarActionOperations = ({
   calendarActions,
 }: Readonly<{ calendarActions?: CalendarActionServices }>) => ({
-  /** Refuses what cannot be done before anything is sent. What the calendar refuses keeps its code. */
+  /** Refuses impossible actions before anything is sent. Refusals by the calendar keep their code. */
   async confirmCalendar(confirmed: QorcalConfirmPayload): Promise<CalendarConfirmResult> {
     if (!calendarActions) throw new Error('confirmCalendar: calendar mutation service unavailable')
     return dispatch(calendarActions, confirmed)
@@ -63,7 +63,10 @@ const createEvent = ({ calendarService }: CalendarActionServices, request: Qorca
   )
 }
 
-/** What is absent stays as it is, and so do texts and times that are null. An empty text, or a null rule, clears it. */
+/**
+ * Missing fields stay unchanged, and so do texts and times that are null. An empty text or a null rule clears the
+ * field.
+ */
 const updateEvent = ({ calendarService }: CalendarActionServices, request: QorcalConfirmPayload) => {
   const { etag, startTime, endTime, timezone, calendarId, scope, ...changes } = request
   return calendarService.updateEvent(

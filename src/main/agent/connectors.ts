@@ -1,5 +1,5 @@
-// What the agent can use of others: services that the user has connected, and tools of MCP servers. Each request carries
-// the user's session, so it goes nowhere but to the backend, whatever address a server or a window names.
+// Manages the services that the user has connected for the agent, and the tools of MCP servers. Each request contains
+// the user's session, so it is sent only to the backend, whatever address a server or a window names.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { ClientOptions } from '#main/foundation/http/client-options.ts'
@@ -24,7 +24,7 @@ import { checkHttpStatus, isRemovedBefore } from './http-status.ts'
 export type NativeAgentConnectorsService = ReturnType<typeof createNativeAgentConnectorsService>
 
 const MCP_KEY = /^mcp_[0-9a-f]{8}$/i
-/** No real key is shorter, and shorter texts can be ordinary words of a message. */
+/** Shorter texts are not removed from messages: no real key is that short, and they can be ordinary words. */
 const SHORTEST_SECRET = 6
 
 export const createNativeAgentConnectorsService = ({ auth, environment }: BackendAccess) => {
@@ -58,7 +58,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
     return address ? _abs(address) : null
   }
 
-  /** Nothing for a connector that only works in another browser. */
+  /** Undefined for a connector that works only in another browser. */
   const readEntry = (row: WireRecord): ConnectorCatalogEntry | undefined => {
     const name = filledText(row.name)
     if (!name || row.viriroroBrowserRequired === true || row.viriroro_browser_required === true)
@@ -111,7 +111,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
     },
 
     webOrigin,
-    /** Throws for an address that leads elsewhere than to the backend. */
+    /** Throws for an address that does not belong to the backend. */
     absoluteUrl: _safeUrl,
 
     async revokeOAuth(revokeUrl: string): Promise<void> {
@@ -121,7 +121,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
       if (!isRemovedBefore(client)) _ensureOk(client, 'revoke')
     },
 
-    /** No log line and no message holds the credentials, even when the server repeats them in its refusal. */
+    /** The credentials never appear in the log or in a message, even if the server repeats them in its refusal. */
     async connectLight({ connector, credentials, connectPath }: ConnectorLogin): Promise<void> {
       if (!connector) throw new Error('missing connector')
       const path = connectPath || `/api/oauth/${pathSegment(connector)}/connect`
@@ -143,7 +143,7 @@ export const createNativeAgentConnectorsService = ({ auth, environment }: Backen
   }
 }
 
-/** The backend also refuses within an answer of success. */
+/** Throws if the request was refused, which the backend can also say in a response with a success status. */
 const _ensureOk = (client: VURaziClient, action: string, secrets: readonly string[] = []): void => {
   const body = recordOf(client.data)
   const status = readNumber(body.status) ?? 0
@@ -156,11 +156,11 @@ const _ensureOk = (client: VURaziClient, action: string, secrets: readonly strin
 const withoutSecrets = (text: string, secrets: readonly string[]): string =>
   secrets
     .filter(secret => secret.length >= SHORTEST_SECRET)
-    // One can be a part of another.
+    // The longest first, because one secret can be part of another.
     .toSorted((one, other) => other.length - one.length)
     .reduce((rest, secret) => rest.replaceAll(secret, '…'), text)
 
-/** Two names lead to another path however they are encoded. */
+/** Encodes a part of a path. "." and ".." are refused, because they lead to another path even when they are encoded. */
 const pathSegment = (id: string): string => {
   if (id === '.' || id === '..') throw new Error('invalid connector url')
   return encodeURIComponent(id)

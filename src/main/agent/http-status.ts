@@ -3,7 +3,7 @@ import { VURaziError } from '#main/foundation/http/errors.ts'
 import { extractJsonBody } from '#main/session/json-answer.ts'
 import { isRecord } from '#shared/outside-values.ts'
 
-/** Answers the client. Throws for a status that is no success, and for a page in place of an answer. */
+/** Returns the client. Throws for a status that is not a success, and for a gateway's page. */
 export const checkHttpStatus = (client: VURaziClient, method: string, path: string): VURaziClient => {
   const { ok, status } = client
   const isByGateway = isOfGateway(client)
@@ -15,13 +15,16 @@ export const checkHttpStatus = (client: VURaziClient, method: string, path: stri
 }
 
 /**
- * Of a request that removes something. After a lost connection the HTTP client sends a GET or DELETE again, and the
- * server finds nothing when the first one has worked.
+ * Whether something was already removed by the first of two requests. After a lost connection the HTTP client sends a
+ * GET or DELETE again, and the server no longer finds anything if the first one has worked.
  */
 export const isRemovedBefore = ({ isRepeated, status, data }: VURaziClient): boolean =>
   isRepeated && status === 404 && isRecord(data)
 
-/** It answers whoever it has given no pass, as during an outage, and knows nothing of what the user may do. */
+/**
+ * Whether the gateway has answered instead of the backend. It refuses everybody without a pass, as during an outage,
+ * and knows nothing about the user's permissions.
+ */
 const isOfGateway = (client: VURaziClient): boolean => {
   const { ok, status, data, edgeNotDelivered, dataAsText } = client
   if (ok) return typeof data === 'string' && data.trimStart().startsWith('<')

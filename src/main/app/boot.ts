@@ -1,4 +1,5 @@
-// The first half of the start. It imports little, so that the browser starts while the application's modules load.
+// The first half of the start. It imports little, so that the browser starts while the application's modules are
+// loaded.
 
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger, initLogger } from '#main/foundation/logger.ts'
@@ -15,7 +16,7 @@ import { spellCheckerLanguages } from './windows/spell-checker.ts'
 
 const log = getLogger('main')
 
-/** Starts the application, or hands over to the one that runs already. Gives way to an update in progress. */
+/** Starts the application, or passes the call on to one that is already running. Ends at once during an update. */
 export const boot = async (): Promise<void> => {
   replaceUnnamedZone()
   applyUserDataOverride()
@@ -40,7 +41,7 @@ export const boot = async (): Promise<void> => {
     ...(languages && { spellCheckerLanguages: languages }),
     log,
   })
-  // Their library takes longer to load than all that the browser's launch needs.
+  // Imported late, because this library takes longer to load than everything that the start of the browser needs.
   const { openMessageBus } = await import('#platform/system/message-bus.ts')
   const { openKeychain } = await import('#platform/keychain/keychain.ts')
   const [sessionBus, systemBus] = [openMessageBus('session'), openMessageBus('system')]

@@ -1,5 +1,5 @@
-// The one owner of the main process's services, from the start of the application to its end. Each subsystem is wired
-// in `features/`; this file says which there are, and in which order their steps run.
+// Owns the services of the main process from the start of the application to its end. Each subsystem is set up in
+// `features/`. This file lists them, and determines the order in which their steps run.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { type Session, userIdOf } from '#main/session/auth-context.ts'
@@ -27,7 +27,7 @@ import { createTelemetry } from './features/telemetry.ts'
 import { createTidy } from './features/tidy.ts'
 import { createUpdates } from './features/updates.ts'
 import { createWindows } from './features/windows.ts'
-import { firstScreenIsThere } from './lifecycle/first-screen.ts'
+import { waitForFirstScreen } from './lifecycle/first-screen.ts'
 import { finishForQuit } from './lifecycle/quit.ts'
 import { startAll } from './lifecycle/steps.ts'
 import { UserSwitchQueue } from './lifecycle/user-switch-queue.ts'
@@ -101,7 +101,7 @@ export class MainApp {
     const { telemetry, tidy, links, notifications, menus, sideWindows } = this.#features
     const { diagnostics, updates, embeddedPage } = this.#features
     this.deepLinkService = links.services.deepLinkService
-    void firstScreenIsThere(core.appWindows).then(this.#firstScreen.resolve)
+    void waitForFirstScreen(core.appWindows).then(this.#firstScreen.resolve)
     const calls = registerIpcHandlers({
       ...core,
       ...windows.services,
@@ -132,12 +132,15 @@ export class MainApp {
     core.auth.on('Logout', ({ userId }) => this.#signOut(userId))
   }
 
-  /** What nobody sees on the first screen can wait for it. Settles also when the application is to end. */
+  /**
+   * Resolves when the first screen is shown, for work that can wait until then. Also resolves when the application is
+   * about to end.
+   */
   get firstScreen(): Promise<void> {
     return this.#firstScreen.promise
   }
 
-  /** Settles when the main window is there. The session comes back in the background. */
+  /** Resolves when the main window is open. The session is restored in the background. */
   async initialize(): Promise<void> {
     const { windows, session, account, mail, installation, telemetry, diagnostics } = this.#features
     const { gates, heartbeat, menus, updates } = this.#features
@@ -165,7 +168,7 @@ export class MainApp {
     this.#core.appWindows.showMain()
   }
 
-  /** Keeps the link that started the application until its UI can follow it. */
+  /** Keeps the link that has started the application until the UI can follow it. */
   setPendingColdStartUrl(link: string): void {
     this.#features.links.services.inboxActions.holdStartLink(link)
   }
@@ -178,7 +181,7 @@ export class MainApp {
     this.#firstScreen.resolve()
     await finishForQuit([
       ...windows.quit,
-      // A system that shuts down may not wait for the rest.
+      // The system may not wait for the remaining steps when it shuts down.
       ...installation.quit,
       ...heartbeat.quit,
       ...diagnostics.quit,
@@ -199,7 +202,8 @@ export class MainApp {
     const { auth, userInfo } = this.#core
     const { mail, calendar, notifications, account, agent, ai, session, telemetry } = this.#features
     const userId = userIdOf(signedIn)
-    // Windows ask for a user's features and persona only once, and do not wait for the sign-out before.
+    // Started without waiting for the previous sign-out, because windows ask for a user's features and persona only
+    // once.
     userInfo.initialize()
     if (userId) {
       ai.services.emailBrain.startForUser(userId)

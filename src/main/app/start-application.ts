@@ -1,4 +1,4 @@
-// The second half of the start, with the browser already on its way.
+// The second half of the start. The browser is already starting.
 
 import { arch, platform } from 'node:process'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -39,7 +39,8 @@ export const startApplication = async (
   lifecycle.beforeQuit(() => app.onBeforeQuit())
   lifecycle.beforeQuit(() => instance.refuseStarts())
   endPhase('main_app_construct', constructedFromMs)
-  // The certificates and the first request's library each hold the main loop for some 70 ms. What waits goes in between.
+  // Loading the certificates and the library for requests blocks the main loop for about 70 ms each. Waiting work runs
+  // in between.
   holdNetwork(app.firstScreen.then(installSystemCATrust).then(() => nextTurn()))
   void app.firstScreen.then(() => registerLinks(app, lifecycle))
   const openedFromMs = performance.now()
@@ -49,7 +50,7 @@ export const startApplication = async (
   writeBootSmokeMarker({ version: envProvider.appVersion, platform, arch, elapsedMs: elapsedMs() })
 }
 
-/** The system takes its time to write that down. */
+/** Registers the application's links, which takes the system a while. */
 const registerLinks = async ({ deepLinkService }: MainApp, lifecycle: Lifecycle): Promise<void> => {
   if (lifecycle.isQuitting()) return
   const fromMs = performance.now()
@@ -57,11 +58,11 @@ const registerLinks = async ({ deepLinkService }: MainApp, lifecycle: Lifecycle)
   endPhase('deep_link_register', fromMs)
 }
 
-/** The span is the phase alone, the line tells when it ended. Both times count from the start of the process. */
+/** Records how long a phase took, and logs when it ended. `fromMs` counts from the start of the process. */
 const endPhase = (phase: string, fromMs = 0): void => {
   perfSpan.record(`boot.${phase}`, performance.now() - fromMs)
   log.info('[Boot] Boot', { phase, elapsedMs: elapsedMs() })
 }
 
-/** Since the start of the process. */
+/** Returns the time since the start of the process. */
 const elapsedMs = (): number => Math.round(performance.now())

@@ -1,5 +1,5 @@
-// Serves the files of the agent to the windows: pages cannot send the user's session, so their requests come here.
-// What a page of the agent asks for comes here too. It gets no more than a picture or a frame to look at.
+// Serves the agent's files to the windows, because pages cannot send the user's session themselves. Requests by pages
+// that the agent has written arrive here too. They get only pictures and frames.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { CLOUDFLARE_ROUTE_IDENTIFIER, HttpHeaders } from '#main/foundation/http/headers.ts'
@@ -19,22 +19,22 @@ import { type FileEnvironment, type FileSource, findFileSource } from './file-so
 type SchemeNeeds = Readonly<{
   auth: BackendAccess['auth']
   environment: FileEnvironment
-  /** Whether the user lets pictures from the web load by themselves. */
+  /** Whether the user allows pictures from the web to load by themselves. */
   loadsRemotePictures: () => boolean
 }>
 
-/** One way to read a file: where it lies, and how the window gets it. */
+/** How to read a file, and how the window gets it. */
 type Reading = Readonly<{
   source: FileSource
   accept: string
   headers: Readonly<Record<string, string>>
-  /** How log lines begin. */
+  /** The beginnings of the log lines. */
   words: Readonly<{ refused: string; failed: string }>
 }>
 
 const MOST_REDIRECTS = 5
 
-/** Nothing reaches the network, and nothing comes from it. */
+/** Blocks all connections to and from the network. */
 const WIDGET_DOC_CSP = [
   "default-src 'none'",
   "script-src 'unsafe-inline'",
@@ -50,8 +50,9 @@ const NO_GUESSING = { 'X-Content-Type-Options': 'nosniff' }
 const OWN_CONTENT = [...webOriginsOf(AGENT_FILE_SCHEME), 'data:', 'blob:'].join(' ')
 
 /**
- * For what may be a page that the agent has written. Without an origin it cannot read what else is served here, and whatever
- * it asks another server for could tell that one what the agent has read.
+ * The headers for files that may be pages by the agent. Such a page has no origin, so that it cannot read other files
+ * from here. Its requests to other servers could reveal what the agent has read, so it gets only pictures from there,
+ * if the user allows that.
  */
 const pageHeaders = (loadsRemotePictures: boolean) => ({
   ...NO_GUESSING,
@@ -64,7 +65,7 @@ const pageHeaders = (loadsRemotePictures: boolean) => ({
 
 const log = taggedLog('[AgentFileScheme]')
 
-/** Answers the scheme's entry for the table of the window runtime. */
+/** Returns the scheme's entry for the table of the window runtime. */
 export const installAgentFileProxyHandler = (needs: SchemeNeeds) => {
   const handler: ContentHandler = async request => {
     const widget = widgetDocFromProxyUrl(request.url)
@@ -124,7 +125,7 @@ const readFile = async (
   { headers: asked, signal }: ContentRequest,
 ): Promise<ContentAnswer> => {
   try {
-    // Players ask for the later parts of a file.
+    // Players request the later parts of a file.
     const wanted = { Accept: accept, ...(asked.range && { Range: asked.range }) }
     const { ok, status, headers: given, body } = await openFile(needs, source, { headers: wanted, signal })
     if (ok && body) {
@@ -147,18 +148,21 @@ const readFile = async (
   }
 }
 
-/** Only players ask for a part of a file. For a playlist, whatever its name, they would ask the servers in it too. */
+/**
+ * Whether the file is a playlist, whatever its name. Only players request parts of files, and they would also contact
+ * the servers that a playlist names.
+ */
 const isPlaylist = async (file: ReadableStream<Uint8Array>): Promise<boolean> => {
   const reader = file.getReader()
   const { value } = await reader.read()
-  // Settles only when the other reader has done with the file as well.
+  // Resolves only when the other reader has finished too, so nothing waits for it.
   void reader.cancel()
   return new TextDecoder().decode(value?.subarray(0, 7)) === '#EXTM3U'
 }
 
 type Asked = Readonly<{ headers: Readonly<Record<string, string>>; signal: AbortSignal }>
 
-/** Follows redirects itself: each address decides anew whether it gets the session. */
+/** Follows redirects itself, because for each address it has to be decided whether it gets the session. */
 const openFile = async ({ auth, environment }: SchemeNeeds, first: FileSource, asked: Asked) => {
   let source = first
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
@@ -182,11 +186,11 @@ const openFile = async ({ auth, environment }: SchemeNeeds, first: FileSource, a
   throw new Error('The file is redirected again and again')
 }
 
-/** What the window learns of the file itself. */
+/** The headers of the file that the window gets. */
 const describe = (given: Headers): Record<string, string> => {
   const type = given.get('Content-Type') ?? 'application/octet-stream'
   const [range, length] = [given.get('Content-Range'), given.get('Content-Length')]
-  // The length is that of the packed bytes, which are unpacked on the way.
+  // The length counts compressed bytes, which are decompressed on the way.
   const isPacked = given.has('Content-Encoding')
   return {
     'Content-Type': type,
@@ -200,7 +204,7 @@ const widgetAnswer = (html: string): ContentAnswer => ({
   headers: {
     'Content-Type': 'text/html; charset=utf-8',
     'Content-Security-Policy': WIDGET_DOC_CSP,
-    // The policy does not hold for WebRTC, which would reach any server.
+    // The policy does not cover WebRTC, which could reach any server.
     'Connection-Allowlist': '()',
   },
   body: Buffer.from(html),

@@ -2,20 +2,20 @@ import type { BackendAccess } from '#main/session/backend-request.ts'
 import { PAGED_ASSETS_PREFIX, QEV_SERVE_BASE } from '#shared/agent/file-url.ts'
 import { isStorageUrl, isTrustedFileWrapperUrl, STORAGE_HOSTS } from '#shared/config/platform-addresses.ts'
 
-/** Where a file is read, and whether the user's session goes along. */
+/** Where to read a file, and whether to send the user's session. */
 export type FileSource = Readonly<{ url: string; withAuth: boolean }>
 
 export type FileEnvironment = BackendAccess['environment'] & Readonly<{ isLocalhost: boolean }>
 
-/** Pages of decks and documents, and what they load. */
+/** The paths of pages of decks and documents, and of what they load. */
 const SERVED_PATHS = [`${QEV_SERVE_BASE}/`, PAGED_ASSETS_PREFIX]
 
-/** The storage of the local backend listens on any free port. */
+/** The storage of the local backend uses any free port. */
 const LOCAL_STORAGE = /^http:\/\/127\.0\.0\.1:\d+\/agent-files\//
 
 /**
- * Nothing for an address that no file may come from. With the session a request could do more than read, so it goes
- * to the paths of files alone.
+ * Returns undefined for an address that files cannot come from. With the session a request could do more than read, so
+ * it is sent only to the paths of files.
  */
 export const findFileSource = (address: string, environment: FileEnvironment): FileSource | undefined => {
   const url = URL.parse(address)
@@ -33,7 +33,10 @@ export const findFileSource = (address: string, environment: FileEnvironment): F
   return isStorage ? { url: url.href, withAuth: false } : undefined
 }
 
-/** By a step that is hidden from us behind percent signs, but not from a server that decodes the path first. */
+/**
+ * Whether the path contains a step to another folder. Percent signs can hide one from us, but not from a server that
+ * decodes the path first.
+ */
 const leavesItsFolder = ({ pathname }: URL): boolean => {
   try {
     return decodeURIComponent(pathname)

@@ -1,4 +1,4 @@
-// The documents and slides that the agent has delivered in a conversation.
+// Reads and saves the documents and slides that the agent has created in a conversation.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
@@ -15,7 +15,7 @@ const CANVAS_HEIGHT = 720
 const log = taggedLog('[AgentHome]')
 
 export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'>) => ({
-  /** Windows keep an empty list as the answer, so a failure must never look like one. */
+  /** Throws after a failure, because windows keep an empty list as the result. */
   async getProjectFiles(projectId: string): Promise<readonly ProjectFileEntry[]> {
     try {
       const path = `/api/v1/skills/me/projects/${encodeURIComponent(projectId)}/files`
@@ -46,7 +46,7 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
 
   fetchFileText,
 
-  /** Replaces the text of a file that the agent has delivered. The server takes no new ones. */
+  /** Replaces the text of a file that the agent has created. The server accepts no new files. */
   async saveProjectFile(
     projectId: string,
     path: string,
@@ -54,13 +54,13 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
     replaces?: string,
   ): Promise<SavedProjectFile> {
     if (!projectId || !path) throw new Error('saveProjectFile: missing projectId/path')
-    // The agent can write the file at any moment, also after the last look at it.
+    // The agent can write the file at any moment, so the server compares the version.
     const client = requests.clientWith(replaces ? { headers: { 'If-Match': JSON.stringify(replaces) } } : {})
     const endpoint = `/api/v1/skills/me/projects/${encodeURIComponent(projectId)}/file_save`
     await client.post(requests.addressOf(endpoint), { path, content: Buffer.from(text).toString('base64') })
     const answer = recordOf(client.data)
     const { status = 0, detail, message, produced_at: producedAt } = answer
-    // A gateway's page is no record, and the file is as it was.
+    // A gateway's page is not a record, and means that the file is unchanged.
     if (!client.ok || !isRecord(client.data) || status !== 0)
       throw new Error(
         filledText(detail) ?? filledText(message) ?? `saveProjectFile failed (http ${client.status})`,
@@ -69,13 +69,15 @@ export const projectFileOperations = ({ requests }: Pick<HomeContext, 'requests'
   },
 })
 
-/** The address itself is the permission, so the storage gets neither the user's session nor anything else of us. */
+/**
+ * Reads a file from the storage. Its address is the permission, so neither the user's session nor our headers are sent.
+ */
 const fetchFileText = async (url: string): Promise<string> => {
   if (!url) return ''
   const client = new VURaziClient({
     withStandardHeaders: false,
     responseType: 'binary',
-    // Storages quote the signature.
+    // The storage may quote the signature in a refusal.
     logsRefusal: false,
   })
   await client.get(url)

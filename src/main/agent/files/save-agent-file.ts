@@ -9,8 +9,8 @@ const MAX_COLLISION_SUFFIX = 999
 const UNNAMED_FILE = 'file'
 
 /**
- * Never touches a file that is there already, also when many are saved at once. A file has its name only when it is
- * whole: the application can be killed, or the disk be full.
+ * Saves a file without replacing an existing one, even if many are saved at once. The file gets its name only when it
+ * is complete, because the application can be killed and the disk can be full.
  */
 export const saveAgentFileToDir = async (
   folder: string,
@@ -32,13 +32,13 @@ export const saveAgentFileToDir = async (
   throw new Error(`saveAgentFileToDir: no free name after ${MAX_COLLISION_SUFFIX} attempts`)
 }
 
-/** False when there is such a file. */
+/** Returns false when a file with this name exists. */
 const nameNewFile = async (file: string, path: string): Promise<boolean> => {
   const isTaken = (error: unknown) => recordOf(error).code === 'EEXIST'
   try {
     await link(file, path).catch(error => {
       if (isTaken(error)) throw error
-      // Memory sticks know no links.
+      // Some file systems, as on memory sticks, have no links.
       return copyFile(file, path, constants.COPYFILE_EXCL)
     })
     return true

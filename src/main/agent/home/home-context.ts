@@ -1,5 +1,5 @@
-// What the operations of the agent's home share. Work keeps the `HomeUser` for whom it began, and once that one is over
-// it sends, writes and tells the windows nothing any more.
+// What the operations of the agent's home page share. Work keeps the `HomeUser` for whom it began. Once that user's
+// `over` is aborted, it sends and writes nothing, and informs no window.
 
 import type { EventEmitter } from 'node:events'
 import type { Clock } from '#main/foundation/clock.ts'
@@ -17,7 +17,7 @@ export type HomeUser = Readonly<{
 }>
 
 export type HomeEvents = {
-  /** Nobody when the user has signed out. */
+  /** Emitted with undefined when the user has signed out. */
   userChanged: [HomeUser | undefined]
 }
 
@@ -34,7 +34,7 @@ export type AgentRecentsStore = Pick<
 export type HomeCollaborators = Readonly<{
   calendarActions?: CalendarActionServices
   sendToAllWindows: SendToAllWindows
-  /** Nothing while the user's database is not open. */
+  /** Undefined while the user's database is not open. */
   agentRecentsStore: (userId: string) => AgentRecentsStore | undefined
 }>
 
@@ -43,13 +43,13 @@ export type HomeContext = HomeCollaborators &
     clock: Clock
     requests: HomeRequests
     events: EventEmitter<HomeEvents>
-    /** Whoever is signed in. */
+    /** The signed-in user. */
     user: () => HomeUser | undefined
     /** Throws when nobody is signed in. */
     requireUser: () => HomeUser
-    /** Of whoever is signed in. */
+    /** The cached to-dos of the signed-in user. */
     todosCache: NativeAgentTodosCache
     todosToReopen: TodosToReopen
-    /** Whatever reads the cached to-dos and writes them back runs in here, one after the other. */
+    /** Runs work that reads the cached to-dos and writes them back. Only one such task runs at a time. */
     inCacheTurn: <Result>(work: () => Promise<Result>) => Promise<Result>
   }>

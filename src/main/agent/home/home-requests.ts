@@ -1,4 +1,4 @@
-// How the agent's home asks the backend, in the name of whoever is signed in.
+// Sends the requests of the agent's home page in the name of the signed-in user.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { ClientOptions, QueryParameters } from '#main/foundation/http/client-options.ts'
@@ -11,7 +11,7 @@ export type HomeRequests = ReturnType<typeof createHomeRequests>
 
 type Options = Pick<ClientOptions, 'headers' | 'timeout'> & Readonly<{ signal?: AbortSignal }>
 
-/** All requests but those of `clientWith` throw for a status that is no success. */
+/** All requests except those of `clientWith` throw if the status is not a success. */
 export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
   const addressOf = (path: string): string => environment.getURL(path)
   const clientWith = (options: Pick<ClientOptions, 'headers' | 'timeout'> = {}): VURaziClient =>
@@ -29,27 +29,29 @@ export const createHomeRequests = ({ auth, environment }: BackendAccess) => {
   }
 
   return {
-    /** For callers that read the status themselves. */
+    /** For callers that check the status themselves. */
     clientWith,
     addressOf,
-    /** These answer an empty record for a body that is none. */
+    /** This function and the next two return an empty record if the body is not one. */
     get: async (path: string, query?: QueryParameters, options?: Options): Promise<WireRecord> =>
       recordOf((await read(path, query, options)).data),
     post: async (path: string, body: WireRecord): Promise<WireRecord> =>
       recordOf((await write('post', path, body)).data),
     put: async (path: string, body: WireRecord): Promise<WireRecord> =>
       recordOf((await write('put', path, body)).data),
-    /** The size is in bytes, as the answer came over the wire. */
+    /** Also returns the size of the response in bytes, as it was received. */
     async getWithSize(path: string, query?: QueryParameters, options?: Options) {
       const { data, responseSize } = await read(path, query, options)
       return { body: recordOf(data), size: responseSize }
     },
-    /** These also throw for a body that is no record, such as a gateway's page. */
+    /** This function and the next one also throw if the body is not a record, as for a gateway's page. */
     getRecord: async (path: string, query?: QueryParameters, options?: Options): Promise<WireRecord> =>
       requireRecord(await read(path, query, options), path),
     postRecord: async (path: string, body: WireRecord): Promise<WireRecord> =>
       requireRecord(await write('post', path, body), path),
-    /** For a GET that changes something. `isRepeated`: an earlier attempt had no answer, but may have worked. */
+    /**
+     * For a GET that changes something. `isRepeated` means that an earlier attempt got no response but may have worked.
+     */
     async getWithRepetition(path: string, query?: QueryParameters) {
       const client = await read(path, query)
       return { body: requireRecord(client, path), isRepeated: client.isRepeated }

@@ -1,4 +1,4 @@
-// Behind the home of the agent: what it suggests to do, the conversations of the past with their files, and skills.
+// Provides the agent's home page with suggested to-dos, earlier conversations and their files, and skills.
 
 import { EventEmitter } from 'node:events'
 import { type Clock, systemClock } from '#main/foundation/clock.ts'
@@ -27,7 +27,7 @@ export type NativeAgentHomeService = ReturnType<typeof createNativeAgentHomeServ
 
 type Options = BackendAccess & HomeCollaborators & Readonly<{ userDataPath: string; clock?: Clock }>
 
-/** A new file of operations gets a line here. */
+/** A new file of operations needs a line here. */
 const createOperations = joinOperations({
   agentMailOperations,
   calendarActionOperations,
@@ -44,7 +44,7 @@ const createOperations = joinOperations({
   todoOperations,
 })
 
-/** One for the life of the process. It serves whoever is signed in. */
+/** Creates the only instance of the process. It serves the signed-in user. */
 export const createNativeAgentHomeService = ({
   auth,
   environment,

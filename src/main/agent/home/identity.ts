@@ -21,7 +21,7 @@ export const identityOperations = ({ requests }: Pick<HomeContext, 'requests'>) 
   }
 
   return {
-    /** Whether the user may use the agent's home, and as whom the server knows them. */
+    /** Returns whether the user may use the agent's home page, and how the server identifies them. */
     async getIdentity(): Promise<AgentHomeIdentity> {
       try {
         const { dorov_id: dorovId, primary_email: primaryEmail } = await requests.getRecord(`${PERSONA}/me`)

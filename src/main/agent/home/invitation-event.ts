@@ -4,7 +4,7 @@ import type { CalendarEventResolution } from '#shared/types/agent-home.ts'
 import type { HomeContext } from './home-context.ts'
 
 export const invitationOperations = ({ requests }: Pick<HomeContext, 'requests'>) => ({
-  /** Finds the event in the user's calendar to which a message invites. */
+  /** Finds the event that a message invites to in the user's calendar. */
   async resolveCalendarEvent(
     accountEmail: string,
     messageId: string,

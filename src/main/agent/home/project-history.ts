@@ -6,7 +6,7 @@ import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { HomeContext } from './home-context.ts'
 
 export const projectHistoryOperations = ({ requests }: HomeContext) => ({
-  /** What was said in a conversation, before its connection is opened again. */
+  /** Reads the messages of a conversation before its connection is opened again. */
   async getProjectMessages(projectId: string): Promise<ProjectHistory> {
     const project = projectIn(await requests.getRecord('/api/project', { id: projectId }))
     const state = recordOf(project.session_state)
@@ -37,7 +37,7 @@ export const projectHistoryOperations = ({ requests }: HomeContext) => ({
   },
 })
 
-/** Throws for a refusal. Some servers answer the project without an envelope. */
+/** Returns the project. Throws after a refusal. Some servers send the project without an envelope. */
 export const projectIn = (answer: WireRecord): WireRecord => {
   const { data } = checkAgentEnvelope(answer)
   return isRecord(data) ? data : answer
@@ -45,7 +45,7 @@ export const projectIn = (answer: WireRecord): WireRecord => {
 
 const messagesIn = (session: WireRecord): readonly WireRecord[] => wireList(session.messages).filter(isRecord)
 
-/** A long conversation begins with a message that sums up an older chat session, and names it. */
+/** Returns the id of an earlier chat session: a long conversation begins with a message that summarises it. */
 const compactSessionIdOf = ([first]: readonly WireRecord[]): string | null =>
   filledText(first?.compact_chat_session_id) ?? null
 

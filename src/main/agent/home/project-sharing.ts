@@ -8,7 +8,7 @@ import type { HomeContext } from './home-context.ts'
 import { identityOperations } from './identity.ts'
 import { projectIn } from './project-history.ts'
 
-/** Servers differ in how they say it. */
+/** The values with which different servers report a success. */
 const SUCCESS: readonly unknown[] = [undefined, null, 0, '0', 'success']
 
 const log = taggedLog('[AgentHome]')
@@ -37,7 +37,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
     }
   }
 
-  /** What is the same however the project was read. */
+  /** The fields that do not depend on how the project was read. */
   const describe = (sharing: ProjectSharing, identity: AgentHomeIdentity | undefined) => ({
     ...sharing,
     shareableUrl: requests.addressOf(`/agents?${new URLSearchParams({ id: sharing.projectId })}`),
@@ -77,7 +77,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
   return {
     getProjectShareState,
 
-    /** Takes the place of all that was decided before. */
+    /** Replaces all earlier sharing settings. */
     async updateProjectShareState(given: ProjectSharing): Promise<ProjectShareState> {
       const sharing = {
         projectId: requireProjectId(given.projectId),
@@ -108,7 +108,7 @@ export const projectSharingOperations = ({ requests }: Pick<HomeContext, 'reques
       try {
         return await getProjectShareState(projectId)
       } catch (error) {
-        // It is saved all the same.
+        // The change was saved all the same.
         log.warn('share update post-refetch failed', { projectId, err: error })
         const identity = await findIdentity()
         return {
@@ -134,7 +134,7 @@ const countsOf = ({ projectId, isPrivate, readPermissions, writePermissions }: P
   editors: writePermissions.length,
 })
 
-/** Projects hold addresses as texts, as records, and now and then a null. */
+/** Reads the addresses of a project, which are texts, records and sometimes null. */
 const addressesIn = (list: unknown): readonly string[] =>
   wireList(list).flatMap(entry =>
     typeof entry === 'string' ? entry.trim() || [] : (filledText(recordOf(entry).email) ?? []),

@@ -11,11 +11,11 @@ type Item = Omit<AgentRecent, 'unread'>
 export type RecentsPage = Readonly<{
   agentItems: readonly Item[]
   pinnedItems: readonly Item[]
-  /** The server knows no title of these. */
+  /** Conversations for which the server has no title. */
   untitledIds: ReadonlySet<string>
-  /** These were deleted, or never belonged into the list. */
+  /** Conversations that were deleted, or never belonged in the list. */
   deletedAgentIds: readonly string[]
-  /** Both also count projects of other kinds. */
+  /** This count and the next one include projects of other kinds. */
   rawUnpinnedCount: number
   rawCount: number
 }>
@@ -24,7 +24,7 @@ const AGENT_PROJECT_TYPE = 'vedovud_agent'
 
 const log = taggedLog('[AgentHome]')
 
-/** One page of the conversations that the server has, the last changed first. */
+/** Reads one page of the server's list of conversations, the last changed first. */
 export const readRecentsPage = async (
   requests: HomeRequests,
   { offset, skipsPinned }: Readonly<{ offset: number; skipsPinned: boolean }>,
@@ -71,7 +71,9 @@ const pageOf = (projects: readonly WireRecord[], offset: number): RecentsPage =>
   }
 }
 
-/** A project that was made before its first prompt is named after its type until it gets the prompt's title. */
+/**
+ * Returns the title. A project that was created before its first prompt has its type as its name until it gets a title.
+ */
 const titleOf = ({ name }: WireRecord): string | undefined =>
   name === AGENT_PROJECT_TYPE ? undefined : filledText(name)
 

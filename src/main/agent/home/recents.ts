@@ -1,5 +1,6 @@
-// The conversations of the past. Windows only read the list that the device keeps. It follows the server's, which is
-// sorted by the last change, newest first: its head is read again and again, older pages when the user scrolls there.
+// Keeps the list of earlier conversations. Windows read only the copy on this device. That follows the server's list,
+// which is sorted by the last change, the newest first: its beginning is read regularly, and older pages when the user
+// scrolls to them.
 
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -16,17 +17,17 @@ import { checkAgentEnvelope } from '../api-envelope.ts'
 import type { AgentRecentsStore, HomeContext, HomeUser } from './home-context.ts'
 import { type RecentsPage, readRecentsPage } from './recents-page.ts'
 
-/** How far down the server's list the device has read. Pinned conversations do not count. */
+/** How far the device has read the server's list. Pinned conversations do not count. */
 type Frontier = Readonly<{ serverOffset: number; serverHasMore: boolean }>
 
-/** How far down it has read the same list for what is pinned, and how many other conversations it has passed there. */
+/** How far the device has read the list to find pinned conversations, and how many others it has passed on the way. */
 type PinnedFrontier = Readonly<{ offset: number; unpinned: number; hasMore: boolean }>
 
 const FIRST_FRONTIER: Frontier = { serverOffset: 0, serverHasMore: true }
 const FIRST_PINNED_FRONTIER: PinnedFrontier = { offset: 0, unpinned: 0, hasMore: true }
-/** Deeper than the list that is shown, because hidden projects lie between. */
+/** Greater than the length of the shown list, because there are hidden projects in between. */
 const PINNED_DEPTH = 1000
-/** The server's status for a conversation that it does not have. */
+/** The server's status for an unknown conversation. */
 const NO_SUCH_PROJECT = -2
 const NOTHING_CACHED: AgentRecentsPage = { items: [], total: 0, unreadTotal: 0, hasMore: false }
 
@@ -40,14 +41,14 @@ export const recentOperations = (home: HomeContext) => {
     frontier = FIRST_FRONTIER
     pinnedFrontier = FIRST_PINNED_FRONTIER
   }
-  /** By the user, on any of their devices, since they are signed in here. */
+  /** The conversations that the user has deleted on any device since the sign-in. */
   const deletedIds = new Set<string>()
   events.on('userChanged', () => {
     startOver()
     deletedIds.clear()
   })
 
-  // An older page that is written after a rename would bring the old name back.
+  // One task at a time: an older page that is written after a rename would restore the old name.
   const inRecentsTurn = oneAtATime()
   const takeTurn = async <Result>(work: (user: HomeUser) => Promise<Result>): Promise<Result> => {
     const user = home.requireUser()
@@ -62,7 +63,10 @@ export const recentOperations = (home: HomeContext) => {
   const saveName = async (id: string, name: string): Promise<void> =>
     void checkAgentEnvelope(await requests.postRecord('/api/project/update', { id, name }))
 
-  /** Where this application has ended, or lost its connection, before the server had the name that it gave. */
+  /**
+   * Restores names that the server does not know because the application has ended, or lost its connection, before it
+   * could send them.
+   */
   const restoreNames = async (
     store: AgentRecentsStore,
     { agentItems, untitledIds }: Pick<RecentsPage, 'agentItems' | 'untitledIds'>,
@@ -93,7 +97,7 @@ export const recentOperations = (home: HomeContext) => {
     for (const id of page.deletedAgentIds) deletedIds.add(id)
   }
 
-  /** False when what is pinned is listed as far down as everything else. */
+  /** Returns false when the pinned conversations were read as far as all others. */
   const readPinnedPage = (): Promise<boolean> =>
     takeTurn(async user => {
       const isBehind = pinnedFrontier.unpinned < frontier.serverOffset || !frontier.serverHasMore
@@ -105,7 +109,7 @@ export const recentOperations = (home: HomeContext) => {
       return true
     })
 
-  /** Older pages come without what is pinned. It follows here, and after a failure with the next sync. */
+  /** Reads the pinned conversations, which older pages do not contain. After a failure the next sync continues. */
   const readPinned = async (): Promise<void> => {
     try {
       let goesOn = true
@@ -121,7 +125,7 @@ export const recentOperations = (home: HomeContext) => {
     return result
   }
 
-  /** Nobody waits for it, so a failure is only logged. */
+  /** Only logs a failure, because nobody waits for the change. */
   const noteLocally = async (note: (store: AgentRecentsStore) => Promise<void>): Promise<void> => {
     try {
       const user = home.user()
@@ -153,11 +157,11 @@ export const recentOperations = (home: HomeContext) => {
     syncRecentsHead: () =>
       sync(async user => {
         const page = await readRecentsPage(requests, { offset: 0, skipsPinned: false })
-        // The user has cleared what this device keeps, and with it the older pages.
+        // The user has cleared the data on this device, including the older pages.
         if ((await agentRecentsStore(user.id)?.getAgentRecents(0, 1))?.total === 0) startOver()
         await keepPage(user, page)
         const { rawUnpinnedCount: unpinned, rawCount, agentItems } = page
-        // Pinned conversations take places of the page.
+        // Pinned conversations count towards the length of the page.
         const isFull = Math.max(unpinned, rawCount) >= RECENTS_PAGE_SIZE
         if (frontier.serverOffset <= unpinned)
           frontier = { serverOffset: unpinned, serverHasMore: isFull && unpinned < RECENTS_SERVER_CAP }
@@ -188,7 +192,7 @@ export const recentOperations = (home: HomeContext) => {
         return { serverHasMore, fetched }
       }),
 
-    /** The server gives the conversation no title of its own any more. */
+    /** Renames a conversation. The server no longer changes its title by itself. */
     async renameRecent(id: string, givenName: string): Promise<void> {
       const name = givenName.trim()
       if (!id || !name) return
@@ -200,7 +204,7 @@ export const recentOperations = (home: HomeContext) => {
       })
     },
 
-    /** For good. */
+    /** Deletes a conversation permanently. */
     async deleteRecent(id: string): Promise<void> {
       if (!id) return
       await takeTurn(async user => {
@@ -226,7 +230,7 @@ export const recentOperations = (home: HomeContext) => {
       return noteLocally(store => store.upsertAgentRecents([recent], now))
     },
 
-    /** Unread from now on, until the user looks at it. */
+    /** Marks a conversation as unread until the user opens it. */
     markRecentEnded: (id: string, atMs: number): Promise<void> =>
       noteLocally(store => store.stampAgentRecentEnded(id, atMs)),
 

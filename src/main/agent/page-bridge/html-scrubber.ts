@@ -6,17 +6,20 @@ import { variablesWithCompileCache } from '#platform/process/compile-cache.ts'
 import type { ScrubRequest } from './scrub-worker.ts'
 
 export type HtmlScrubber = Readonly<{
-  /** Nothing for HTML that is too deeply nested, or cannot be read within the limits. */
+  /** Undefined for HTML that is nested too deeply, or cannot be processed within the limits. */
   scrub(html: string, maxLength: number): Promise<string | undefined>
   close(): Promise<void>
 }>
 
-/** A short mail can become millions of elements: each paragraph repeats all the formatting that was never closed. */
+/**
+ * The limits for one message. A short mail can become millions of elements, because each paragraph repeats all
+ * formatting that was never closed.
+ */
 const LIMITS = { timeMs: 20_000, memoryMb: 512 }
 
 const log = taggedLog('[PageBridge]')
 
-/** Its thread starts with the first request. */
+/** Creates a scrubber. Its thread starts with the first request. */
 export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber => {
   let worker: Worker | undefined
   const inTurn = oneAtATime()
@@ -28,7 +31,7 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
       resourceLimits: { maxOldGenerationSizeMb: memoryMb },
     })
     started.unref()
-    // Its message could quote the mail.
+    // The error's message is not logged, because it could quote the mail.
     started.on('error', ({ name, code = name }: NodeJS.ErrnoException) =>
       log.warn('A mail could not be cleaned', { reason: code }),
     )
@@ -46,12 +49,12 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
       answers.close()
     })
     const timer = setTimeout(() => {
-      // Its answer can have come at the same moment.
+      // The answer may arrive at the same moment.
       worker = undefined
       void asked.terminate()
     }, timeMs)
     asked.postMessage(request, [answerTo])
-    // Also when the thread ends before it has answered.
+    // Also happens when the thread ends without an answer.
     await once(answers, 'close')
     clearTimeout(timer)
     if (!answer) worker = undefined
@@ -59,7 +62,7 @@ export const createHtmlScrubber = ({ timeMs, memoryMb } = LIMITS): HtmlScrubber 
   }
 
   return {
-    /** One after the other: a thread that has to be ended takes no other mail with it. */
+    /** One message at a time, so that ending a thread affects no other mail. */
     scrub: (html, maxLength) => inTurn(() => ask(html, maxLength)),
     async close() {
       await worker?.terminate()

@@ -1,4 +1,4 @@
-// The package's own types would bring all names of the browser into the code for Node.
+// Declares only what is used. The package's own types would add all names of the browser to the code for Node.
 declare module 'jsdom' {
   import type { WindowLike } from 'dompurify'
 

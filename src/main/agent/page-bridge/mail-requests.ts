@@ -1,4 +1,4 @@
-// The three requests of the embedded page of the agent. They reach cached mail only, and none of them rejects.
+// Answers the three requests of the agent's embedded page. They reach only cached mail, and none of them rejects.
 
 import { bareAddressOf } from '#shared/mail/addresses.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'
@@ -24,14 +24,14 @@ type BridgeAccount = Pick<Account, 'id' | 'email'>
 export type BridgeMailbox = Readonly<{
   findAccountByEmail(address: string): BridgeAccount | undefined
   findAccountById(accountId: string): BridgeAccount | undefined
-  /** With its body. Rejects while no cache is open. */
+  /** Returns the message with its body. Rejects while no cache is open. */
   readEmail(emailId: string): Promise<EmailRow | null>
   onReadFailed(error: unknown): void
-  /** The message lies in another mailbox of the user than the page believes. */
+  /** Called when the message belongs to another account of the user than the page has named. */
   onAliasResolved(requested: BridgeAccount, resolved: BridgeAccount, emailId: string): void
 }>
 
-/** What the page asked for, made comparable. Empty where it named nothing. */
+/** Reads the page's parameters in a form that can be compared. Empty for missing ones. */
 export const readBridgeParams = (params: unknown): Readonly<{ address: string; emailId: string }> => {
   const { accountEmail, emailId } = recordOf(params)
   return { address: bareAddressOf(textOf(accountEmail)), emailId: textOf(emailId).trim() }
@@ -40,7 +40,7 @@ export const readBridgeParams = (params: unknown): Readonly<{ address: string; e
 export const bridgeFail = (code: BridgeFailureCode, message: string) =>
   ({ ok: false, error: { code, message } }) as const
 
-/** The mailbox that holds the message: the requested one, or another of the user's. */
+/** Returns the account of the message: the requested one, or another one of the user. */
 export const resolveBridgeAccount = (
   { accountId }: Pick<EmailRow, 'accountId'>,
   requested: BridgeAccount,

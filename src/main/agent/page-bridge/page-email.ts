@@ -1,4 +1,4 @@
-// How a cached message looks to the page of the agent.
+// Converts a cached message into the form that the agent's page expects.
 
 import { htmlToText } from '#main/mail-api/direct/mime/decode-message.ts'
 import { isPlainTextContent, plainToHtml } from '#shared/mail/plain-html.ts'
@@ -27,11 +27,11 @@ export type StrovaneEmailFull = Readonly<{
   id: string
   threadId: string | null
   title: string
-  /** The header as it came. */
+  /** The header, unchanged. */
   from: string
   sender: Contact
   recipients: readonly (Contact & Readonly<{ kind: 'to' | 'cc' }>)[]
-  /** HTML in which nothing runs. */
+  /** HTML without anything that could run. */
   content: string
   timestamp: string | null
   snippet: string
@@ -83,7 +83,7 @@ const writeContent = async (
   )
 }
 
-/** Does not end within a line break. */
+/** Converts a text to HTML, and never cuts it inside a line break. */
 const writeText = (text: string): string =>
   plainToHtml(text)
     .slice(0, MAX_BRIDGE_HTML_CHARS)
@@ -94,7 +94,7 @@ const readRecipients = <Kind extends string>(headers: readonly string[] | null |
     .flatMap(splitAddressList)
     .map(recipient => ({ ...readContact(recipient), kind }))
 
-/** A bare address has no name. */
+/** Reads a name and an address. The name is empty if there is only an address. */
 const readContact = (header: string | null | undefined): Contact => {
   const { address, name } = parseContact(header)
   return { name: address ? displayNameOf(header) : name, email: address }

@@ -1,10 +1,13 @@
-// Takes out of a stranger's HTML whatever would run in the page that gets it.
+// Removes from HTML whatever could run in the page that shows it.
 
 import createPurifier from 'dompurify'
 import { JSDOM } from 'jsdom'
 import { type DefaultTreeAdapterTypes, parseFragment } from 'parse5'
 
-/** The purifier takes a time that grows with the square of the depth: 20 s for a mail of nothing but opening tags. */
+/**
+ * The greatest depth of nested elements. The purifier's time grows with its square: 20 s for a mail that contains only
+ * opening tags.
+ */
 const MAX_DEPTH = 512
 
 const ADDRESS_ATTRIBUTES: readonly string[] = ['href', 'src', 'action', 'formaction', 'xlink:href']
@@ -16,20 +19,20 @@ purifier.addHook('uponSanitizeAttribute', (_element, attribute) => {
   attribute.attrValue = attribute.attrValue.replace(SCRIPT_ADDRESS, 'blocked:')
 })
 
-/** Styles, tables and pictures stay. Nothing for HTML whose elements are nested too deeply. */
+/** Keeps styles, tables and pictures. Undefined for HTML that is nested too deeply. */
 export const scrubBridgeHtml = (html: string, maxLength: number): string | undefined => {
   const source = html.slice(0, maxLength)
   if (isTooDeep(source)) return undefined
   let scrubbed = scrub(source)
-  // It can be longer than its source. Cut anywhere, it could end in an attribute, and what follows it in the page would
-  // become attributes too; so each cut is completed again.
+  // The result can be longer than its source. If it were simply cut it could end inside an attribute, and what follows
+  // it in the page would become part of that. So each cut is sanitised again.
   for (let end = maxLength; scrubbed.length > maxLength; end -= scrubbed.length - maxLength) {
     scrubbed = scrub(scrubbed.slice(0, end))
   }
   return scrubbed
 }
 
-/** Without `FORCE_BODY` the styles at the beginning are lost. */
+/** Without `FORCE_BODY`, styles at the beginning would be lost. */
 const scrub = (html: string): string =>
   purifier.sanitize(html, { FORCE_BODY: true, ALLOW_UNKNOWN_PROTOCOLS: true })
 

@@ -1,4 +1,5 @@
-// Loading what cleans HTML takes half a second, and a hostile mail several: too long for the main loop.
+// Cleans HTML in a thread of its own. Loading the code takes half a second, and a hostile mail several seconds: too
+// long for the main loop.
 
 import { type MessagePort, parentPort } from 'node:worker_threads'
 import { scrubBridgeHtml } from './scrub-html.ts'

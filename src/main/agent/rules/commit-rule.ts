@@ -1,5 +1,5 @@
-// Saves a rule exactly once, also when an answer is lost on the way. The id of a commit follows from its content, and the
-// server keeps a receipt for each id: so a repeated commit lands once, and a lost answer can be read later.
+// Saves a rule exactly once, even if an answer is lost. The id of a commit is computed from its content, and the server
+// keeps a receipt for each id. So a repeated commit has no further effect, and a lost answer can be read later.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { ruleCommitRequestId } from '#shared/agent/rule-commit-id.ts'
@@ -17,13 +17,13 @@ import { _extractErrorDetail } from '../../ai/brain/api-errors.ts'
 type Transport = Pick<EmailBrainApi, 'commitRule' | 'getRuleReceipt'>
 type Waits = Readonly<{
   sleep?: (waitMs: number) => Promise<unknown>
-  /** One before each look for the receipt of a lost commit. */
+  /** The waits before each attempt to read the receipt of a lost commit. */
   pollDelaysMs?: readonly number[]
 }>
 
 const RULE_RECEIPT_POLL_DELAYS_MS = [1000, 2000, 4000, 8000]
 
-/** Never rejects for lack of an answer: the outcome is "unknown" then, with the id for the next commit. */
+/** Never rejects because of a missing answer. The outcome is "unknown" then, with the id for the next commit. */
 export const commitEmailRule = async (
   transport: Transport,
   params: RuleCommitParams,
@@ -33,14 +33,14 @@ export const commitEmailRule = async (
   if (!settled) return { kind: 'unknown', requestId: params.pendingRequestId ?? '' }
 
   const requestId = ruleCommitRequestId(settled)
-  const answer = await orNothing(transport.commitRule(commitBody(settled, requestId)))
+  const answer = await ignoreFailure(transport.commitRule(commitBody(settled, requestId)))
   const outcome = answer && mapCommitResponse(answer, settled)
   if (outcome) return outcome
 
   let published: PublishedRule | undefined
   for (const delayMs of pollDelaysMs) {
     await sleep(delayMs)
-    const receipt = await orNothing(transport.getRuleReceipt(requestId))
+    const receipt = await ignoreFailure(transport.getRuleReceipt(requestId))
     if (receipt?.status === 404) break
     if (!receipt || !isOk(receipt)) continue
     const rule = parseRuleReceipt(receipt.data)
@@ -52,8 +52,8 @@ export const commitEmailRule = async (
 }
 
 /**
- * What is to be committed after an earlier commit of unknown outcome: where that one has landed, this one changes the
- * rule that it made. Nothing while that cannot be learned.
+ * Returns what to commit after an earlier commit with an unknown outcome. If that has worked, the new commit changes
+ * its rule. Undefined while the outcome cannot be found out.
  */
 const settlePending = async (
   transport: Transport,
@@ -61,7 +61,7 @@ const settlePending = async (
 ): Promise<RuleCommitParams | undefined> => {
   const { pendingRequestId, slug } = params
   if (!pendingRequestId || pendingRequestId === ruleCommitRequestId(params)) return params
-  const receipt = await orNothing(transport.getRuleReceipt(pendingRequestId))
+  const receipt = await ignoreFailure(transport.getRuleReceipt(pendingRequestId))
   if (receipt?.status === 404) return params
   const rule = receipt && isOk(receipt) && receiptRule(receipt.data)
   if (!rule) return undefined
@@ -90,7 +90,7 @@ const commitBody = (params: RuleCommitParams, requestId: string): WireRecord => 
   }
 }
 
-/** Nothing while the outcome is not known yet. */
+/** Undefined while the outcome is unknown. */
 const mapCommitResponse = (answer: RawAnswer, { slug }: RuleCommitParams): RuleCommitOutcome | undefined => {
   const { status, data } = answer
   if (isOk(answer)) {
@@ -108,11 +108,11 @@ const mapCommitResponse = (answer: RawAnswer, { slug }: RuleCommitParams): RuleC
   return { kind: 'rejected', code: code || 'http_error', status }
 }
 
-/** The rule of a commit that is complete. */
+/** Returns the rule of a completed commit. */
 const parseRuleReceipt = (data: WireRecord | null): PublishedRule | undefined =>
   data?.status === 'complete' ? receiptRule(data) : undefined
 
-/** Also that of a commit that is still at work. */
+/** Returns the rule, also if the commit is not complete yet. */
 const receiptRule = (data: WireRecord | null): PublishedRule | undefined => {
   const rule = recordOf(data?.rule)
   const slug = filledText(rule.slug)
@@ -128,6 +128,6 @@ const receiptRule = (data: WireRecord | null): PublishedRule | undefined => {
 
 const isOk = ({ status }: RawAnswer): boolean => status >= 200 && status < 300
 
-/** For requests that may have been lost, or their answers. */
-const orNothing = (answer: Promise<RawAnswer>): Promise<RawAnswer | undefined> =>
+/** Ignores failures, for requests that may have been lost, or whose answers may have been. */
+const ignoreFailure = (answer: Promise<RawAnswer>): Promise<RawAnswer | undefined> =>
   answer.catch(() => undefined)

@@ -1,4 +1,4 @@
-// Filters that the server creates in the user's Gmail or Outlook mailbox, several at once.
+// Creates filters in the user's Gmail or Outlook account, through the server and several at once.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
@@ -84,7 +84,10 @@ const parseBackfill = (backfill: WireRecord): InboxRuleResult['backfill'] => {
   }
 }
 
-/** The address of the consent page tells what the mailbox lacks. It is not opened: our own consent asks for it. */
+/**
+ * Reads from the address of the consent page which permissions the account lacks. The page itself is not opened,
+ * because the application has its own.
+ */
 const parseReauth = (value: unknown): InboxRulesReauth | undefined => {
   const address = filledText(recordOf(value).oauth_url) ?? ''
   const [, provider, query = ''] = /\/api\/oauth\/(google|microsoft)\/incremental\?(.*)/.exec(address) ?? []

@@ -5,19 +5,19 @@ import { type RuleMatchResult, ZARA_MAX_CANDIDATES } from '../../ai/search/judge
 type Candidate = Pick<EmailRow, 'id' | 'subject' | 'from' | 'snippet' | 'date'>
 
 type Collaborators = Readonly<{
-  /** Newest first. */
+  /** Returns the newest first. */
   recall: (limit: number, sinceMs: number) => Promise<readonly Candidate[]>
   judge: (condition: string, emails: readonly Candidate[], context: string) => Promise<RuleMatchResult>
 }>
 
 type Options = Readonly<{ days: number; limit: number; maxCandidates: number }>
 
-/** The judge leaves out whatever exceeds its own limit. */
+/** The judge ignores messages above this number. */
 const JUDGE_BATCH = ZARA_MAX_CANDIDATES
 const RULE_MATCH_MIN_SCORE = 0.6
 const DAY_MS = 86_400_000
 
-/** Has recent mail judged by what a condition says, one batch after the other. A batch without an answer is left out. */
+/** Finds recent mail that matches a condition, one batch after the other. A batch without an answer is left out. */
 export const collectRuleMatchSamples = async (
   condition: string,
   context: string,

@@ -1,4 +1,5 @@
-// Shows which mail a rule's condition would catch. The server knows best; where it cannot say, this device estimates.
+// Shows which mail the condition of a rule would match. The server's answer is preferred; if there is none, this device
+// estimates.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
@@ -8,7 +9,7 @@ import type { RuleMatchSample, RulePreviewResult } from '#shared/types/email-rul
 export type ServerRulePreview = Readonly<{
   samples: readonly RuleMatchSample[]
   totalMatched: number
-  /** All mail was looked at, so no sample means no match. */
+  /** True when all mail was checked, so that no sample means no match. */
   complete: boolean
 }>
 
@@ -32,7 +33,7 @@ const RULE_PREVIEW_MAX_CONDITION_CHARS = 2000
 const RULE_PREVIEW_SERVER_MAX_DAYS = 90
 const RULE_PREVIEW_FALLBACK_MAX_DAYS = 30
 
-/** The request comes from a window as it is. Rejects only as the estimate does. */
+/** The request comes unchecked from a window. Rejects only when the estimate does. */
 export const previewRuleMatches = async (
   request: unknown,
   { server, onFallback, fallback }: Collaborators,

@@ -1,4 +1,4 @@
-// The runs of the user's rules, as the server lists them page by page.
+// Reads the runs of the user's rules, which the server lists in pages.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { isRecord, recordOf, textOf } from '#shared/outside-values.ts'
@@ -14,7 +14,7 @@ import {
 const DEFAULT_LIMIT = 20
 const RULE_ACTIVITY_MAX_LIMIT = 100
 
-/** What a window asks for, within the server's bounds. */
+/** Limits the parameters from a window to what the server accepts. */
 export const sanitizeRuleActivityParams = (asked: unknown): RuleActivityParams => {
   const { limit, offset, ruleSlug, statuses } = recordOf(asked)
   const slug = textOf(ruleSlug).trim()

@@ -1,5 +1,5 @@
-// The user's rules for mail, sent in the name of whoever has asked: a commit that is repeated or looked up after a sign-out
-// must not reach the next user's rules or mailbox.
+// Manages the user's rules for mail. Requests are bound to the user who has made them: a commit that is repeated or
+// looked up after a sign-out must not reach the next user's rules or mail.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import type { WireRecord } from '#shared/read-fields.ts'
@@ -18,7 +18,7 @@ import { createInboxRules } from './inbox-rules.ts'
 import { normalizeRuleActivityPage, sanitizeRuleActivityParams } from './rule-activity.ts'
 
 export const ruleOperations = ({ requireUser }: BrainContext) => ({
-  /** What the server says of the mail that a condition would catch. */
+  /** Returns the server's answer on which mail a condition would match. */
   previewRule: async (request: Parameters<EmailBrainApi['previewRule']>[0]): Promise<WireRecord> =>
     requireUser().api.previewRule(request),
   commitRule: async (rule: RuleCommitParams): Promise<RuleCommitOutcome> => {

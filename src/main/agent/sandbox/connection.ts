@@ -1,5 +1,5 @@
-// Gets a conversation its socket to the sandbox and keeps it: tries again while the sandbox boots, and comes back after
-// a drop to the place where the conversation stood.
+// Opens the socket between a conversation and its sandbox, and keeps it open: tries again while the sandbox starts, and
+// after a lost connection continues where the conversation was.
 
 import { randomUUID } from 'node:crypto'
 import type { WebSocket } from 'ws'
@@ -17,12 +17,12 @@ import { logSession } from './session-log.ts'
 import { prepareUpgrade, type SandboxAccess } from './upgrade-request.ts'
 import { encodeAttach, type ProjectInit } from './write-frames.ts'
 
-/** What each attach names, also after a drop. */
+/** The parameters of each attach, also after a lost connection. */
 export type Place = {
-  /** Without one, `init` says which project to create. */
+  /** Without an id, `init` describes the project to create. */
   projectId?: string | undefined
   init?: ProjectInit | undefined
-  /** Nobody has asked for anything yet: the sandbox boots ahead of time. */
+  /** True when the sandbox starts ahead of time, without a prompt. */
   prewarm?: boolean | undefined
   resumeCursor?: string | undefined
   useModel?: string | undefined
@@ -31,21 +31,24 @@ export type Place = {
 export type ConnectionEvents = Readonly<{
   onText(text: string): void
   onState(state: AgentSessionState): void
-  /** The sandbox will not end the running turn any more. */
+  /** Called when the sandbox can no longer end the running turn. */
   onLost(reason: 'server_closed' | 'reconnect_exhausted'): void
 }>
 
 export type ConnectionTimings = Readonly<{
   attachTimeoutMs: number
-  /** Before another try when the sandbox names no time, and the least in any case. */
+  /** The wait before another attempt if the sandbox names no time. The next value is the shortest wait in any case. */
   retryFallbackMs: number
   retryMinimumMs: number
   reconnectBackoffMs: readonly number[]
-  /** Until a silent connection is asked whether it still lives, and once more until it counts as dead. */
+  /** After this silence the connection is tested, and after twice as long it counts as dead. */
   longestSilenceMs: number
-  /** Until an agent that was told to stop has stopped. */
+  /** How long an agent may take to stop. */
   longestStopMs: number
-  /** A sandbox that says nothing of a turn for so long after a drop has lost it. Long steps are quiet too. */
+  /**
+   * After a lost connection, a sandbox that does not mention the turn for this long has lost it. Long steps of a turn
+   * are silent too.
+   */
   longestDoubtMs: number
 }>
 
@@ -59,7 +62,7 @@ const TIMINGS: ConnectionTimings = {
   longestDoubtMs: 5 * 60_000,
 }
 const MAX_ATTACH_RETRIES = 40
-/** Still booting, and about to move to another host. */
+/** Codes of a sandbox that is still starting, or about to move to another host. */
 const TRANSIENT_ATTACH_CODES: ReadonlySet<string> = new Set(['context_booting', 'context_tearing_down'])
 const NORMAL_CLOSURE = 1000
 
@@ -79,7 +82,7 @@ export class SandboxConnection {
   readonly #tabId = randomUUID()
 
   #socket: WebSocket | undefined
-  /** Raised by each attempt to connect: what an earlier one still reports concerns nobody. */
+  /** Increases with each attempt to connect. Events of earlier attempts are ignored. */
   #attempt = 0
   #isReady = false
   #isClosed = false
@@ -95,9 +98,9 @@ export class SandboxConnection {
   readonly #stopTimeout = new SingleTimer(systemClock)
   readonly #doubt = new SingleTimer(systemClock)
   readonly #ladder: ReconnectLadder
-  /** A host that shuts down says how long its successor needs. */
+  /** The time that a host's successor needs, as reported when the host shuts down. */
   #drainMs = 0
-  /** In order, by what they are about. */
+  /** The unconfirmed frames by their subjects, in their order. */
   readonly #unconfirmed = new Map<string, UnconfirmedFrame>()
 
   constructor(access: SandboxAccess, events: ConnectionEvents, timings: Partial<ConnectionTimings> = {}) {
@@ -118,13 +121,13 @@ export class SandboxConnection {
     return this.#isClosed
   }
 
-  /** Resolves when the sandbox is ready; rejects with a `QevError`. */
+  /** Resolves when the sandbox is ready. Rejects with a `QevError`. */
   attach(intent: AttachIntent): Promise<void> {
     this.#isClosed = false
     return new Promise((resolve, reject) => this.#attach(intent, resolve, reject))
   }
 
-  /** Without a connection the frame is lost. */
+  /** Sends a frame. It is lost if there is no connection. */
   send(frame: string): void {
     if (!this.isOpen) {
       logSession('warn', 'send dropped — socket not open')
@@ -136,22 +139,21 @@ export class SandboxConnection {
   }
 
   /**
-   * For what the sandbox must hear: the user waits for what was asked, the sandbox waits for an answer, and works on
-   * until it is stopped. A connection can be dead long before that shows, so the frame goes out again after each drop
-   * until it is confirmed.
+   * Sends a frame again after each lost connection until it is confirmed. For prompts, answers and stops, which the
+   * user or the sandbox waits for: a connection can be dead long before anybody notices.
    */
   sendUntilConfirmed(subject: string, frame: string): void {
     this.takeOver(subject, { frame, timesSent: 0 })
   }
 
-  /** From a connection that could not send it, or has not heard that it came through. */
+  /** Takes a frame over from an earlier connection that could not send it or got no confirmation. */
   takeOver(subject: string, unconfirmed: UnconfirmedFrame): void {
     if (this.#isClosed) return
     this.#unconfirmed.set(subject, unconfirmed)
     if (this.isReady) this.#repeat(subject)
   }
 
-  /** True when the sandbox may have heard it before. */
+  /** Returns true when the sandbox may have received the frame before. */
   confirm(subject: string): boolean {
     const { timesSent = 0 } = this.#unconfirmed.get(subject) ?? {}
     this.#unconfirmed.delete(subject)
@@ -162,25 +164,28 @@ export class SandboxConnection {
     return this.#unconfirmed.has(subject)
   }
 
-  /** By their subjects. */
+  /** The unconfirmed frames by their subjects. */
   get unconfirmed(): ReadonlyMap<string, UnconfirmedFrame> {
     return this.#unconfirmed
   }
 
-  /** Somebody may wait for the stop: `onLimit` acts when it takes too long. */
+  /** Calls `onLimit` when the agent takes too long to stop, because somebody may wait for that. */
   limitStop(onLimit: () => void): void {
     this.#stopTimeout.arm(this.#timings.longestStopMs, onLimit)
   }
 
-  /** The sandbox that has come back may not know the turn any more, and nobody would ever end it. */
-  doubtTurn(onLost: () => void): void {
+  /**
+   * Calls `onLost` unless the sandbox mentions the running turn in time. After a lost connection it may not know the
+   * turn any more, and nothing would ever end it.
+   */
+  limitTurnSilence(onLost: () => void): void {
     this.#doubt.arm(this.#timings.longestDoubtMs, onLost)
   }
-  believeTurn(): void {
+  confirmTurn(): void {
     this.#doubt.cancel()
   }
 
-  /** For a connection that may be dead. One that is not there yet is on its way already. */
+  /** Replaces a connection that may be dead. Does nothing while one is being opened. */
   renew(): void {
     if (this.isReady) this.#socket?.terminate()
   }
@@ -193,13 +198,13 @@ export class SandboxConnection {
     this.#retryTimer.cancel()
     this.#retry = undefined
     this.#drainMs = 0
-    // After a time-out the owner still has to read it, for the next connection.
+    // After a time-out the owner still reads these frames, for the next connection.
     if (reason !== 'attach_timeout') this.#unconfirmed.clear()
     this.settle(new QevError(reason === 'attach_timeout' ? 'timeout' : 'closed', reason))
     this.#dropSocket(reason)
   }
 
-  // What the sandbox has said about the connection
+  // What the sandbox reports about the connection
 
   becomeReady(): void {
     this.#isReady = true
@@ -210,7 +215,7 @@ export class SandboxConnection {
     this.#saidGoodbye = true
   }
 
-  /** True when the sandbox will close the socket and take the next one: the error is none then. */
+  /** Returns true when the sandbox will close the socket and accept the next one, so that this is not an error. */
   expectReturn({ code = '', fatal, retryAfterMs = this.#timings.retryFallbackMs }: QevErrorFrame): boolean {
     if (fatal !== false || !TRANSIENT_ATTACH_CODES.has(code)) return false
     const delayMs = Math.max(retryAfterMs, this.#timings.retryMinimumMs)
@@ -226,7 +231,7 @@ export class SandboxConnection {
     return true
   }
 
-  /** Ends the attach that is under way, if there is one. */
+  /** Ends the current attach, if there is one. */
   settle(failure?: QevError): void {
     const attach = this.#pending
     if (!attach) return
@@ -277,7 +282,7 @@ export class SandboxConnection {
       const onProxyStatus = (status: ProxyStatus) => {
         this.#proxyStatus = status
       }
-      // The library for sockets comes with the first of them.
+      // Loaded on demand, because the library is needed only here.
       const { openSocket } = await import('./open-socket.ts')
       const request = await prepareUpgrade(this.#access, { projectId, isWanted, onProxyStatus })
       if (!request || !isWanted()) return
@@ -319,7 +324,7 @@ export class SandboxConnection {
     this.settle(new QevError('timeout', 'attach_timeout'))
   }
 
-  // Losing the socket
+  // Lost connections
 
   #onError(error: SocketError): void {
     logSession('error', 'ws_error', { code: error.code, err: error.message })
@@ -366,7 +371,7 @@ export class SandboxConnection {
       if (!this.#isClosed) this.#reconnect()
     }
     const attempt = () => this.#attach('passive_resume', onSuccess, onFailure)
-    const delayMs = this.place.projectId ? this.#ladder.climb(leastDelayMs, attempt) : undefined
+    const delayMs = this.place.projectId ? this.#ladder.scheduleNext(leastDelayMs, attempt) : undefined
     if (delayMs === undefined) {
       logSession('warn', 'reconnect giving up', { attempts: this.#ladder.attempts })
       this.#events.onLost('reconnect_exhausted')

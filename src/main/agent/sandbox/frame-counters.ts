@@ -1,4 +1,4 @@
-// What all sessions of this process have received together, for the heartbeat line.
+// Counts what all sessions of this process have received, for the heartbeat line.
 
 const BYTES_PER_KB = 1024
 
@@ -11,12 +11,12 @@ export const countFrame = (frameLength: number): void => {
   length += frameLength
 }
 
-/** One that came after its session was closed. */
+/** Counts a frame that has arrived after its session was closed. */
 export const countDroppedFrame = (): void => {
   dropped += 1
 }
 
-/** Since the last call. */
+/** Returns the counts since the last call. */
 export const readQevHeartbeatStats = () => {
   const stats = { qev_frames: frames, qev_kb: Math.round(length / BYTES_PER_KB), qev_dropped: dropped }
   frames = 0

@@ -3,7 +3,7 @@ import type { AgentMessageEventType, AgentPayload, AgentProjectEventType } from 
 type AskAck = { askId?: string; questionId?: string; requestId?: string }
 type Rejection = { accepted: false; rejectedCode?: string; rejectedMessage?: string }
 
-/** What the sandbox says in one frame. Optional fields are absent when the frame does not carry them. */
+/** A frame from the sandbox. Optional fields are undefined when the frame does not contain them. */
 export type QevFrame = Readonly<
   | { type: 'sys.ready' | 'sys.ping' | 'sys.recovering' | 'sys.recovered' | 'sys.drain' }
   | { type: 'sys.cursor'; cursor: string }
@@ -31,12 +31,12 @@ export type QevErrorFrame = Readonly<{
   retryAfterMs?: number
 }>
 
-/** The answer to an ask or, with a question or request id, to what the user answered. */
+/** Confirms a prompt or, with the id of a question or request, the user's answer. */
 export type QevAck = Readonly<
   { type: 'qev.ack'; injectId?: never } & AskAck & ({ accepted: true } | Rejection)
 >
 
-/** The answer to a message that joined a running turn. */
+/** Confirms a message that was added to a running turn. */
 export type QevInjectAck = Readonly<
   { type: 'qev.ack'; injectId: string } & ({ accepted: true; messageId?: string; code?: string } | Rejection)
 >

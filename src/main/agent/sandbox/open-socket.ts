@@ -7,18 +7,18 @@ export type SocketError = Error & Readonly<{ code?: string }>
 export type SocketEvents = Readonly<{
   onOpen(): void
   onText(text: string): void
-  /** A refused upgrade or a lost connection; `onClose` follows. */
+  /** Called for a refused upgrade or a lost connection. `onClose` follows. */
   onError(error: SocketError): void
   onClose(code: number, reason: string): void
 }>
 
 type SocketOptions = Readonly<{
-  /** Afterwards nobody hears of the socket. */
+  /** When false, events of the socket are ignored. */
   isLatest(): boolean
   longestSilenceMs: number
 }>
 
-/** How often the silence of a connection is measured until it counts as long. */
+/** How often the silence of a connection is measured during `longestSilenceMs`. */
 const CHECKS_PER_SILENCE = 6
 
 export const openSocket = (
@@ -31,7 +31,7 @@ export const openSocket = (
     (...values: Values) => {
       if (isLatest()) act(...values)
     }
-  // One event a turn of the loop: the frames of a long answer would otherwise hold up everything else.
+  // One event per turn of the loop. Otherwise the frames of a long answer would block everything else.
   const options = { headers, agent, followRedirects: false, allowSynchronousEvents: false }
   const socket = new WebSocket(url, options)
   socket.on('upgrade', response => endWhenDead(socket, response.socket, longestSilenceMs))
@@ -50,8 +50,8 @@ export const openSocket = (
 }
 
 /**
- * After sleep or a change of network a connection can stay open without an error while nothing comes through. Counts
- * bytes, because a large frame takes its time on a slow line.
+ * Closes a dead connection. After sleep or a change of network it can stay open without an error while nothing arrives.
+ * Counts bytes, because a large frame takes a while on a slow line.
  */
 const endWhenDead = (socket: WebSocket, connection: Socket, longestSilenceMs: number): void => {
   let received = connection.bytesRead

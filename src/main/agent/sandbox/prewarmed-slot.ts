@@ -1,5 +1,5 @@
-// Boots a sandbox with a project of its own while the user still writes the first prompt of a conversation. Whoever
-// starts a conversation takes it over, or creates a project the usual way: nothing here ever fails for the user.
+// Starts a sandbox and creates its project while the user still writes the first prompt of a conversation. The new
+// conversation uses it, or creates a project in the usual way: a failure here never affects the user.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { VURaziClient } from '#main/foundation/http/client.ts'
@@ -27,10 +27,10 @@ export type PrewarmOptions = Readonly<{
   clock?: Clock
 }>
 
-/** A project that is already there, and its sandbox as well or soon. */
+/** A project that exists already, with a sandbox that is ready or soon will be. */
 export type PrewarmLease = Readonly<{
   projectId: string
-  /** When the caller's own session has attached, or has failed to. */
+  /** To be called when the caller's own session has attached or failed. */
   commit(): void
 }>
 
@@ -39,18 +39,18 @@ type Slot = {
   readonly projectType: string
   readonly session: HiddenSession
   readonly bootStartedAt: number
-  /** Whose session it was booted with. */
+  /** The id of the session with which the sandbox was started. */
   readonly identity: string
   readonly lifetime: SingleTimer
   expiresAt: number
-  /** Resolves when the project is there, and when the slot ends without one. */
+  /** Resolves when the project exists, and when the slot ends without one. */
   readonly decided: PromiseWithResolvers<void>
   phase: 'booting' | 'ready' | 'consumed' | 'aborted' | 'expired' | 'failed'
   projectId: string | undefined
-  /** Somebody else works in its project. */
+  /** True when another conversation uses the project. */
   isShared: boolean
   isDeleted: boolean
-  /** Whoever wanted it has gone another way: it ends as soon as its project is there. */
+  /** True when the conversation has created its own project. The slot ends as soon as its project exists. */
   isAbandoned: boolean
   refreshes: number
 }
@@ -79,7 +79,7 @@ export class QevPrewarmService {
     this.#clock = options.clock ?? systemClock
   }
 
-  /** Boots a sandbox, or lets the one that is there live on. Cheap enough for every key press. */
+  /** Starts a sandbox, or extends the life of the existing one. Cheap enough for every key press. */
   arm(projectType = PREWARM_PROJECT_TYPE): void {
     const identity = this.#options.auth.getSessionId()
     if (this.#isDisabled || this.#failures >= PREWARM_BREAKER_LIMIT) return
@@ -94,7 +94,7 @@ export class QevPrewarmService {
     this.#boot(projectType, identity)
   }
 
-  /** Undefined when there is none to take: the caller then creates a project. */
+  /** Returns undefined when there is no project to use, so that the caller creates one. */
   async claim(projectType = PREWARM_PROJECT_TYPE, signal?: AbortSignal): Promise<PrewarmLease | undefined> {
     const slot = signal?.aborted ? undefined : this.#liveSlot()
     if (!slot) return undefined
@@ -117,7 +117,10 @@ export class QevPrewarmService {
     if (slot) this.#end(slot, 'aborted')
   }
 
-  /** A slot does not survive a change of user, nor its time while the computer sleeps and no timer runs. */
+  /**
+   * Returns the slot unless the user has changed or its time is over. The time is checked here too, because timers do
+   * not run while the computer sleeps.
+   */
   #liveSlot(): Slot | undefined {
     const slot = this.#slot
     if (!slot || !isLive(slot)) return undefined
@@ -194,7 +197,7 @@ export class QevPrewarmService {
       this.#onProject(slot, frame.projectId)
   }
 
-  /** The sandbox can name its project at any time, also when nobody wants it any more. */
+  /** Called when the sandbox has named its project, which can be after the slot has ended. */
   #onProject(slot: Slot, projectId: string): void {
     slot.projectId = projectId
     if (isLive(slot)) {
@@ -233,7 +236,7 @@ export class QevPrewarmService {
     slot.lifetime.cancel()
     slot.phase = 'consumed'
     note(slot, 'consumed', { ready, ttl_refreshes: slot.refreshes, ms_since_armed: this.#ageOf(slot) })
-    // Held open until then, so that the sandbox is never without a connection.
+    // The session stays open until the caller has its own, so that the sandbox always has a connection.
     let isCommitted = false
     const commit = () => {
       if (isCommitted) return
@@ -268,7 +271,7 @@ export class QevPrewarmService {
     slot.decided.resolve()
   }
 
-  /** At most once. Neither a project in which somebody works, nor one of an earlier user. */
+  /** Deletes the project once, unless it is in use or belongs to an earlier user. */
   #deleteUnused(slot: Slot): boolean {
     const { projectId, phase, identity } = slot
     if (!projectId || phase === 'consumed' || slot.isShared || slot.isDeleted) return false
@@ -293,7 +296,7 @@ const note = ({ generation }: Slot, event: string, words: Words = {}, level: key
   log[level](`[AgentPrewarm] ${event}${pairs.join('')}`)
 }
 
-/** Best effort. Without the client's own sign-in, whose refusal would sign the user out. */
+/** Ignores failures. Sends the session as a plain header, because a refusal with `withAuth` would sign the user out. */
 const requestDeletion = async ({ auth, environment }: BackendAccess, projectId: string): Promise<void> => {
   const client = new VURaziClient({ headers: { Cookie: `session_id=${auth.getSessionId()}` } }, auth)
   await client.get(environment.getURL('/api/project/delete'), { project_id: projectId }).catch(() => {})

@@ -1,4 +1,4 @@
-/** The last three come from an agent of a Dezarud team. */
+/** The last three reasons come from agents of a Dezarud team. */
 export type QevErrorReason =
   | 'unknown'
   | 'timeout'
@@ -13,7 +13,7 @@ export type QevErrorReason =
   | 'gateway_setup_required'
   | 'local_update_required'
 
-/** Why the connection to an agent did not come about. */
+/** Why the connection to an agent has failed. */
 export class QevError extends Error {
   override readonly name = 'QevError'
   readonly reason: QevErrorReason

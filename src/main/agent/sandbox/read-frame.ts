@@ -1,5 +1,5 @@
-// Turns a frame of the sandbox into one record. Whatever a server sends, nothing here throws: the sandbox is updated
-// more often than this application, and a frame that it does not know must not end a conversation.
+// Converts frames of the sandbox into records. Never throws: the sandbox is updated more often than this application,
+// and an unknown frame must not end a conversation.
 
 import { isRecord, parseRecord } from '#shared/outside-values.ts'
 import { filledText, givenText, wordOf } from '#shared/read-fields.ts'
@@ -21,10 +21,10 @@ const PROJECT_EVENT_TYPES: readonly AgentProjectEventType[] = [
 ]
 const SUBAGENT_ACTIVITY_EVENT = 'subagent_activity'
 const MESSAGE_PREFIX = 'message.'
-/** What an envelope knows of the message event inside it. */
+/** The fields that an envelope adds to its message event. */
 const ENVELOPE_FIELDS = ['replay', 'cursor', 'ask_id', 'client_message_id']
 
-/** Older sandboxes put the fields beside the payload, or send none. */
+/** Reads the fields of a frame. Older sandboxes put them beside the payload, or send no payload. */
 class FrameFields {
   readonly whole: AgentPayload
   readonly payload: AgentPayload
@@ -133,7 +133,7 @@ const decodeInjectAck = (fields: FrameFields): QevInjectAck => {
   }
 }
 
-/** An event inside an envelope. The whole frame, when this version does not know the event. */
+/** Reads an event inside an envelope. Returns the whole frame if this version does not know the event. */
 const decodeOcEvent = ({ whole, payload }: FrameFields): QevFrame => {
   const { event } = payload
   const unread: QevFrame = { type: 'oc.event', payload: whole }
@@ -144,7 +144,7 @@ const decodeOcEvent = ({ whole, payload }: FrameFields): QevFrame => {
   const type = typeof event === 'string' ? event : payload.type
   return (
     decodeEvent(type, { ...payload, type }) ??
-    // The oldest form names the event outside the payload.
+    // The oldest form has the type of the event outside the payload.
     (wordOf(MESSAGE_EVENT_TYPES, whole.event_type) && decodeEvent(whole.event_type, payload)) ??
     unread
   )
@@ -159,7 +159,7 @@ const decodeMessageDotEvent = (rawType: string, payload: AgentPayload): QevFrame
   return decodeEnclosedEvent(type, { ...base, type }, payload) ?? { type: 'unknown', rawType }
 }
 
-/** What the envelope says of the event's order and origin is newer than what the event itself says. */
+/** The envelope's values replace those of the event, because they are newer. */
 const decodeEnclosedEvent = (
   type: unknown,
   event: AgentPayload,

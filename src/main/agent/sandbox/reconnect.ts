@@ -2,7 +2,7 @@ import { SingleTimer, systemClock } from '#main/foundation/clock.ts'
 
 const MAX_RECONNECT_ATTEMPTS = 10
 
-/** The attempts to come back after a lost connection, each after a longer pause. One outage has one budget. */
+/** Schedules the attempts to reconnect, each after a longer wait. Their number is limited for each outage. */
 export class ReconnectLadder {
   readonly #backoffMs: readonly number[]
   readonly #timer = new SingleTimer(systemClock)
@@ -12,13 +12,13 @@ export class ReconnectLadder {
     this.#backoffMs = backoffMs
   }
 
-  /** Since the connection was last fine. */
+  /** The number of attempts since the connection last worked. */
   get attempts(): number {
     return this.#attempts
   }
 
-  /** Answers the pause, or undefined when the budget is spent. */
-  climb(leastDelayMs: number, attempt: () => void): number | undefined {
+  /** Schedules an attempt and returns the wait before it, or undefined when no attempts are left. */
+  scheduleNext(leastDelayMs: number, attempt: () => void): number | undefined {
     if (this.#attempts >= MAX_RECONNECT_ATTEMPTS) return undefined
     const delayMs = Math.max(this.#backoffMs[this.#attempts] ?? this.#backoffMs.at(-1) ?? 0, leastDelayMs)
     this.#attempts += 1

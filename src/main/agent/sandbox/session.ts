@@ -1,5 +1,5 @@
-// One conversation with the agent in its sandbox: what the user says goes out as frames, and the owner hears every
-// frame that comes back and every change of the session's state.
+// Runs one conversation with the agent in its sandbox. What the user says is sent as frames, and the owner gets every
+// frame that arrives and every change of the session's state.
 
 import { randomUUID } from 'node:crypto'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
@@ -43,9 +43,9 @@ export class QevSession implements AgentSession {
   readonly #events: AgentSessionEvents
   readonly #connection: SandboxConnection
   #activeAskId: string | undefined
-  /** The sandbox has spoken of the running turn on this connection. */
+  /** True when the sandbox has mentioned the running turn on this connection. */
   #isTurnKnown = false
-  /** The owner is gone, but the sandbox has to hear of it. */
+  /** Set when the owner is gone, but the sandbox still has to be told. */
   #leaving: (PromiseWithResolvers<void> & Readonly<{ reason: string }>) | undefined
 
   constructor({ onFrame, onState, timings, ...access }: SessionOptions) {
@@ -111,7 +111,7 @@ export class QevSession implements AgentSession {
   abort(): void {
     const askId = this.#activeAskId
     if (!askId) return
-    // One that has not arrived yet shall not begin after the stop.
+    // A prompt that has not arrived yet must not start after the stop.
     this.#connection.confirm(askSubject(askId))
     this.#connection.sendUntilConfirmed(stopSubject(askId), encodeAbort(askId))
     logSession('info', 'abort', { ask_id: askId })
@@ -124,7 +124,9 @@ export class QevSession implements AgentSession {
     return true
   }
 
-  /** No stop of a turn: whoever opens the conversation next sees the turn run, and can stop it. */
+  /**
+   * Leaves out stops: when the conversation is opened again, the user sees that the turn is running and can stop it.
+   */
   readUnheard(): Unheard {
     const { resumeCursor } = this.#connection.place
     const unconfirmed = [...this.#connection.unconfirmed]
@@ -208,7 +210,7 @@ export class QevSession implements AgentSession {
         this.#onAskEnded(frame)
         return
       case 'message':
-        // What comes again after a drop can also show that the ask had arrived.
+        // Messages that are repeated after a lost connection can also show that the prompt has arrived.
         connection.confirm(askSubject(frame.payload.ask_id))
         if (!frame.replay) this.#onTurnSeen()
         break
@@ -226,7 +228,7 @@ export class QevSession implements AgentSession {
 
   #onTurnSeen(): void {
     this.#isTurnKnown = true
-    this.#connection.believeTurn()
+    this.#connection.confirmTurn()
   }
 
   #onAskEnded(frame: QevAskEnded): void {
@@ -234,23 +236,23 @@ export class QevSession implements AgentSession {
     const askId = frame.askId ?? this.#activeAskId
     connection.confirm(askSubject(askId))
     connection.confirm(stopSubject(askId))
-    // The end of the turn before can cross the next prompt, which is not over then.
+    // This can be the end of the previous turn, which has crossed the next prompt.
     if (connection.isUnconfirmed(askSubject(this.#activeAskId))) return
-    connection.believeTurn()
+    connection.confirmTurn()
     this.#activeAskId = undefined
     if (this.#finishLeaving()) return
     this.#report('ready')
     this.#tell(frame)
   }
 
-  /** What waited goes out before the owner hears of it and goes on with something new. */
+  /** Sends the waiting frames before the owner is told that the session is ready and sends something new. */
   #onReady(frame: QevFrame): void {
     this.#connection.becomeReady()
-    // A view that has just opened knows of no prompt, and would send its own.
+    // A view that was just opened does not know about the waiting prompt, and would send its own.
     if (this.#connection.isUnconfirmed(askSubject(this.#activeAskId))) this.#report('asking')
     if (this.#leaving) {
       if (!this.#activeAskId) return void this.#finishLeaving()
-      // Only now it is known which turn runs.
+      // Only now it is known which turn is running.
       if (!this.#connection.isUnconfirmed(stopSubject(this.#activeAskId))) this.abort()
       // The agent refuses the next prompt until it has stopped.
       this.#connection.limitStop(() => this.#finishLeaving())
@@ -260,7 +262,7 @@ export class QevSession implements AgentSession {
     this.#tell(frame)
     const isAskSettled = !this.#connection.isUnconfirmed(askSubject(this.#activeAskId))
     if (this.#activeAskId && isAskSettled && !this.#isTurnKnown)
-      this.#connection.doubtTurn(() => this.#onTurnLost())
+      this.#connection.limitTurnSilence(() => this.#onTurnLost())
   }
 
   #onTurnLost(): void {
@@ -269,7 +271,7 @@ export class QevSession implements AgentSession {
     this.#endAsk('sandbox_failed')
   }
 
-  /** False while the owner is still there. */
+  /** Closes the session if its owner is gone. Returns false otherwise. */
   #finishLeaving(): boolean {
     if (!this.#leaving) return false
     this.close(this.#leaving.reason)
@@ -294,13 +296,14 @@ export class QevSession implements AgentSession {
       this.#onAskAck(frame)
       return
     }
-    // Nobody waits for an answer any more that came through the first time.
+    // If the first answer has arrived, a refusal of the repeated one does not matter.
     const isRepeated = this.#connection.confirm(answered)
     if (frame.accepted || !isRepeated) this.#tell(frame)
   }
 
   #onAskAck(frame: QevAck): void {
-    // On a new connection the sandbox first names the turn that runs. What waits here may still be refused for it.
+    // On a new connection the sandbox first confirms the running turn. A waiting prompt may still be refused because of
+    // that.
     const isOfOtherTurn = !this.#connection.isReady && frame.askId !== this.#activeAskId
     if (isOfOtherTurn && this.#connection.isUnconfirmed(askSubject(this.#activeAskId))) return
     this.#connection.confirm(askSubject(this.#activeAskId))
@@ -316,14 +319,14 @@ export class QevSession implements AgentSession {
     this.#fail(frame, new QevError('rejected', rejectedCode ?? 'ask_rejected'))
   }
 
-  /** The socket stays open until the owner closes the session. */
+  /** Reports a failure. The socket stays open until the owner closes the session. */
   #fail(frame: QevFrame, failure: QevError): void {
     this.#connection.settle(failure)
     this.#tell(frame)
     this.#report('error')
   }
 
-  /** As if the sandbox had ended the turn: nobody else will. */
+  /** Reports the end of the turn instead of the sandbox, which will not do so any more. */
   #endAsk(reason: string): void {
     const askId = this.#activeAskId
     if (!askId) return

@@ -1,4 +1,4 @@
-// What a socket to the sandbox needs before it opens: the way there, and headers that the gateway lets through.
+// Prepares the request that opens a socket to the sandbox: the proxy, and headers that the gateway accepts.
 
 import { randomUUID } from 'node:crypto'
 import type { Agent } from 'node:http'
@@ -21,18 +21,18 @@ export type SandboxAccess = Readonly<{
 export type UpgradeRequest = Readonly<{
   url: string
   headers: Readonly<Record<string, string>>
-  /** Absent for a direct connection. */
+  /** Undefined for a direct connection. */
   agent?: Agent | undefined
 }>
 
 type Attempt = Readonly<{
   projectId: string | undefined
-  /** False as soon as another attempt has begun or the session is closed. */
+  /** Returns false once another attempt has begun or the session is closed. */
   isWanted(): boolean
   onProxyStatus(status: ProxyStatus): void
 }>
 
-/** Undefined when nobody wants it any more. */
+/** Undefined when the request is no longer wanted. */
 export const prepareUpgrade = async (
   { auth, environment, clientId }: SandboxAccess,
   { projectId, isWanted, onProxyStatus }: Attempt,

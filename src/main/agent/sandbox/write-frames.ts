@@ -1,4 +1,4 @@
-// The frames that go to the sandbox, their keys in the order of its protocol.
+// Writes the frames for the sandbox, with their keys in the order of its protocol.
 
 import { isRecord, parseJson } from '#shared/outside-values.ts'
 import { recordOf, wireList } from '#shared/read-fields.ts'
@@ -23,7 +23,7 @@ export type PromptPart =
 
 const PROTOCOL_VERSION = '1'
 
-/** Keys without a value are left out. */
+/** Writes a frame. Keys without a value are left out. */
 const frame = (type: string, payload: object): string => JSON.stringify({ type, payload })
 
 export const encodeAttach = (attach: {
@@ -69,10 +69,10 @@ export const encodeAsk = (ask: {
     message_session_state: statedEntries(ask.sessionState),
   })
 
-/** What a frame of `encodeAsk` holds. */
+/** Reads the prompt from a frame of `encodeAsk`. */
 export const readAsk = (text: string): AgentAsk => {
   const { parts, message_session_state: sessionState } = recordOf(recordOf(parseJson(text)).payload)
-  // Only `buildParts` makes such a list.
+  // Only `buildParts` creates this list.
   const known = wireList(parts) as readonly PromptPart[]
   return {
     prompt: known.flatMap(part => (part.type === 'text' ? part.text : [])).join('\n'),
@@ -86,7 +86,7 @@ export const readAsk = (text: string): AgentAsk => {
   }
 }
 
-/** Without the entries that say nothing. Other texts go out untrimmed. */
+/** Leaves out entries without content. Other texts are not trimmed. */
 const statedEntries = (state: unknown): object | undefined => {
   if (!isRecord(state)) return undefined
   const stated = Object.entries(state).filter(

@@ -3,7 +3,10 @@ import type { AgentTodo, TodoTaxonomy } from '#shared/types/agent-todo.ts'
 const CATEGORY_DIAG_MAX_KEYS = 12
 const UNTAGGED = 'untagged'
 
-/** For the log: tells whether the server sorts to-dos into categories that the user does not have. */
+/**
+ * Describes for the log how many to-dos each category has. It shows whether the server uses categories that the user
+ * does not have.
+ */
 export const describeTodoCategoryDistribution = (
   todos: readonly AgentTodo[],
   taxonomy: TodoTaxonomy | null,

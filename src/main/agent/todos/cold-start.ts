@@ -1,4 +1,5 @@
-// How far the server has come with a new user's assistant: it learns from their mail, then writes the first to-dos.
+// Reads how far the server has prepared a new user's assistant: it first learns from their mail, and then writes the
+// first to-dos.
 
 import { filledText, finiteNumber, recordOf, type WireRecord, wireList, wordOf } from '#shared/read-fields.ts'
 import { sumOf } from '#shared/sum-of.ts'
@@ -16,16 +17,16 @@ const PERSONA_STATES = [
   'no_bound_mailbox',
 ] as const
 
-/** The server reports up to 35 percent while it learns, and up to 95 while it tries that on recent mail. */
+/** The server reports up to 35 percent while it learns, and up to 95 while it tests the result on recent mail. */
 const LEARNT_PERCENT = 40
 const TRIED_PERCENT = 95
 
 export const coldStartOperations = ({ requests }: HomeContext) => ({
-  /** Begins what has not begun yet. Asked again, it changes nothing. */
+  /** Starts the preparation if it has not begun yet, and returns its state. */
   getColdStart: async (): Promise<ColdStartSnapshot> =>
     _normalizeColdStart(await requests.postRecord(COLD_START, {})),
 
-  /** After a failure. */
+  /** Starts the preparation again after a failure. */
   retryColdStart: async (): Promise<ColdStartSnapshot> =>
     _normalizeColdStart(await requests.postRecord(COLD_START, { retry: true })),
 })
@@ -54,7 +55,7 @@ export const _normalizeColdStart = (raw: WireRecord): ColdStartSnapshot => {
   }
 }
 
-/** A mailbox at 100 percent does not end it: another one may still be read. */
+/** Finds the current step. An account at 100 percent does not finish it, because another one may still be read. */
 const _coldStartStep = ({
   status,
   personaState,

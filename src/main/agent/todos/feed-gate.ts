@@ -1,14 +1,17 @@
-/** Why the feed may hold no connection: the window is away, the machine sleeps, or its screen is locked. */
+/** Why the feed must not keep a connection: the window is hidden, the machine sleeps, or its screen is locked. */
 type PauseSource = 'window' | 'suspend' | 'lock'
 
 type GateEvents = Readonly<{
   paused(reason: string): void
   resumed(reason: string): void
-  /** Something has ended that paused the feed, but something else still does. */
+  /** Called when one reason for a pause has ended, but another still applies. */
   stillPaused(reason: string, holding: string): void
 }>
 
-/** Reports come in any order and repeat themselves, so only the set of what holds the feed up counts. */
+/**
+ * Decides whether the feed is paused. Reports come in any order and more than once, so only the set of current reasons
+ * counts.
+ */
 export class FeedGate {
   readonly #events: GateEvents
   readonly #holding = new Set<PauseSource>()
@@ -25,7 +28,7 @@ export class FeedGate {
     this.#change(reason, () => {
       this.#set('window', isVisible)
       if (!isVisible || reason !== 'focus') return
-      // The end of a sleep is not always reported, but nobody types into a window on a locked screen.
+      // The end of a sleep is not always reported. If the window is visible, the screen cannot be locked either.
       this.#holding.delete('suspend')
       this.#holding.delete('lock')
     })

@@ -1,4 +1,4 @@
-// One run of the to-do feed: asks for the to-dos, then waits for the next version of them, again and again.
+// One run of the to-do feed: requests the to-dos, then waits for their next version, and so on.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -10,29 +10,29 @@ import { getTodos, waitTodos } from './todo-requests.ts'
 
 type FeedLoopOptions = Readonly<{
   user: TodoUser
-  /** Begins with all to-dos, whatever is cached. */
+  /** True to start with all to-dos, whatever is cached. */
   fetchesAll: boolean
-  /** Aborted when the feed may hold no connection any more. */
+  /** Aborted when the feed must not keep a connection any more. */
   connection: AbortSignal
-  /** False when a newer loop has brought to-dos already. */
+  /** Returns false when a newer loop has already brought to-dos. */
   mayCommit: () => boolean
-  /** Quietly, only who reads the to-dos learns of it. */
+  /** With "quietly" the windows are not informed, and see the state only when they read the to-dos. */
   setRefreshState: (state: TodoRefreshState, quietly?: 'quietly') => void
-  /** The server lets the user have no to-dos. */
+  /** Called when the server does not allow the user to have to-dos. */
   refused: (status: number) => void
 }>
 
 const ERROR_WAIT_MS = { first: 2000, longest: 60_000 }
 const NO_PROGRESS_WAIT_MS = { first: 5000, longest: 60_000 }
 const IDLE_WAIT_MS = { step: 5000, longest: 30_000 }
-/** In a row; the next request follows at once. */
+/** How many answers without news may follow each other before there is a wait. */
 const IDLE_ANSWERS_WITHOUT_WAIT = 3
 
 export class FeedLoop {
   readonly #context: TodoContext
   readonly #options: FeedLoopOptions
   #isSuperseded = false
-  /** The version that the next request waits to see replaced. Without one it asks for all to-dos. */
+  /** The version for whose successor the next request waits. Empty to request all to-dos. */
   #cursor = ''
   #idleAnswers = 0
   #answersWithoutProgress = 0
@@ -42,12 +42,12 @@ export class FeedLoop {
     this.#options = options
   }
 
-  /** Another loop takes over. The request under way may still bring to-dos. */
+  /** Lets another loop take over. The running request may still bring to-dos. */
   supersede(): void {
     this.#isSuperseded = true
   }
 
-  /** It was asked to, and has not done it yet. */
+  /** True when all to-dos were requested and have not arrived yet. */
   get isFetchingAll(): boolean {
     return this.#options.fetchesAll && this.#cursor === ''
   }
@@ -87,7 +87,7 @@ export class FeedLoop {
     if (this.#isLive) await storeTaxonomy(this.#context, user)
   }
 
-  /** Answers how long the next request has to wait. */
+  /** Sends one request. Returns how long the next one has to wait. */
   async #askOnce(): Promise<number> {
     const { user, connection: signal } = this.#options
     const { requests } = this.#context
@@ -137,14 +137,14 @@ export class FeedLoop {
     return hasProgress ? 0 : this.#waitWithoutProgress(answer, isCommitted)
   }
 
-  /** Answers whether the to-dos are now those of the device. */
+  /** Stores the to-dos. Returns whether that was done. */
   async #commit(answer: TodoSnapshot, request: number): Promise<boolean> {
     const { user, mayCommit, setRefreshState } = this.#options
     if (user.over.aborted) return false
     const { todos, snapshotVersion, source, todoCount } = answer
     const isAbnormal = snapshotVersion === '' && todos.length === 0
     const isCommitted = await this.#context.changeTodos(user, cached => {
-      // To-dos that are there must not give way to a broken answer.
+      // A damaged answer must not replace existing to-dos.
       if ((isAbnormal && cached.todos.length > 0) || !mayCommit()) return undefined
       user.statusIntents.settle(todos, request)
       if (this.#isLive) setRefreshState(snapshotVersion ? 'ready' : 'unavailable', 'quietly')
@@ -161,7 +161,9 @@ export class FeedLoop {
     return isCommitted
   }
 
-  /** A server or gateway that repeats itself at once must not be asked again at once. */
+  /**
+   * Returns a growing wait: a server or gateway that repeats the same answer at once must not be asked again at once.
+   */
   #waitWithoutProgress({ bodySize = -1, source, todoCount }: TodoSnapshot, isCommitted: boolean): number {
     const kind = this.#cursor ? 'unchanged' : 'missing'
     const consecutive = this.#answersWithoutProgress

@@ -1,5 +1,5 @@
-// Keeps the suggested to-dos up to date while somebody looks at the agent's home. At most one loop asks for them, and none
-// while the window is away, the machine sleeps or its screen is locked.
+// Keeps the suggested to-dos up to date while the agent's home page is open. Only one loop requests them, and none
+// while the window is hidden, the machine sleeps or its screen is locked.
 
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
 import type { TodoFeedSnapshot, TodoRefreshState } from '#shared/types/agent-todo.ts'
@@ -17,27 +17,29 @@ export class TodoFeed {
   #isOpen = false
   #openGeneration = 0
   #refreshState: TodoRefreshState = 'loading'
-  /** The server has let the user have no to-dos. Only who opens the home asks again. */
+  /**
+   * True when the server does not allow the user to have to-dos. It is asked again only when the home page is opened.
+   */
   #isRefused = false
-  /** The next loop begins with all to-dos: the cached ones may be wrong. */
+  /** True when the next loop has to start with all to-dos, because the cached ones may be wrong. */
   #fetchesAll = false
   #live: Readonly<{ loop: FeedLoop; connection: AbortController }> | undefined
   #loops = 0
-  /** The newest loop whose to-dos are on the device. */
+  /** The newest loop whose to-dos were stored. */
   #committedLoop = 0
 
   constructor(context: TodoContext) {
     this.#context = context
   }
 
-  /** The window numbers its openings, to know which of them a state is about. */
+  /** The window numbers each opening, to know which one a state belongs to. */
   open(openGeneration = this.#openGeneration): void {
     this.#openGeneration = openGeneration
     if (!this.#isOpen)
       trackEvent('ai_home_todos_poll_started', { visibility_paused: Number(this.gate.isPaused) })
     this.#isOpen = true
     this.#isRefused = false
-    // A page that was loaded anew knows no state.
+    // A page that was loaded again does not know the state.
     if (this.#live) this.#pushRefreshState()
     else this.#start('openTodos')
   }
@@ -47,21 +49,21 @@ export class TodoFeed {
     this.#stop('closeTodos')
   }
 
-  /** Somebody else has signed in. */
+  /** Called when somebody else has signed in. */
   followUser(): void {
     this.#stop('user_rebind')
     this.#fetchesAll = false
     this.#start('user_rebind')
   }
 
-  /** Nobody is signed in any more. */
+  /** Called when nobody is signed in any more. */
   forgetUser(): void {
     this.close()
     this.#fetchesAll = false
     this.#setRefreshState('loading', 'quietly')
   }
 
-  /** The cached to-dos may be those of a user whose assistant was not ready yet. */
+  /** Requests all to-dos again. The cached ones may be from a time when the user's assistant was not ready yet. */
   refreshNow(reason = 'cold_start_ready'): void {
     if (!this.#live) return
     const { loop, connection } = this.#live
@@ -71,7 +73,7 @@ export class TodoFeed {
     this.#run(connection)
   }
 
-  /** At once, or as soon as the feed runs again. */
+  /** Requests all to-dos at once, or as soon as the feed runs again. */
   fetchAllAnew(reason: string): void {
     if (this.#live) this.refreshNow(reason)
     else this.#fetchesAll = true
@@ -129,7 +131,7 @@ export class TodoFeed {
     void loop.run()
   }
 
-  /** Ends the request under way, too. */
+  /** Stops the feed and its current request. */
   #stop(reason: string): void {
     if (!this.#live) return
     log.info('todos poll stop', { reason })

@@ -1,4 +1,4 @@
-// Whether and for which accounts the agent sorts the user's mail into to-dos.
+// Reads and changes for which accounts the agent sorts the user's mail into to-dos, if any.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -27,13 +27,16 @@ export const sortSettingsOperations = ({ requests }: HomeContext) => {
   }
 
   return {
-    /** Waits for a change under way: the dialog that has sent it may be closed by then, and tell nobody of the end. */
+    /**
+     * Waits for a running change: the dialog that has sent it may be closed by then, and nobody else would see the
+     * result.
+     */
     async getSortSettings(): Promise<SortSettings> {
       await Promise.allSettled([lastChange])
       return _parseSortSettings(await requests.get(SETTINGS))
     },
 
-    /** Leaves alone what is not named. Answers the settings as the server has them now. */
+    /** Changes only the given settings. Returns the settings as the server has them now. */
     updateSortSettings(patch: Partial<SortSettings>): Promise<SortSettings> {
       const changed = change(patch)
       lastChange = changed

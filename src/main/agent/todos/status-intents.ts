@@ -1,24 +1,24 @@
 import type { Clock } from '#main/foundation/clock.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
 
-/** A status that the user has given to a to-do, and that the server may not show yet. */
+/** A status that the user has given a to-do, and that the server may not show yet. */
 export type StatusIntent = {
   readonly status: string
   readonly recordedAtMs: number
-  /** The last request for to-dos that had begun by then. */
+  /** The number of the last request for to-dos that had begun by then. */
   readonly afterRequest: number
-  /** It replaces another status that the server had not shown yet. */
+  /** True when it replaces another status that the server had not shown yet. */
   readonly isSecondThought: boolean
-  /** The cached to-dos show it. */
+  /** True when the cached to-dos contain it. */
   isApplied: boolean
 }
 
 const LIFETIME_MS = 10 * 60_000
 
-/** The server leaves such to-dos out in time. */
+/** After a while the server leaves out to-dos with such a status. */
 const FINAL_STATUSES: ReadonlySet<string> = new Set(['completed', 'dismissed'])
 
-/** Keeps what the user has done to to-dos visible while the server still tells their old state. */
+/** Keeps the user's changes to to-dos visible while the server still sends their old state. */
 export class StatusIntents {
   readonly #byTodo = new Map<string, StatusIntent>()
   readonly #clock: Pick<Clock, 'now'>
@@ -41,12 +41,12 @@ export class StatusIntents {
     return intent
   }
 
-  /** False when the user has changed the to-do again, or the server has shown this status. */
+  /** Returns false when the user has changed the to-do again, or the server has shown this status. */
   withdraw(todoId: string, intent: StatusIntent): boolean {
     return this.#byTodo.get(todoId) === intent && this.#byTodo.delete(todoId)
   }
 
-  /** Forgets what the server has caught up with, as its answer to a request shows. */
+  /** Forgets changes that the server's answer to a request already contains. */
   settle(todos: readonly AgentTodo[], request: number): void {
     const statuses = new Map(todos.map(({ id, status }) => [id, status]))
     const oldestMs = this.#clock.now() - LIFETIME_MS
@@ -54,7 +54,8 @@ export class StatusIntents {
       const { status, recordedAtMs, afterRequest, isSecondThought } = intent
       const isLaterAnswer = afterRequest < request
       const hasLeft = !statuses.has(todoId) && FINAL_STATUSES.has(status) && isLaterAnswer
-      // An answer from before the first thought shows this status too, and the next one may still show the first.
+      // If there were two changes, an answer from before the first one can show this status too, and the next may still
+      // show the first.
       const isShown = statuses.get(todoId) === status && (isLaterAnswer || !isSecondThought)
       if (recordedAtMs < oldestMs || hasLeft || isShown) this.#byTodo.delete(todoId)
     }

@@ -3,7 +3,7 @@ import type { TodoSubgroup } from '#shared/types/agent-home.ts'
 import type { HomeContext } from '../home/home-context.ts'
 
 export const subgroupDigestOperations = ({ requests }: HomeContext) => ({
-  /** A short text that sums up some to-dos of one kind. */
+  /** Returns a short text that summarises to-dos of one kind. */
   async getSubgroupDigest({
     category,
     subcategory,

@@ -8,7 +8,7 @@ export type CachedTodos = Readonly<{
   snapshotVersion: string
   todoCount: number
   taxonomy: TodoTaxonomy | null
-  /** Milliseconds since 1970, when the server sent the to-dos. Null: nothing is cached. */
+  /** When the server has sent the to-dos, in milliseconds since the epoch. Null if nothing is cached. */
   fetchedAt: number | null
 }>
 
@@ -23,7 +23,7 @@ const NOTHING_CACHED: CachedTodos = {
   fetchedAt: null,
 }
 
-/** The to-dos as they were last seen, so the home of the agent paints before any answer. */
+/** Stores the last known to-dos, so that the agent's home page can be shown before the server answers. */
 export class NativeAgentTodosCache extends UserCache {
   constructor(userDataPath: string) {
     super({ userDataPath, folder: CACHE_DIR, schema: CACHE_SCHEMA, tag: '[AgentTodosCache]' })
@@ -34,7 +34,7 @@ export class NativeAgentTodosCache extends UserCache {
     const { todos, taxonomy, fetchedAt } = stored
     if (!Array.isArray(todos) || typeof fetchedAt !== 'number') return NOTHING_CACHED
     return {
-      // Only `write` makes such a file.
+      // Only `write` creates such a file.
       todos: todos as readonly AgentTodo[],
       source: filledText(stored.source) ?? NOTHING_CACHED.source,
       snapshotVersion: filledText(stored.snapshotVersion) ?? '',

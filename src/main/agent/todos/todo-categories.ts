@@ -1,4 +1,4 @@
-// The user's categories, by which a window groups the to-dos. No version of the to-dos tells of a change to them.
+// Reads the user's categories, by which windows group the to-dos. The version of the to-dos does not change with them.
 
 import { isDeepStrictEqual } from 'node:util'
 import { todoLog as log, type TodoContext, type TodoUser } from './todo-context.ts'
@@ -7,7 +7,7 @@ import { normalizeTaxonomy } from './todo-records.ts'
 const CATEGORIES = '/api/inbox-brain/persona/structured/classification-categories'
 
 export const todoCategoryOperations = (context: TodoContext) => ({
-  /** After the user has saved other categories. Never fails. */
+  /** Called when the user has saved other categories. Never fails. */
   async refreshTaxonomy(): Promise<void> {
     const user = context.user()
     if (!user) return
@@ -18,7 +18,7 @@ export const todoCategoryOperations = (context: TodoContext) => ({
   },
 })
 
-/** Without a good answer, the last known categories stay. */
+/** If there is no valid answer, the last known categories are kept. */
 export const fetchTaxonomy = async (
   { requests }: TodoContext,
   user: TodoUser,
@@ -35,11 +35,14 @@ export const fetchTaxonomy = async (
   }
 }
 
-/** Puts changed categories to the cached to-dos. Without such to-dos there is nothing to do: the next ones bring them. */
+/**
+ * Adds changed categories to the cached to-dos. Does nothing if there are none: the next to-dos will contain the
+ * categories.
+ */
 export const storeTaxonomy = (context: TodoContext, user: TodoUser): Promise<boolean> =>
   context.changeTodos(user, cached => {
     const { taxonomy } = user
-    // None at all: the server has not answered since the application started.
+    // Null until the server has answered for the first time since the start.
     if (!taxonomy || cached.fetchedAt === null) return undefined
     return isDeepStrictEqual(cached.taxonomy, taxonomy) ? undefined : { ...cached, taxonomy }
   })

@@ -13,8 +13,9 @@ const LONGEST_REOPEN_WAIT_MS = 60_000
 
 export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
   /**
-   * Throws when the server does not take the status, also when it has no such to-do any more. One that follows from a
-   * change of its mail, made at `mailChangedAtMs`, does not count once a server has refused that change.
+   * Changes the status of a to-do. Throws when the server refuses, also because it does not have the to-do any more. If
+   * the status results from a change of the to-do's mail, made at `mailChangedAtMs`, it is dropped once a server has
+   * refused that change.
    */
   const updateTodo = async (todoId: string, status: string, mailChangedAtMs = Infinity): Promise<void> => {
     const user = context.user()
@@ -28,15 +29,15 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
       user.savedStatuses.set(todoId, status)
     } catch (error) {
       const isWithdrawn = !isGone(error) && user.statusIntents.withdraw(todoId, intent)
-      // The cached to-dos show the status already.
+      // The cached to-dos already show the status.
       if (isWithdrawn && intent.isApplied && !user.over.aborted) feed.fetchAllAnew('intent_withdrawn')
       throw error
     }
-    // The refusal has come meanwhile.
+    // The refusal has arrived meanwhile.
     if (isRefused()) void reopenTodo(todoId, mailChangedAtMs)
   }
 
-  /** False when that has to be tried again. */
+  /** Returns false when it has to be tried again. */
   const reopen = async (todoId: string): Promise<boolean> => {
     try {
       await updateTodo(todoId, 'active')
@@ -48,12 +49,12 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
     }
   }
 
-  /** Its mail was to be archived or moved at that time, and stays where it was. Never fails. */
+  /** Opens a to-do again whose mail could not be archived or moved and stays where it was. Never fails. */
   const reopenTodo = async (todoId: string, mailChangedAtMs: number): Promise<void> => {
     const user = context.user()
     if (!user) return
     user.refusedChanges.set(todoId, mailChangedAtMs)
-    // The user can give it another status, also between two tries.
+    // The user can change the status, also between two attempts.
     const isCompleted = () => (user.savedStatuses.get(todoId) ?? 'completed') === 'completed'
     if (!isCompleted()) return
     void context.todosToReopen.add([todoId, mailChangedAtMs])
@@ -70,19 +71,22 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
     updateTodo,
     reopenTodo,
 
-    /** The application can have ended before. */
+    /** Continues with to-dos that were not opened again before the application ended. */
     async reopenRemainingTodos(): Promise<void> {
       const user = context.user()
       for (const todo of await context.todosToReopen.read()) if (!user?.over.aborted) void reopenTodo(...todo)
     },
 
-    /** From the cached ones. */
+    /** Finds a cached to-do. */
     async getTodoById(todoId: string): Promise<AgentTodo | undefined> {
       const { todos } = await context.cache.read()
       return todos.find(({ id }) => id === todoId)
     },
 
-    /** Lets to-dos follow their messages, here and for the user's other devices. Never fails. */
+    /**
+     * Updates to-dos whose messages have new ids, on this device and on the server for the user's other devices. Never
+     * fails.
+     */
     async rekeyMovedImapMessages(moves: readonly ImapMessageMove[]): Promise<void> {
       const user = context.user()
       const newIds = new Map(moves.map(({ oldId, newId }) => [oldId, newId]))
@@ -109,7 +113,7 @@ export const todoChangeOperations = (context: TodoContext, feed: TodoFeed) => {
 
 const isGone = (error: unknown): boolean => error instanceof VURaziError && error.status === 404
 
-/** Lets to-dos follow IMAP messages that were moved: the new reference by the old one. */
+/** Replaces the ids of moved IMAP messages in to-dos. `moves` maps old ids to new ones. */
 export const rekeyTodoAnchors = (
   todos: readonly AgentTodo[],
   moves: ReadonlyMap<string, string>,

@@ -7,37 +7,39 @@ import type { HomeContext, HomeUser } from '../home/home-context.ts'
 import { StatusIntents } from './status-intents.ts'
 import type { CachedTodos, NativeAgentTodosCache } from './todo-cache.ts'
 
-/** What is known of the to-dos of one signed-in user, beside the cached ones. */
+/** What is known about the to-dos of one signed-in user, apart from the cached ones. */
 export type TodoUser = {
   /** Aborted when the user has signed out. */
   readonly over: AbortSignal
   readonly statusIntents: StatusIntents
-  /** The status that the server has last taken for a to-do since the sign-in. */
+  /** The last status that the server has accepted for each to-do since the sign-in. */
   readonly savedStatuses: Map<string, string>
-  /** When the mail of a to-do was to be archived or moved, and its server has refused that. */
+  /**
+   * The times of changes that a mail server has refused, by their to-dos: the mail should have been archived or moved.
+   */
   readonly refusedChanges: Map<string, number>
   taxonomy: TodoTaxonomy | null
-  /** Both count the requests for categories, so that an older answer never replaces a newer one. */
+  /** This and the next field number the requests for categories, so that an older answer never replaces a newer one. */
   categoryRequests: number
   categoriesFrom: number
-  /** Counts the requests for to-dos. */
+  /** The number of requests for to-dos. */
   todoRequests: number
 }
 
-/** Answers what is to be stored, if anything. */
+/** Returns what to store, if anything. */
 type TodoChange = (cached: CachedTodos) => CachedTodos | undefined
 
 export type TodoContext = Pick<HomeContext, 'clock' | 'requests' | 'sendToAllWindows' | 'todosToReopen'> &
   Readonly<{
-    /** Whoever is signed in. */
+    /** The signed-in user. */
     user: () => TodoUser | undefined
-    /** Nothing but `changeTodos` writes it. */
+    /** Written only by `changeTodos`. */
     cache: Pick<NativeAgentTodosCache, 'read'>
-    /** The cached to-dos, with what the user has done to them since they were written. */
+    /** Returns the cached to-dos with the user's changes since they were written. */
     readTodos: () => Promise<CachedTodos>
     /**
-     * Reads, changes and writes the cached to-dos before anybody else does, with what the user has done to them, then
-     * tells the windows. Changes nothing for a user who has signed out. Answers whether something was written.
+     * Reads, changes and writes the cached to-dos in one step, including the user's own changes, and then informs the
+     * windows. Changes nothing for a user who has signed out. Returns whether something was written.
      */
     changeTodos: (user: TodoUser, change: TodoChange) => Promise<boolean>
   }>
@@ -55,7 +57,7 @@ export const createTodoContext = (home: HomeContext) => {
     todosToReopen,
     user: () => current,
     cache,
-    // In its turn: what is being written forgets what the server has caught up with.
+    // Waits for a running write, which removes changes that the server already shows.
     readTodos: () =>
       inCacheTurn(async () => {
         const cached = await cache.read()
@@ -65,7 +67,7 @@ export const createTodoContext = (home: HomeContext) => {
     changeTodos: (user, change) =>
       inCacheTurn(async () => {
         const cached = await cache.read()
-        // The cache is that of whoever is signed in now.
+        // The cache belongs to the user who is signed in now.
         const changed = user.over.aborted ? undefined : change(cached)
         if (!changed) return false
         const { todos, patched } = user.statusIntents.applyTo(changed.todos)

@@ -4,7 +4,7 @@ import { todoCategoryOperations } from './todo-categories.ts'
 import { todoChangeOperations } from './todo-changes.ts'
 import { createTodoContext } from './todo-context.ts'
 
-/** The to-dos that the assistant suggests, for whoever is signed in. */
+/** Manages the to-dos that the assistant suggests to the signed-in user. */
 export const todoOperations = (home: HomeContext) => {
   const { context, followUser } = createTodoContext(home)
   const feed = new TodoFeed(context)
@@ -17,7 +17,7 @@ export const todoOperations = (home: HomeContext) => {
   })
 
   return {
-    /** Asks the server nothing. */
+    /** Sends no request. */
     getCachedTodos: () => feed.readCached(),
     openTodos: (openGeneration?: number) => feed.open(openGeneration),
     closeTodos: () => feed.close(),

@@ -1,5 +1,5 @@
-// Makes to-dos of what the server answers. Nothing here fails: a damaged to-do is left out, a damaged field is as good as
-// not sent.
+// Converts the server's answer into to-dos. Never fails: a damaged to-do is left out, and a damaged field counts as
+// missing.
 
 import { wireTime } from '#main/foundation/absolute-time.ts'
 import { commonZoneName } from '#main/foundation/zone-names.ts'
@@ -30,15 +30,15 @@ import type {
 import type { SecondOpinion } from '#shared/types/email-brain.ts'
 
 const RECOMMENDED_SKILLS_CAP = 2
-/** No real answer has as many. */
+/** More than any real answer contains. */
 const MATCHED_RULES_CAP = 50
 const SCHEDULE_SCHEMA = 1
 
 type Answer = Readonly<{
-  /** The answer to a wait, which may tell of no news. */
+  /** True for the answer to a wait, which may contain no news. */
   isWait: boolean
   taxonomy: TodoTaxonomy | null
-  /** As it came over the wire. */
+  /** The size of the answer as it was received. */
   bodySize?: number
 }>
 
@@ -59,7 +59,7 @@ export const normalizeTodos = (
   }
 }
 
-/** Nothing when the answer names no categories; whoever asked keeps what they had then. */
+/** Undefined when the answer contains no categories, so that the caller keeps the old ones. */
 export const normalizeTaxonomy = (answer: WireRecord): TodoTaxonomy | undefined => {
   if (!Array.isArray(answer.categories)) return undefined
   const categories: TodoCategory[] = []
@@ -149,7 +149,7 @@ const recommendedSkillsOf = (skills: unknown): readonly TodoRecommendedSkill[] =
     })
     .slice(0, RECOMMENDED_SKILLS_CAP)
 
-/** In the order of the server: which one to show is decided where it is shown. */
+/** Keeps the server's order. The code that shows the rules decides which ones. */
 const matchedRulesOf = (rules: unknown): readonly TodoMatchedRule[] =>
   recordsIn(rules)
     .flatMap(rule => {
@@ -194,7 +194,7 @@ const actionOf = (action: WireRecord): TodoAgentAction | undefined => {
   }
 }
 
-/** Null for every form that this version does not know: the action's prompt serves then. */
+/** Null for every form that this version does not know. The action's prompt is used instead. */
 const scheduleDataOf = (data: WireRecord): TodoScheduleData | null => {
   if (data.schema_version !== SCHEDULE_SCHEMA || data.type !== 'schedule_calendar') return null
   return {
@@ -217,5 +217,5 @@ const text = (value: unknown, fallback = ''): string => filledText(value) ?? fal
 
 const textOrNull = (value: unknown): string | null => filledText(value) ?? null
 
-/** The assistant also writes "GMT+8", and "Pacific Standard Time" as Outlook does. */
+/** Also reads names such as "GMT+8" and Outlook's "Pacific Standard Time", which the assistant writes too. */
 const timeZoneOrNull = (value: unknown): string | null => commonZoneName(text(value).trim()) || null

@@ -4,16 +4,16 @@ import { normalizeTodos } from './todo-records.ts'
 
 const TODOS = '/api/velmora-agent/suggested-todos'
 
-/** Both requests send it, so that the server can answer a wait from the list that its cursor names. */
+/** Sent with both requests, so that the server can compare a wait with the list that its cursor names. */
 const ARRIVAL_WINDOW = { arrival_days: 14 }
 
 const HOLD_MS = 25_000
-/** Longer than the server holds a wait: one that brings no news ends with an answer. */
+/** Longer than the server holds a request that brings no news. */
 const WAIT_TIMEOUT_MS = 35_000
 
 type Given = Readonly<{ taxonomy: TodoTaxonomy | null; signal?: AbortSignal }>
 
-/** Those that the server suggests now. */
+/** Returns the current to-dos. */
 export const getTodos = async (
   requests: HomeRequests,
   { taxonomy, signal, allArrivals }: Given & Readonly<{ allArrivals?: boolean }>,
@@ -23,7 +23,7 @@ export const getTodos = async (
   return normalizeTodos(body, { isWait: false, taxonomy, bodySize: size })
 }
 
-/** Answered as soon as the server has another version than that of the cursor, or after a while without one. */
+/** Returns when the server has another version than that of the cursor, or after a while without news. */
 export const waitTodos = async (
   requests: HomeRequests,
   cursor: string,

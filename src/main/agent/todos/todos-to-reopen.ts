@@ -3,10 +3,13 @@ import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { wireList } from '#shared/read-fields.ts'
 
-/** With the time of the change of its mail that was refused. */
+/** The time is that of the refused change to the to-do's mail. */
 type TodoToReopen = readonly [todoId: string, changedAtMs: number]
 
-/** They have ended although their mail stayed. The application can end before the server has heard of it. */
+/**
+ * Stores which to-dos have to be opened again, because their mail could not be moved. The application can end before
+ * the server has been told.
+ */
 export class TodosToReopen {
   readonly #folder: string
   readonly #inTurn = oneAtATime()
@@ -20,12 +23,12 @@ export class TodosToReopen {
     this.#file = userJsonFile({ folder: this.#folder, userId, schema: 1, tag: '[AgentTodosToReopen]' })
   }
 
-  /** What is being written still arrives. */
+  /** A running write is still completed. */
   close(): void {
     this.#file = undefined
   }
 
-  /** None of these fails: the file logs it. */
+  /** This and the next two functions never fail: the file logs its errors. */
   read(): Promise<readonly TodoToReopen[]> {
     return readTodos(this.#file).catch(() => [])
   }
@@ -44,6 +47,6 @@ export class TodosToReopen {
   }
 }
 
-/** Only `#change` makes such a file. */
+/** Only `#change` creates such a file. */
 const readTodos = async (file: UserJsonFile | undefined): Promise<readonly TodoToReopen[]> =>
   wireList((await file?.read())?.todos) as readonly TodoToReopen[]

@@ -1,4 +1,4 @@
-// Which text the user reads when a conversation with the agent fails.
+// Chooses the message that the user sees when a conversation with the agent fails.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { refusalText } from '#shared/agent/refusal-text.ts'
@@ -35,11 +35,11 @@ const FRAME_ERRORS: Readonly<Record<string, string>> = {
 
 const keyOf = (name: string): string => `agent.chat.error.${name}`
 
-/** For an error that the agent itself reports. */
+/** Returns the key for an error that the agent itself reports. */
 export const errorKeyOfCode = (code: string | undefined): string =>
   keyOf((code !== undefined && Object.hasOwn(FRAME_ERRORS, code) && FRAME_ERRORS[code]) || 'agent')
 
-/** For whatever ended a start. `host` is where the agent runs. */
+/** Describes why a start has failed. `host` is the address of the agent. */
 export const describeForUser = (error: unknown, host: string): ShownError => {
   if (error instanceof AgentServerError) return describeRefusal(error)
   if (error instanceof QevError) {

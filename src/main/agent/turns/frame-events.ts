@@ -2,7 +2,7 @@ import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { QevAck, QevFrame, QevInjectAck } from '../sandbox/frame.ts'
 import { errorKeyOfCode } from './error-keys.ts'
 
-/** What a window hears of a frame. Most frames about the connection itself are none of its business. */
+/** Converts a frame into an event for the window. Undefined for most frames about the connection itself. */
 export const eventOfFrame = (reqId: string, frame: QevFrame): AgentEvent | undefined => {
   switch (frame.type) {
     case 'sys.project_minted':

@@ -1,6 +1,6 @@
 import { type AgentTurn, isGenerating } from './agent-turn.ts'
 
-/** Tells which conversations the agent works on, whenever that has changed. */
+/** Reports which conversations the agent works on, whenever that changes. */
 export class GeneratingSet {
   readonly #tell: (projectIds: readonly string[]) => void
   #told: readonly string[] = []

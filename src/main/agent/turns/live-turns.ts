@@ -1,5 +1,5 @@
-// The conversations that have a connection. What a connection reports goes to the windows from here, and here it is
-// decided how long a conversation lives that no window shows.
+// Manages the conversations that have a connection. Passes their events on to the windows, and decides how long a
+// conversation stays open that no window shows.
 
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -17,10 +17,10 @@ import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts
 
 export type TurnCollaborators = Readonly<{
   sendToAllWindows: SendToAllWindows
-  /** With a target, a team's agent runs the conversation. Throws when it cannot. */
+  /** With a target, the agent of a team runs the conversation. Throws when that is impossible. */
   createSession: (events: AgentSessionEvents, target?: DezarudTarget) => AgentSession
   conversationEnded?: (projectId: string, atMs: number) => void
-  /** Without it, what the agent has not heard ends with the application. */
+  /** Without this file, messages that the agent has not received are lost when the application ends. */
   unheardWords?: UnheardWordsFile
   clock?: Clock
 }>
@@ -36,7 +36,9 @@ const ORPHAN_TTL_MS = 30 * 60_000
 const MAXIMUM_DETACHED = 5
 const PENDING_GENERATING_MS = 10_000
 const STOP_LIMIT_MS = 5000
-/** Nobody needs these of a conversation that no window shows: whoever opens it gets them again. */
+/**
+ * Events that are not sent for a conversation that no window shows, because they are repeated when it is opened again.
+ */
 const TRANSCRIPT_KINDS: ReadonlySet<AgentEvent['kind']> = new Set([
   'message',
   'project-event',
@@ -49,11 +51,11 @@ export class LiveTurns {
   readonly #needs: TurnCollaborators
   readonly #clock: Clock
   readonly #turns = new Map<string, AgentTurn>()
-  /** No window shows these any more, oldest first. */
+  /** Turns that no window shows any more, the oldest first. */
   readonly #detached = new Set<AgentTurn>()
-  /** Of cancelled turns, until the agent has heard of it. */
+  /** The sessions of cancelled turns, until the agent has been told. */
   readonly #stopping = new Map<AgentSession, Readonly<{ projectId: string; stopped: Promise<void> }>>()
-  /** The user sees these messages and answers as sent. */
+  /** Messages and answers that the agent may not have received, although the user sees them as sent. */
   readonly #unheard: UnheardStore
   readonly #generating: GeneratingSet
 
@@ -70,7 +72,7 @@ export class LiveTurns {
     )
   }
 
-  /** Brings back what the agent had not heard when the application ended. */
+  /** Restores what the agent had not received when the application ended. */
   openForUser(userId: string): Promise<void> {
     return this.#unheard.openForUser(userId)
   }
@@ -83,7 +85,7 @@ export class LiveTurns {
     return [...this.#turns.keys()]
   }
 
-  /** False after its end, also when a new turn has its id. */
+  /** Returns false after the end of the turn, even if a new turn has its id. */
   isLive(turn: AgentTurn): boolean {
     return this.#turns.get(turn.reqId) === turn
   }
@@ -118,27 +120,27 @@ export class LiveTurns {
   /** Resolves when the agent is ready and has the first prompt. */
   async attach(turn: AgentTurn, useModel: string | undefined): Promise<void> {
     const { projectId, session } = turn
-    // What was said already shows whether the agent has heard a prompt of an earlier view after all.
+    // The repeated conversation shows whether the agent has received a prompt of an earlier view after all.
     const intent = turn.said.some(({ isShown }) => isShown) ? 'user_action' : 'passive_resume'
-    // At once: nobody else has it any more, should the application end.
+    // Stored at once, because it would otherwise be lost if the application ended.
     const stored = isWaiting(turn) && this.#unheard.storeNoted()
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
     await stored
     if (isWaiting(turn)) await this.#previousTurnStopped(projectId)
-    // The agent refuses it while it still works on another one, and takes it after that.
+    // The agent refuses a prompt while it works on another one, and accepts it afterwards.
     const isAtWork = !turn.isDezarud && session.activeAskId !== undefined
     if (this.isLive(turn) && !isAtWork) this.#sendWaiting(turn)
   }
 
-  /** For the view of the conversation. */
+  /** Sends a prompt from the view of the conversation. */
   ask(turn: AgentTurn, ask: AgentAsk): void {
-    // An agent of a team is about to get the first one.
+    // The agent of a team is about to get the first prompts.
     if (turn.isDezarud) this.#sendWaiting(turn)
     this.#send(turn, [{ ask, isShown: true }])
   }
 
-  /** Leaves the agent at its work, if it has any. */
+  /** Called when the view has closed. The agent goes on if it is working. */
   detach(turn: AgentTurn): void {
     const { reqId, projectId } = turn
     if (this.#detached.has(turn)) return
@@ -164,7 +166,7 @@ export class LiveTurns {
     const isAtWork = session.activeAskId !== undefined && !session.readUnheard().ask
     const unheard = listUnheard(turn)
     const isOfOthers = unheard.length > 0 && !unheard.some(({ isShown }) => isShown)
-    // A view that sees nothing at work does not stop it, but closes.
+    // A view that shows no running work closes without stopping it.
     if (isOfOthers && !(isAtWork && isWaiting(turn))) {
       this.detach(turn)
       return
@@ -180,7 +182,7 @@ export class LiveTurns {
     log.info('[NativeAgent] cancelled', { reqId: turn.reqId })
   }
 
-  /** Settles when what the agent has not heard is stored. */
+  /** Resolves when everything that the agent has not received is stored. */
   cancelAll(): Promise<void> {
     const stored = this.#unheard.close()
     const turns = [...this.#turns.values()]
@@ -194,20 +196,23 @@ export class LiveTurns {
     return stored
   }
 
-  /** A window that shows a message offers itself to send it again, but no answer. */
+  /**
+   * Closes a turn and keeps what the agent has not received. A window that shows a message offers to send it again, but
+   * does not do that for answers.
+   */
   tearDown(turn: AgentTurn, isTakenOver = false): void {
     this.#unheard.keep(turn.projectId, remainsOf(turn, isTakenOver || this.#detached.has(turn)))
     this.#forget(turn)
     turn.session.close('teardown')
   }
 
-  /** After everything that the agent gets to do. */
+  /** Called after every change to the agent's work. */
   updateGenerating(): void {
     this.#generating.update(this.#turns.values())
     this.noteWords()
   }
 
-  /** After everything that the user says. */
+  /** Called whenever the user has said something. */
   noteWords(): void {
     this.#unheard.note()
   }
@@ -221,12 +226,12 @@ export class LiveTurns {
     if (waiting.length > 0) this.#send(turn, waiting)
   }
 
-  /** As one: the agent takes no other before that is done. */
+  /** Sends the messages as one, because the agent accepts no other until that is finished. */
   #send(turn: AgentTurn, messages: readonly SaidMessage[]): void {
     turn.askEnded = false
     const others = turn.said.filter(message => !messages.includes(message))
     turn.said = [
-      // Only an agent of a team may still lack what went out before.
+      // Only the agent of a team may still lack messages that were sent before.
       ...others.filter(({ isSent }) => turn.isDezarud || !isSent),
       ...messages.map(message => ({ ...message, isSent: true })),
     ]
@@ -234,17 +239,20 @@ export class LiveTurns {
     this.updateGenerating()
   }
 
-  /** A conversation has one connection. */
+  /** Closes the earlier turn of a conversation, which can have only one connection. */
   #reap(turn: AgentTurn, successor: AgentTurn): void {
     log.info('[NativeAgent] reap prior project turn', { reqId: turn.reqId, projectId: turn.projectId })
     const isShown = !this.#detached.has(turn)
-    // Its view no longer offers to send anything again then.
+    // The earlier view no longer offers to send its messages again then.
     const isTakenOver = successor.said.length === 0
     this.tearDown(turn, isTakenOver)
     if (isShown) this.push({ reqId: turn.reqId, kind: 'done', isTakenOver })
   }
 
-  /** Should the application end, no window will offer to send a message again. */
+  /**
+   * Returns what the open conversations would leave if the application ended. No window could offer to send those
+   * messages again.
+   */
   #readOpen(): UnheardWords {
     return new Map([...this.#turns.values()].map(turn => [turn.projectId, remainsOf(turn, true)]))
   }
@@ -259,13 +267,13 @@ export class LiveTurns {
       turn.session.resend({ answers, ask })
       return
     }
-    // An agent of a team takes several messages: its session sends these first.
+    // The agent of a team accepts several messages, so its session sends these first.
     turn.said = [...said.map(message => ({ ...message, isSent: true })), ...turn.said]
     const prompts = said.map(message => [message.ask.clientMessageId ?? '', message.ask] as const)
     turn.session.resend({ answers, prompts })
   }
 
-  /** To the box of its view. */
+  /** Returns a refused prompt to the input box of its view. */
   #giveBack({ reqId }: AgentTurn, ask: AgentAsk): void {
     const { images = [], files = [] } = ask
     const kept = files.flatMap(({ privateStorageUrl, ...file }) =>
@@ -274,7 +282,7 @@ export class LiveTurns {
     this.push({ reqId, kind: 'unsent', text: typedWordsOf(ask), images, files: kept })
   }
 
-  /** The agent refuses a prompt while it still works on the one before. */
+  /** Waits for the previous turn to stop, because the agent refuses a prompt until then. */
   async #previousTurnStopped(projectId: string): Promise<void> {
     const stops = [...this.#stopping.values()].filter(stop => stop.projectId === projectId)
     if (stops.length === 0) return
@@ -285,7 +293,7 @@ export class LiveTurns {
   }
 
   #onFrame(turn: AgentTurn, frame: QevFrame): void {
-    // To its view the agent simply works on.
+    // For the view, the agent simply goes on working.
     if (frame.type === 'qev.ask.ended' && isWaiting(turn) && !turn.isAttaching && !turn.isDezarud) {
       this.#sendWaiting(turn)
       return
@@ -298,7 +306,7 @@ export class LiveTurns {
     if (frame.type === 'qev.ack' && frame.injectId === undefined) {
       const isRefused = !(frame.accepted || frame.questionId || frame.requestId)
       if (isRefused) this.#takeRefusal(turn)
-      // A team's agent also begins to work without a prompt.
+      // The agent of a team also starts to work without a prompt.
       if (frame.accepted && turn.isDezarud) turn.askEnded = false
       turn.pendingGeneratingTimer.cancel()
       this.updateGenerating()
@@ -325,11 +333,11 @@ export class LiveTurns {
 
   #onState(turn: AgentTurn, state: AgentSessionState): void {
     const { reqId } = turn
-    // The view would send a prompt of its own, and the agent takes only one.
+    // Otherwise the view would send its own prompt, and the agent accepts only one.
     if (state === 'ready' && isWaiting(turn)) this.push({ reqId, kind: 'status', state: 'asking' })
     this.push({ reqId, kind: 'status', state })
     const hasEnded = state === 'error' || state === 'closed'
-    // A connection that closes while it is made fails the attach, and that says why.
+    // If the connection closes while it is being opened, the attach fails and reports the reason.
     if (!hasEnded || !this.isLive(turn) || (state === 'closed' && turn.isAttaching)) return
     if (state === 'error') this.#tellConversationEnded(turn)
     this.tearDown(turn)
@@ -373,13 +381,15 @@ const listUnheard = ({ said, session }: AgentTurn): readonly SaidMessage[] => {
   )
 }
 
-/** For the next connection. A view that is still there offers itself to send its own messages again. */
+/**
+ * Returns what the next connection has to send. If the view is still there, it offers to send its own messages again.
+ */
 const remainsOf = (turn: AgentTurn, isViewGone = false): Remains => {
   const { answers, ask } = turn.session.readUnheard()
   const unheard = listUnheard(turn)
   const left = unheard.filter(({ isShown }) => isViewGone || !isShown)
   const sent = unheard.filter(({ isSent }) => isSent)
-  // What went out together with one of those has to go out anew.
+  // The rest of a message that combined several has to be sent again.
   const isSplit = !turn.isDezarud && sent.some(message => !left.includes(message))
   const sentWith = sent.at(-1)?.ask.clientMessageId
   const said = left.map(({ isShown: _, ...message }) =>

@@ -1,4 +1,4 @@
-// A project is what the backend keeps of one conversation.
+// Sends requests about projects. A project is the backend's record of one conversation.
 
 import { askBackend, type BackendAccess } from '#main/session/backend-request.ts'
 import { isRecord, recordOf } from '#shared/outside-values.ts'
@@ -16,7 +16,7 @@ export type NewProject = Readonly<{
   useModel: string | undefined
 }>
 
-/** Answers its id. */
+/** Returns the id of the new project. */
 export const createProject = async (backend: BackendAccess, project: NewProject): Promise<string> => {
   const { title, sessionState, dezarudTarget, useModel } = project
   const { data } = await askBackend(backend, '/api/project/create', {
@@ -58,7 +58,7 @@ export const submitRating = async (
   checkAgentEnvelope(client.data)
 }
 
-/** False when the task had ended already. */
+/** Returns false when the task had already ended. */
 export const abortSubagent = async (
   backend: BackendAccess,
   { projectId, callId }: SubagentRequest,

@@ -1,4 +1,5 @@
-// Runs the conversations with the agent. They live here and not in a window, so that one goes on when its view closes.
+// Runs the conversations with the agent. They belong to the main process and not to a window, so that they go on when
+// their view closes.
 
 import { randomUUID } from 'node:crypto'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
@@ -28,14 +29,17 @@ export type AgentCollaborators = TurnCollaborators &
   Readonly<{
     auth: BackendAccess['auth']
     environment: Pick<EnvProvider, 'getURL' | 'httpDomain'>
-    /** A sandbox that boots while the user still writes. */
+    /** Provides a sandbox that starts while the user still writes. */
     prewarm: Pick<QevPrewarmService, 'arm' | 'claim' | 'abort'>
     projectCreated?: (projectId: string, title: string) => void
-    /** Settles when the server holds the new name. */
+    /** Resolves when the server has the new name. */
     renameProject?: (projectId: string, title: string) => Promise<unknown>
   }>
 
-/** What the project of a prewarmed sandbox holds already. With more to store, a conversation needs one of its own. */
+/**
+ * The session state that the project of a prewarmed sandbox already contains. A conversation with more state needs its
+ * own project.
+ */
 const PREWARMED_STATE_KEYS: ReadonlySet<string> = new Set(['user_timezone'])
 
 const VIEW_CLOSED = 'view closed'
@@ -45,7 +49,7 @@ const log = getLogger('main')
 export class NativeAgentService {
   readonly #needs: AgentCollaborators
   readonly #turns: LiveTurns
-  /** By request, until their project is known. One that is aborted is wanted no more. */
+  /** The starts whose project is not known yet, by request. An aborted start is no longer wanted. */
   readonly #starts = new Map<string, AbortController>()
 
   constructor(needs: AgentCollaborators) {
@@ -54,9 +58,9 @@ export class NativeAgentService {
   }
 
   /**
-   * Starts or resumes what not everybody may, once `check` has passed; it throws when that does. Nothing begins when it was
-   * cancelled or detached meanwhile, or the user has signed out. Only the prompt of a known conversation still goes out
-   * after its view has closed.
+   * Starts or resumes a conversation once `check` has passed, and throws if that does. Does nothing if the request was
+   * cancelled or detached meanwhile, or the user has signed out. Only a prompt for an existing conversation is still
+   * sent after its view has closed.
    */
   async openAfter(
     check: () => Promise<void>,
@@ -79,12 +83,12 @@ export class NativeAgentService {
     if (isLeft) this.detach(reqId)
   }
 
-  /** Settles when what they had said before is known again. */
+  /** Resolves when the user's unsent messages are known again. */
   startForUser(userId: string): Promise<void> {
     return this.#turns.openForUser(userId)
   }
 
-  /** Begins a conversation, or goes on with one, and sends the prompt. All that follows comes as events. */
+  /** Starts or continues a conversation, and sends the prompt. The results arrive as events. */
   start(request: AgentStartRequest): void {
     const { reqId } = request
     if (!reqId) log.warn('[NativeAgent] start without reqId')
@@ -94,7 +98,7 @@ export class NativeAgentService {
     void this.#run(request, start.signal)
   }
 
-  /** Opens a conversation again; the server repeats what was said. */
+  /** Opens a conversation again. The server repeats its messages. */
   resume({ reqId, projectId, useModel, dezarudTarget }: AgentResumeRequest): void {
     const isComplete = Boolean(reqId && projectId)
     if (!isComplete) log.warn('[NativeAgent] resume missing reqId/projectId')
@@ -113,7 +117,7 @@ export class NativeAgentService {
     this.#turns.ask(turn, askOf(request))
   }
 
-  /** Adds a message to the running turn. False: it was not sent, and the window keeps it. */
+  /** Adds a message to the running turn. Returns false if it was not sent, so that the window keeps it. */
   inject({ reqId, ...injection }: AgentInjectRequest): boolean {
     const turn = this.#find(reqId, 'inject')
     if (!turn) return false
@@ -133,33 +137,33 @@ export class NativeAgentService {
     return this.#find(reqId, 'deckWatch')?.session.deckWatch(deck) ?? false
   }
 
-  /** Stops the agent. Safe with any id. */
+  /** Stops the agent. Does nothing for an unknown id. */
   cancel(reqId: string): void {
     this.#dropStart(reqId)
     const turn = this.#turns.find(reqId)
     if (turn) this.#turns.cancel(turn)
   }
 
-  /** No window shows the conversation any more. The agent goes on with what it does. */
+  /** Called when no window shows the conversation any more. The agent finishes its work. */
   detach(reqId: string): void {
     if (this.#dropStart(reqId, VIEW_CLOSED)) log.info('[NativeAgent] detach before attach → drop', { reqId })
     const turn = this.#turns.find(reqId)
     if (turn) this.#turns.detach(turn)
   }
 
-  /** When the page that showed them is gone and could tell nobody. */
+  /** Called when the page that has shown the conversations is gone and could not report that. */
   detachAll(): void {
     for (const reqId of [...this.#starts.keys(), ...this.#turns.reqIds]) this.detach(reqId)
   }
 
-  /** When the user signs out, and when the application ends. */
+  /** Called when the user signs out, and when the application ends. */
   cancelAll(): Promise<void> {
     for (const reqId of this.#starts.keys()) this.#dropStart(reqId)
     this.#needs.prewarm.abort()
     return this.#turns.cancelAll()
   }
 
-  /** While the user writes the first prompt of a conversation. Cheap enough for every key press. */
+  /** Called while the user writes the first prompt of a conversation. Cheap enough for every key press. */
   armPrewarm(): void {
     this.#needs.prewarm.arm()
   }
@@ -175,7 +179,7 @@ export class NativeAgentService {
     return submitRating(this.#needs, rating, userId)
   }
 
-  /** Stops one task that the agent has handed on. False when it had ended already. */
+  /** Stops one task that the agent has delegated. Returns false when it had already ended. */
   async abortSubagent(request: SubagentRequest): Promise<boolean> {
     const { projectId, callId } = request
     log.info('[NativeAgent] abortSubagent', { projectId, callId })
@@ -211,7 +215,7 @@ export class NativeAgentService {
       log.info('[NativeAgent] start', { reqId, projectId })
       await this.#turns.attach(turn, useModel)
     } catch (error) {
-      // Whoever ended it has told the window already, or nobody there waits any more.
+      // If it was ended on purpose, the window has been told already or does not wait any more.
       const isWanted = turn ? this.#turns.isLive(turn) : !signal.aborted
       if (isWanted) this.#fail('run threw', reqId, error)
     } finally {
@@ -242,7 +246,7 @@ export class NativeAgentService {
     return isActive
   }
 
-  /** Whether there was a start that had no project yet. */
+  /** Returns whether there was a start without a project. */
   #dropStart(reqId: string, reason?: string): boolean {
     this.#starts.get(reqId)?.abort(reason)
     return this.#starts.delete(reqId)

@@ -1,4 +1,4 @@
-// What the user has typed of what the agent gets.
+// Finds what the user has typed in the prompt that the agent gets.
 
 import { stripAgentPromptMetadata } from '#shared/agent/prompt-metadata.ts'
 import { filledText, recordOf } from '#shared/read-fields.ts'
@@ -7,13 +7,13 @@ import type { AgentAsk } from '../agent-session.ts'
 
 const LONGEST_TITLE = 40
 
-/** As its bubble shows it. */
+/** Returns the text that the message's bubble shows. */
 export const typedWordsOf = ({ prompt, sessionState }: AgentAsk): string => {
   const words = stripAgentPromptMetadata(prompt)
   return words && (filledText(recordOf(sessionState).commandName) ?? words)
 }
 
-/** Names a new conversation after its first prompt. */
+/** Returns a title for a new conversation, which is the beginning of its first prompt. */
 export const projectTitleOf = (prompt: string): string => {
   const words = stripAgentPromptMetadata(prompt).replaceAll(/\s+/g, ' ').trim()
   return cutText(words, LONGEST_TITLE) || 'Vedovud Agent Chat'

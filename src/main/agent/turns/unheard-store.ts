@@ -1,31 +1,31 @@
-// Keeps what the user has said until an agent has heard it: of conversations without a connection in memory, of all of
-// them on the disk.
+// Keeps what the user has said until an agent has received it. Conversations without a connection are kept in memory,
+// and all of them on the disk.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
 import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
 
 type Needs = Readonly<{
   clock: Clock
-  /** Without it, all this ends with the application. */
+  /** Without this file, everything is lost when the application ends. */
   file: UnheardWordsFile | undefined
-  /** What the conversations with a connection would leave. */
+  /** Returns what the conversations with a connection would leave. */
   readOpen: () => UnheardWords
 }>
 
-/** Until then the agent has usually confirmed what it got. */
+/** Usually the agent has confirmed everything by then. */
 const STORING_DELAY_MS = 1000
 const STORING_RETRY_MS = 5000
 
 const NO_WORDS = '[]'
-/** After a write that has failed. */
+/** Marks the content of the file as unknown after a failed write. */
 const UNKNOWN_WORDS = ''
 
 export class UnheardStore {
   readonly #needs: Needs
-  /** By project, until the conversation is opened again. */
+  /** What closed conversations have left, by project, until they are opened again. */
   readonly #remains = new Map<string, Remains>()
   #user: string | undefined
-  /** Undefined before the file of the user is read: it must not be replaced by then. */
+  /** Undefined until the user's file was read, which must not be replaced before that. */
   #stored: string | undefined
   #storing: Promise<boolean> | undefined
   readonly #timer: SingleTimer
@@ -35,7 +35,7 @@ export class UnheardStore {
     this.#timer = new SingleTimer(needs.clock)
   }
 
-  /** Brings back what was unheard when the application ended. */
+  /** Restores what the agent had not received when the application ended. */
   async openForUser(userId: string): Promise<void> {
     const { file } = this.#needs
     if (!file) return
@@ -59,14 +59,17 @@ export class UnheardStore {
     return remains
   }
 
-  /** After everything that the user says. What is stored already must not be said again, so it goes at once. */
+  /**
+   * Called whenever the user has said something. If the file contains messages it is written at once, because those
+   * that were received must not be sent again.
+   */
   note(): void {
     if (this.#stored === undefined) return
     if (this.#stored !== NO_WORDS) void this.#store()
     else if (!this.#timer.isArmed) this.#timer.arm(STORING_DELAY_MS, () => void this.#store())
   }
 
-  /** Settles when all that was noted is stored, as far as it is still unheard. */
+  /** Resolves when everything that the agent has not received is stored. */
   async storeNoted(): Promise<void> {
     if (this.#timer.isArmed) {
       this.#timer.cancel()
@@ -74,7 +77,7 @@ export class UnheardStore {
     } else await this.#storing
   }
 
-  /** Ends it for this user. Settles when everything is stored. */
+  /** Ends the work for this user. Resolves when everything is stored. */
   close(): Promise<void> {
     const stored = this.#store()
     this.#stored = undefined

@@ -1,5 +1,5 @@
-// What the user has said to the agent, and the agent may not have heard. The user sees it as sent, so it outlives the
-// application.
+// Stores what the user has said and the agent may not have received. The user sees it as sent, so it must survive the
+// end of the application.
 
 import { join } from 'node:path'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
@@ -13,17 +13,17 @@ import type { SaidMessage } from './agent-turn.ts'
 export type Remains = Readonly<{
   said: readonly SaidMessage[]
   answers: Unheard['answers']
-  /** The messages among `said` that are sent, as their session had sent them. */
+  /** The frame that contains the sent messages of `said`. */
   ask?: Unheard['ask']
-  /** Nobody has seen that the agent does not take it. */
+  /** A prompt that the agent has refused without anybody having seen that. */
   refusedAsk?: AgentAsk | undefined
 }>
 
-/** As versions before 2027 have stored them. */
+/** The form in which versions before 2027 have stored it. */
 type FormerRemains = Pick<Remains, 'refusedAsk'> &
   Readonly<{ firstAsk?: AgentAsk; sentWith?: string; unheard?: Unheard }>
 
-/** By project. */
+/** Maps projects to what they have left. */
 export type UnheardWords = ReadonlyMap<string, Remains>
 
 const WORDS_DIR = 'agent-unheard'
@@ -43,16 +43,16 @@ export class UnheardWordsFile {
     this.#file = userJsonFile({ folder: this.#folder, userId, schema: WORDS_SCHEMA, tag: TAG })
   }
 
-  /** What is being written still arrives. */
+  /** A running write is still completed. */
   close(): void {
     this.#file = undefined
   }
 
-  /** Undefined when the file cannot be read now. It must not be replaced then. */
+  /** Undefined when the file cannot be read now, so that it must not be replaced. */
   async read(): Promise<UnheardWords | undefined> {
     try {
       const stored = await this.#file?.read()
-      // Only `write` makes such a file.
+      // Only `write` creates such a file.
       const words = wireList(stored?.words) as [string, Remains | FormerRemains][]
       return new Map(words.map(([id, remains]) => [id, 'said' in remains ? remains : renew(remains)]))
     } catch {
@@ -61,7 +61,7 @@ export class UnheardWordsFile {
     }
   }
 
-  /** Answers whether they are stored now. */
+  /** Returns whether the words were stored. */
   write(words: UnheardWords): Promise<boolean> {
     const file = this.#file
     return this.#inTurn(async () => file?.write({ words: [...words] })).then(

@@ -1,5 +1,5 @@
-// The thread of the team chat in which an agent of a team runs one conversation: the requests that go there, and how their
-// failures are to be taken.
+// The thread of a team's chat in which an agent runs one conversation: sends its requests, and decides which failures
+// are temporary.
 
 import { isTransientError, VURaziError } from '#main/foundation/http/errors.ts'
 import { recordOf } from '#shared/outside-values.ts'
@@ -31,7 +31,10 @@ export class AgentThread {
   get projectId(): string {
     return this.#projectId
   }
-  /** Only then the agent can begin to work by itself, and is watched between two turns. */
+  /**
+   * True when the conversation has its own thread. Only then can the agent start to work by itself, so it is also
+   * watched between two turns.
+   */
   get isThreaded(): boolean {
     return this.#isThreaded
   }
@@ -48,7 +51,7 @@ export class AgentThread {
     return this.#service.assertChatAgentOnline(this.#target)
   }
 
-  /** Answers the id of the work that the prompt has begun. */
+  /** Sends a prompt, and returns the id of the work that it has started. */
   async send(ask: AgentAsk, clientMessageId: string): Promise<string> {
     const { ownerId, agentId } = this.#target
     const message = {
@@ -63,7 +66,7 @@ export class AgentThread {
         inputParts: buildParts(ask).filter(({ type }) => type !== 'text'),
       },
     }
-    // The server knows the message by its id, and takes it once.
+    // The server recognises the message by its id, and accepts it once.
     const { inboxId } = await repeatWhenLost(() => this.#service.sendChat(message))
     if (!inboxId) throw new Error('Vedovud agent dispatch acknowledgement is unavailable')
     return inboxId
@@ -72,17 +75,19 @@ export class AgentThread {
   async act(inboxId: string, action: WireRecord): Promise<void> {
     const body = { inbox_id: inboxId, ...action }
     const post = () => this.#service.workspaceAction(this.#target, this.#projectId, body)
-    // An answer that comes twice would be refused.
+    // A repeated answer would be refused.
     await (action.action === 'stop' ? repeatWhenLost(post) : post())
   }
 
-  /** Without a piece of work, that of the latest one. `known` is one whose history need not come again. */
+  /**
+   * Reads a piece of work, or the latest one if none is named. `known` names one whose history need not be sent again.
+   */
   read(inboxId: string | undefined, known: string | undefined): Promise<DezarudWorkspaceSnapshot> {
     return this.#service.workspaceSnapshot(this.#target, this.#projectId, inboxId, known)
   }
 }
 
-/** For what may go out twice: nobody knows whether a request without an answer has arrived. */
+/** Sends a request again if its answer was lost. For requests that may arrive twice. */
 const repeatWhenLost = async <Result>(request: () => Promise<Result>): Promise<Result> => {
   try {
     return await request()
@@ -93,6 +98,6 @@ const repeatWhenLost = async <Result>(request: () => Promise<Result>): Promise<R
   }
 }
 
-/** Also when the user has to do something about it first. */
+/** Whether the failure is temporary, including those that the user has to resolve first. */
 export const isPassingError = (error: unknown): boolean =>
   isTransientError(error) || error instanceof QevError

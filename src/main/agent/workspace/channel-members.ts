@@ -1,7 +1,7 @@
 import { recordOf, trimmedText, wireList } from '#shared/read-fields.ts'
 import type { DezarudRequests } from './requests.ts'
 
-/** The ids of the agents that take part in a channel. A post to any other agent would reach nobody. */
+/** Returns the ids of the agents in a channel. A message to any other agent would reach nobody. */
 export const readChannelAgents = async (
   { get }: Pick<DezarudRequests, 'get'>,
   channelId: string,

@@ -13,7 +13,7 @@ const READY_STATUSES: ReadonlySet<unknown> = new Set([
 ])
 
 export const chatAgentOperations = ({ requests }: DezarudContext) => ({
-  /** Every agent of the user that can run a conversation. */
+  /** Lists the user's agents that can run a conversation. */
   async listChatAgents(): Promise<DezarudChatAgents> {
     const ownerId = requests.chatOwner()
     const { get } = requests.ofUser(ownerId)
@@ -37,7 +37,7 @@ export const chatAgentOperations = ({ requests }: DezarudContext) => ({
     return { ownerId, agents: (await Promise.all(servers.map(agentsOf))).flat() }
   },
 
-  /** Throws when the agent could not take a message now. */
+  /** Throws when the agent could not accept a message now. */
   async assertChatAgentOnline({ ownerId, agentId, serverId }: DezarudTarget): Promise<void> {
     const path = `/api/digital-employee/agents/${encodeURIComponent(agentId)}`
     const answer = await requests.ofUser(ownerId).get(path)

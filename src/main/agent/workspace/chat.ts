@@ -1,4 +1,4 @@
-// The chat with an agent of a team. A conversation has a thread of its own there.
+// Sends and reads messages in the chat with an agent of a team. Each conversation has its own thread there.
 
 import { isAgentIdentity } from '#shared/agent/dezarud-target.ts'
 import {
@@ -15,7 +15,7 @@ import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import { dezarudChannelPath } from './channel-path.ts'
 import type { DezarudContext } from './dezarud-context.ts'
 
-/** What goes to the agent with a message that belongs to a conversation. */
+/** What the agent gets with a message that belongs to a conversation. */
 export type DezarudWorkspaceContext = Readonly<{
   projectId: string
   agentId: string
@@ -29,7 +29,7 @@ export type DezarudChatSend = Readonly<{
   ownerId: string
   channelId: string
   text: string
-  /** The sender's own id of the message. */
+  /** The id that the sender has given the message. */
   muid: string
   workspace?: DezarudWorkspaceContext | undefined
 }>
@@ -37,7 +37,7 @@ export type DezarudChatSend = Readonly<{
 export type DezarudSendReceipt = Readonly<{
   messageId: string
   dispatchStatus: string
-  /** What the addressed agent works on now. */
+  /** The id of the work that the agent has started. */
   inboxId?: string | undefined
 }>
 
@@ -50,7 +50,7 @@ export type DezarudChatMessage = Readonly<{
 }>
 
 export type DezarudChatPage = Readonly<{
-  /** In the order of the server. */
+  /** The messages in the server's order. */
   messages: readonly DezarudChatMessage[]
   hasOlder: boolean
   hasNewer: boolean
@@ -69,7 +69,7 @@ type ChatRead = Readonly<{
 export const MAXIMUM_TEXT_LENGTH = 24_000
 
 const PAGE_SIZE = 100
-/** An attached picture travels inside the message. */
+/** Long, because an attached picture is part of the message. */
 const WORKSPACE_SEND_TIMEOUT_MS = 120_000
 const CURSOR = /^\d{1,128}$/
 const MESSAGE_UID = /^[\w-]{8,128}$/
@@ -94,10 +94,13 @@ export const chatOperations = ({ requests, chatChannels }: DezarudContext) => {
   }
 
   return {
-    /** The channel for direct messages to the agent, and its page. */
+    /** Opens the channel for direct messages to the agent, and returns its page. */
     openChat,
 
-    /** The thread of one conversation. Older servers have none; there it is the direct channel, and not `threaded`. */
+    /**
+     * Opens the thread of one conversation. Older servers have no threads: there it is the channel for direct messages,
+     * and `threaded` is false.
+     */
     async openMailThread(target: DezarudTarget, projectId: string) {
       const { ownerId, agentId, serverId, serverSlug } = target
       const direct = await openChat(target)
@@ -113,7 +116,7 @@ export const chatOperations = ({ requests, chatChannels }: DezarudContext) => {
       return { channelId, threaded: answer.legacy === false, url: requests.addressOf(page) }
     },
 
-    /** One page of what was written in a channel. */
+    /** Reads one page of a channel's messages. */
     async readChat({ ownerId, channelId, before, after }: ChatRead): Promise<DezarudChatPage> {
       serverOf(ownerId, channelId)
       if ([before, after].some(cursor => cursor !== undefined && !CURSOR.test(cursor)))
@@ -173,7 +176,7 @@ const inboxIdIn = ({ intercept }: WireRecord, agentId: string): string | undefin
       .find(recipient => trimmedText(recipient.agent_id) === agentId)?.inbox_id,
   )
 
-/** A number, which the chat writes as one or as text. */
+/** Reads a numeric id, which the chat sends as a number or as a text. */
 const messageIdOf = (value: unknown): string | undefined => trimmedText(idText(value))
 
 const parseMessage = (data: WireRecord): DezarudChatMessage => {

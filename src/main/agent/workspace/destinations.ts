@@ -6,7 +6,7 @@ import type { DezarudContext } from './dezarud-context.ts'
 type Partner = Readonly<{ serverId: string; actorType: 'agent' | 'human'; actorId: string }>
 
 export const destinationOperations = ({ requests }: DezarudContext) => {
-  /** The server answers the same channel for the same partner each time, so a second try lands where the first did. */
+  /** Returns the channel for a partner. It is always the same, so a second attempt reaches the same channel. */
   const resolveDirectMessage = async (
     { channelName: _, ...selection }: DezarudSelection,
     { serverId, actorType, actorId }: Partner,
@@ -20,7 +20,7 @@ export const destinationOperations = ({ requests }: DezarudContext) => {
   }
 
   return {
-    /** Answers what the user has chosen with the id of the channel to post to. */
+    /** Returns the user's selection with the id of the channel to post to. */
     async resolveDestination(selection: DezarudSelection): Promise<DezarudSelection> {
       const { workspace, agent, person, kind, channelId } = selection
       if (agent && (kind !== 'channel' || !channelId)) {

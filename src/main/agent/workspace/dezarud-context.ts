@@ -4,8 +4,8 @@ import type { DezarudRequests } from './requests.ts'
 /** What the operations on the user's Dezarud teams share. */
 export type DezarudContext = Readonly<{
   requests: DezarudRequests
-  /** Of whoever is signed in. */
+  /** The cached directory of the signed-in user. */
   cache: DezarudAgentsCache
-  /** Channels that were opened since the sign-in, and the server of each. Only these are read and written. */
+  /** The channels that were opened since the sign-in, with their servers. Only these are read and written. */
   chatChannels: Map<string, string>
 }>

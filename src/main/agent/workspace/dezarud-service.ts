@@ -1,4 +1,4 @@
-// The user's Dezarud teams, whose agents can run conversations.
+// Manages the user's Dezarud teams, whose agents can run conversations.
 
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { joinOperations } from '#shared/join-operations.ts'
@@ -15,7 +15,7 @@ export type DezarudService = ReturnType<typeof createDezarudService>
 
 type Options = BackendAccess & Readonly<{ userDataPath: string }>
 
-/** A new file of operations gets a line here. */
+/** A new file of operations needs a line here. */
 const createOperations = joinOperations({
   chatAgentOperations,
   chatOperations,
@@ -25,7 +25,7 @@ const createOperations = joinOperations({
   snapshotOperations,
 })
 
-/** One for the life of the process. It serves whoever is signed in. */
+/** Creates the only instance of the process. It serves the signed-in user. */
 export const createDezarudService = ({ auth, environment, userDataPath }: Options) => {
   const cache = new DezarudAgentsCache(userDataPath)
   const chatChannels = new Map<string, string>()

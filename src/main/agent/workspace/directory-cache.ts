@@ -7,8 +7,8 @@ const CACHE_DIR = 'dezarud-directory'
 const CACHE_SCHEMA = 1
 
 /**
- * Whom the user can write to in the team chat, as it was last read: so the pickers paint before any answer. Whoever it
- * is open for is also the user of the whole team chat.
+ * Stores whom the user can write to in the team chat, so that the pickers can be shown before the server answers. The
+ * user for whom it is open is also the user of the whole team chat.
  */
 export class DezarudAgentsCache extends UserCache {
   #boundUserId: string | null = null
@@ -62,7 +62,7 @@ export const emptyDirectory = (ownerId: string | null): DezarudDirectorySnapshot
   channels: [],
 })
 
-// Only `write` makes such a file, so the fields without which no picker works tell enough.
+// Only `write` creates such a file, so it is enough to check the fields that every picker needs.
 const isAgent = (value: unknown): value is DezarudAgent => {
   const { id, displayName, serverId, channels } = recordOf(value)
   const hasTexts = filledText(id) && typeof displayName === 'string' && typeof serverId === 'string'

@@ -1,4 +1,4 @@
-// Whom the user can write to in their teams: their own agents, channels and people.
+// Finds whom the user can write to in their teams: their own agents, channels and people.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { recordOf, trimmedText, type WireRecord, wholeNumber, wireList } from '#shared/read-fields.ts'
@@ -25,10 +25,10 @@ const MAXIMUM_QUERY_LENGTH = 128
 const log = taggedLog('[DezarudService]')
 
 export const directoryOperations = ({ requests, cache }: DezarudContext) => ({
-  /** From the device, without a request. */
+  /** Reads the copy on this device, without a request. */
   cachedAgents: (): Promise<DezarudDirectorySnapshot> => cache.read(),
 
-  /** Takes seconds. When the user changes meanwhile it answers an empty directory, without a time. */
+  /** Takes seconds. If the user changes meanwhile, it returns an empty directory without a time. */
   async refreshAgents(): Promise<DezarudDirectorySnapshot> {
     const ownerId = cache.boundUserId
     const isCurrent = (): boolean => cache.boundUserId === ownerId
@@ -89,7 +89,10 @@ const readWorkspace = async (
   }
 }
 
-/** One request a channel serves all agents. A channel that cannot be read is offered for none of them. */
+/**
+ * Finds the agents of each channel, with one request per channel. A channel that cannot be read is offered for no
+ * agent.
+ */
 const readAgentsOfChannels = async (asking: Asking, channels: readonly DezarudChannel[]) =>
   new Map(
     await Promise.all(

@@ -1,5 +1,5 @@
-// One conversation that an agent of a Dezarud team runs. Prompts are messages in its thread, and what the agent does is
-// read from snapshots. The owner hears the same frames and states as from the sandbox.
+// Runs one conversation with an agent of a Dezarud team. Prompts are messages in its thread, and the agent's work is
+// read from snapshots. The owner gets the same frames and states as from the sandbox.
 
 import { randomUUID } from 'node:crypto'
 import { type Clock, SingleTimer, systemClock } from '#main/foundation/clock.ts'
@@ -22,12 +22,12 @@ import type { DezarudWorkspaceSnapshot } from './snapshots.ts'
 type Options = AgentSessionEvents &
   Readonly<{ dezarudService: Workspace; target: DezarudTarget; clock?: Clock }>
 
-/** A prompt on its way, and after that the turn that it has begun. */
+/** A prompt that is being sent, and after that the turn that it has started. */
 type Sending = {
   readonly generation: number
   readonly clientMessageId: string
   stopRequested: boolean
-  /** Settles when the agent has the prompt, or will not get it. */
+  /** Resolves when the agent has the prompt, or will not get it. */
   arrived: Promise<unknown>
 }
 
@@ -35,7 +35,7 @@ const BUSY_POLL_MS = 750
 const IDLE_POLL_MS = 5000
 const EXECUTION_FAILED = 'vedovud_agent_execution_failed'
 const TOOLS_UNAVAILABLE = 'vedovud_agent_tools_unavailable'
-/** The user can do something about these, so they have codes of their own. */
+/** The reasons that the user can resolve, which have their own codes. */
 const CODED_REASONS: ReadonlySet<QevErrorReason> = new Set([
   'local_update_required',
   'gateway_setup_required',
@@ -51,33 +51,33 @@ export class DezarudMailSession implements AgentSession {
   readonly #inTurn = oneAtATime()
   readonly #messages = new SnapshotMessages()
   #isClosed = false
-  /** Changes with each prompt, failure and the close; what began before that is void. */
+  /** Increases with each prompt, each failure and the close. Results of earlier work are ignored. */
   #generation = 0
   #askId: string | undefined
   #sending: Sending | undefined
-  /** Those that the agent may not have yet, also of prompts that a newer one has overtaken. */
+  /** Prompts that the agent may not have yet, including those that were followed by a newer one. */
   readonly #underWay = new Set<Sending>()
   readonly #inOrder = oneAtATime()
-  /** Prompts of an earlier generation failed with the session, and their window offers to send them again. */
+  /** Prompts of earlier generations have failed with the session, and their window offers to send them again. */
   #firstGeneration = 0
-  /** The piece of work that is followed. */
+  /** The piece of work that is followed at the moment. */
   #inboxId: string | undefined
-  /** Work that a newer prompt has overtaken, with its own prompt. It is followed again when the newer one is done. */
+  /** Work that was followed by a newer prompt, with its own prompt. It is followed again when the newer one is done. */
   readonly #overtaken = new Map<string, Sending | undefined>()
-  /** The overtaken work that was taken up last. */
+  /** The earlier work that was last followed again. */
   #returnedInboxId: string | undefined
-  /** As all work that has not ended was last read. An answer goes to the one that has asked. */
+  /** The last snapshots of all unfinished work. An answer is sent to the work that has asked. */
   readonly #openWork = new Map<string, DezarudWorkspaceSnapshot>()
-  /** The last one whose history is complete. */
+  /** The last finished work with a complete history. */
   #completedInboxId: string | undefined
   #isHistoryPending = false
-  /** Which the agent may not have got, by their ids. It takes none of them twice. */
+  /** Prompts that the agent may not have received, by their ids. It accepts each of them once. */
   readonly #unheardPrompts = new Map<string, AgentAsk>()
-  /** By the id of their question or request. */
+  /** Answers that the agent may not have received, by the ids of their questions or requests. */
   readonly #unheardAnswers = new Map<string, WireRecord>()
-  /** One of them has failed for a reason that passes, and goes out again after the next read. */
+  /** True when an answer has failed for a temporary reason, so that it is sent again after the next read. */
   #isAnswerLost = false
-  /** Of the running turn. */
+  /** The state of the running turn. */
   #workState: 'asking' | 'queued' | undefined
   #hasLastRunFailed = false
   #failureCode = EXECUTION_FAILED
@@ -133,7 +133,7 @@ export class DezarudMailSession implements AgentSession {
     sending.arrived = this.#send(ask, askId, sending)
       .catch((error: unknown) => {
         if (!isPassingError(error)) this.#unheardPrompts.delete(clientMessageId)
-        // The window shows it as sent, also after a newer one.
+        // The window shows the prompt as sent, even after a newer one.
         this.#fail(generation < this.#firstGeneration ? generation : this.#generation, error)
       })
       .finally(() => this.#underWay.delete(sending))
@@ -166,7 +166,7 @@ export class DezarudMailSession implements AgentSession {
     void this.#stop()
   }
 
-  /** Slides are shown when they are finished. */
+  /** Always false, because slides are shown only when they are finished. */
   deckWatch(): boolean {
     return false
   }
@@ -195,20 +195,20 @@ export class DezarudMailSession implements AgentSession {
       return
     }
     this.#unheardPrompts.delete(clientMessageId)
-    // Also after the close: nobody else would stop what has just begun.
+    // Also done after the close, because nobody else would stop the new work.
     if (sending.stopRequested) await this.#thread.act(inboxId, { action: 'stop' })
     if (!this.#isCurrent(generation)) {
       this.#overtaken.set(inboxId, sending)
       return
     }
-    // An agent may take both prompts together.
+    // An agent may accept both prompts together.
     this.#overtaken.delete(inboxId)
     this.#inboxId = inboxId
     this.#tell({ type: 'qev.ack', accepted: true, askId })
     void this.#poll()
   }
 
-  /** The user has stopped it before the agent got it. */
+  /** Ends a prompt that the user has stopped before the agent got it. */
   #dropAsk(askId: string): void {
     this.#askId = undefined
     this.#sending = undefined
@@ -218,7 +218,7 @@ export class DezarudMailSession implements AgentSession {
     if (this.#thread.isThreaded) this.#pollAfter(IDLE_POLL_MS)
   }
 
-  /** Settles when the agent has heard of it. */
+  /** Resolves when the agent has been told. */
   async #stop(): Promise<void> {
     const underWay = [...this.#underWay]
     for (const sending of underWay) sending.stopRequested = true
@@ -239,7 +239,7 @@ export class DezarudMailSession implements AgentSession {
     return asking?.[0] ?? this.#inboxId
   }
 
-  /** An answer that is refused now came through the first time, or nobody waits for it any more. */
+  /** Sends the answers again. If one is refused now, it has either arrived the first time or is no longer needed. */
   async #repeatAnswers(): Promise<void> {
     this.#isAnswerLost = false
     for (const [id, answer] of [...this.#unheardAnswers]) {
@@ -258,7 +258,7 @@ export class DezarudMailSession implements AgentSession {
     if (this.#isAnswerLost) this.#pollAfter(IDLE_POLL_MS)
   }
 
-  /** Answers whether the agent has heard of it. */
+  /** Returns whether the agent has been told. */
   async #act(action: WireRecord, inboxId = this.#inboxId): Promise<boolean> {
     if (!inboxId || this.#isClosed) return false
     const generation = this.#generation
@@ -273,7 +273,10 @@ export class DezarudMailSession implements AgentSession {
     }
   }
 
-  /** A thread in which nothing runs outlives every failure: the next read may succeed. */
+  /**
+   * Reads the state of the work. While nothing runs, a failure does not end the session, because the next read may
+   * succeed.
+   */
   async #poll(): Promise<void> {
     const generation = this.#generation
     const wasIdle = this.#askId === undefined
@@ -288,7 +291,7 @@ export class DezarudMailSession implements AgentSession {
         return
       }
       if (!this.#isCurrent(generation)) return
-      // The server knows the overtaken work no more.
+      // The server does not know the earlier work any more.
       if (!isTransient) this.#inboxId = undefined
       this.#pollAfter(IDLE_POLL_MS)
     }
@@ -365,10 +368,10 @@ export class DezarudMailSession implements AgentSession {
       this.#tell({ type: 'qev.ask.ended', askId, reason: filledText(phase) ?? 'completed' })
       this.#report(hasFailed ? 'error' : 'ready')
     }
-    // The owner may have closed the session just now, or sent the next prompt.
+    // The owner may have just closed the session, or sent the next prompt.
     if (!this.#thread.isThreaded || !this.#isCurrent(generation)) return
     if (!this.#isHistoryPending) this.#completedInboxId = this.#inboxId ?? this.#completedInboxId
-    // The newest: its question is the one that the window shows.
+    // Continues with the newest earlier work, because the window shows its question.
     const earlier = [...this.#overtaken].at(-1)
     this.#inboxId = earlier?.[0]
     this.#returnedInboxId = this.#inboxId

@@ -1,5 +1,5 @@
-// The group chat of a meeting. It belongs to the iCalendar UID, which is the same for every guest, while Outlook gives the
-// event an id of its own in each mailbox.
+// Manages the group chat of a meeting. It is identified by the iCalendar UID, which is the same for every guest, while
+// Outlook gives the event another id in each account.
 
 import { firstOfEach } from '#shared/first-of-each.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -19,11 +19,13 @@ type FailedInvite = GroupInviteOutcome['failed'][number]
 type Server = Readonly<{ id: string; slug?: string | undefined }>
 
 const SERVERS_PATH = '/api/digital-employee/servers'
-/** One after another would take a minute for a large meeting, and all at once would meet the limit of the server. */
+/**
+ * One invitation at a time would take a minute for a large meeting, and all at once would exceed the server's limit.
+ */
 const INVITES_AT_ONCE = 4
 
 export const meetingGroupOperations = ({ requests }: DezarudContext) => ({
-  /** The group of the meeting, else the server where one can be made. */
+  /** Returns the group of the meeting, or the server on which one can be created. */
   async getCalendarGroup(icalUid: string): Promise<MeetingGroup> {
     const uid = icalUid.trim()
     if (!uid) return { available: false }
@@ -40,7 +42,7 @@ export const meetingGroupOperations = ({ requests }: DezarudContext) => ({
     return omitUndefined({ available: true, serverId: first.id, workspaceSlug: first.slug })
   },
 
-  /** Makes the group, seats the guests and greets them, all at once. */
+  /** Creates the group with its guests and a greeting, in one request. */
   async createCalendarGroup(serverId: string, event: GroupMeeting): Promise<MeetingGroup> {
     const [id, icalUid] = [serverId.trim(), event.icalUid.trim()]
     if (!id || !icalUid) throw new Error('Calendar group identity is required')
@@ -61,7 +63,7 @@ export const meetingGroupOperations = ({ requests }: DezarudContext) => ({
     return group
   },
 
-  /** By e-mail. The server decides about each address, and a refused one holds up no other. */
+  /** Invites people by e-mail. The server decides about each address, and a refused one does not affect the others. */
   async inviteCalendarGroupAttendees(
     serverId: string,
     channelId: string,
@@ -125,7 +127,7 @@ const parseGroup = (answer: WireRecord, fallback: Server): MeetingGroup => {
   })
 }
 
-/** The first spelling of each address stays. */
+/** Removes repeated addresses, and keeps the first spelling of each. */
 const withoutRepeats = (emails: readonly string[]): readonly string[] =>
   firstOfEach(emails.map(text => text.trim()).filter(Boolean), email => email.toLowerCase())
 

@@ -1,11 +1,11 @@
-// Checks a message for the team chat that a window wants to send.
+// Checks a message that a window wants to send to the team chat.
 
 import { isRecord, recordOf } from '#shared/outside-values.ts'
 import type { WireRecord } from '#shared/read-fields.ts'
 import { type DezarudChatSend, type DezarudWorkspaceContext, MAXIMUM_TEXT_LENGTH } from './chat.ts'
 
 const PROJECT_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
-/** Narrower than what the chat itself takes. */
+/** Stricter than the chat itself. */
 const AGENT_ID = /^agent_\w+$/
 const MAXIMUM_CONTEXT_LENGTH = 16_384
 const MAXIMUM_STATE_BYTES = 65_536

@@ -1,4 +1,4 @@
-// How the service of the Dezarud teams is asked.
+// Sends the requests to the service of the Dezarud teams.
 
 import { VURaziClient } from '#main/foundation/http/client.ts'
 import type { ClientOptions, QueryParameters } from '#main/foundation/http/client-options.ts'
@@ -10,10 +10,13 @@ import type { DezarudAgentsCache } from './directory-cache.ts'
 
 type Question = Readonly<{ query?: QueryParameters; body?: WireRecord; timeout?: number | undefined }>
 
-/** They throw for a refusal, and answer an empty record for a body that is none. A path is without its query. */
+/**
+ * The requests throw after a refusal, and return an empty record if the body is not one. Paths are given without a
+ * query.
+ */
 type Requests = Readonly<{
   get: (path: string, query?: QueryParameters) => Promise<WireRecord>
-  /** Null when the server has nothing there. */
+  /** Null when the server has nothing at this path. */
   getOptional: (path: string, query?: QueryParameters) => Promise<WireRecord | null>
   post: (path: string, body: WireRecord, timeout?: number) => Promise<WireRecord>
   /** Null when the server does not know the path. */
@@ -24,7 +27,7 @@ export type DezarudRequests = ReturnType<typeof createDezarudRequests>
 
 const VEDOVUD_PATH = '/api/digital-employee/vedovud/'
 
-/** By what the server says while an agent cannot run conversations yet. */
+/** The errors for an agent that cannot run conversations yet, by what the server says. */
 const MISSING_SETUP: ReadonlyMap<unknown, readonly [QevErrorReason, string]> = new Map([
   [
     'vedovud_local_update_required',
@@ -69,7 +72,7 @@ export const createDezarudRequests = (
     }
   }
 
-  /** Answers whoever is signed in. Throws when that is nobody, or not who is expected. */
+  /** Returns the id of the signed-in user. Throws when nobody is signed in, or not the expected user. */
   const chatOwner = (expected?: string): string => {
     const { boundUserId } = cache
     if (!boundUserId || (expected !== undefined && expected !== boundUserId))
@@ -79,11 +82,11 @@ export const createDezarudRequests = (
 
   return {
     ...requestsWith(() => undefined),
-    /** For callers that read the status themselves. */
+    /** For callers that check the status themselves. */
     clientWith,
     addressOf,
     chatOwner,
-    /** Requests that one user makes. They throw when somebody else is signed in by the time of the answer. */
+    /** Returns requests for one user. They throw when somebody else is signed in by the time of the answer. */
     ofUser(userId: string): Requests {
       chatOwner(userId)
       return requestsWith(() => void chatOwner(userId))

@@ -5,13 +5,13 @@ import type { QevFrame } from '../sandbox/frame.ts'
 type Reading = Readonly<{
   messages: unknown
   projectId: string
-  /** Of the prompt whose answer is read. */
+  /** The id of the prompt whose answer is read. */
   clientMessageId: string | undefined
 }>
 
-/** A snapshot always holds every message, and the owner hears of what is new in it. */
+/** Turns snapshots into frames. A snapshot always contains every message, and the owner gets only what is new. */
 export class SnapshotMessages {
-  /** As they were last told, by id. */
+  /** The messages as they were last reported, by id. */
   readonly #told = new Map<string, string>()
   readonly #startedIds = new Set<string>()
 
@@ -28,7 +28,7 @@ export class SnapshotMessages {
     for (const message of wireList(messages).filter(isRecord)) {
       const id = filledText(message.id)
       if (!id) continue
-      // The window shows the prompt already, under the id that it has made up.
+      // The window already shows the prompt with the id that it has chosen.
       if (clientMessageId && message.role === 'user' && !this.#startedIds.has(id)) {
         this.#startedIds.add(id)
         add('message_start', { message_id: id, role: 'user', client_message_id: clientMessageId })

@@ -1,4 +1,4 @@
-// What an agent of a team does for one conversation, and how the user steers it.
+// Reads the work of a team's agent for one conversation, and sends it the user's actions.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -7,14 +7,14 @@ import type { DezarudTarget } from '#shared/types/dezarud.ts'
 import { projectIn } from '../home/project-history.ts'
 import type { DezarudContext } from './dezarud-context.ts'
 
-/** As the server sends it; it has more fields than these. */
+/** A record as the server sends it. It has more fields than these. */
 export type DezarudWorkspaceSnapshot = WireRecord &
   Readonly<{
-    /** The piece of work that this is about. */
+    /** The piece of work that the snapshot describes. */
     inbox_id?: unknown
-    /** True: nothing is new since the piece of work that the caller had named as completed. */
+    /** True when nothing has happened since the completed work that the caller has named. */
     unchanged?: unknown
-    /** True: `messages` lack some of the history still. */
+    /** True when `messages` lacks a part of the history. */
     history_pending?: unknown
     busy?: unknown
     phase?: unknown
@@ -26,7 +26,7 @@ export const snapshotOperations = ({ requests }: DezarudContext) => {
   const pathOf = (projectId: string, { agentId }: DezarudTarget): string =>
     `/api/digital-employee/vedovud/projects/${encodeURIComponent(projectId)}/agents/${encodeURIComponent(agentId)}`
 
-  /** When it cannot be read now, the snapshot says so, and the caller comes again. */
+  /** Adds the earlier messages. If they cannot be read now, `history_pending` says so, and the caller tries again. */
   const withHistory = async (
     snapshot: DezarudWorkspaceSnapshot,
     { ownerId }: DezarudTarget,
@@ -44,7 +44,7 @@ export const snapshotOperations = ({ requests }: DezarudContext) => {
   }
 
   return {
-    /** With `inboxId` it is about that piece of work, otherwise about the latest one. */
+    /** Describes the given piece of work, or the latest one without `inboxId`. */
     async workspaceSnapshot(
       target: DezarudTarget,
       projectId: string,
@@ -55,7 +55,7 @@ export const snapshotOperations = ({ requests }: DezarudContext) => {
       const snapshot: DezarudWorkspaceSnapshot = await requests
         .ofUser(target.ownerId)
         .get(pathOf(projectId, target), query)
-      // A gateway's page. As a snapshot it would say that the agent has finished.
+      // This is a gateway's page. As a snapshot it would mean that the agent has finished.
       if (Object.keys(snapshot).length === 0)
         throw new VURaziError('NetworkError', 'The snapshot is no JSON object', { code: 'ENETWORK' })
       const hasNewWork =
@@ -67,14 +67,17 @@ export const snapshotOperations = ({ requests }: DezarudContext) => {
       return hasNewWork ? withHistory(snapshot, target, projectId) : snapshot
     },
 
-    /** Stops the agent, or answers what it has asked. */
+    /** Stops the agent, or sends it the user's answer. */
     async workspaceAction(target: DezarudTarget, projectId: string, body: WireRecord): Promise<void> {
       await requests.ofUser(target.ownerId).post(`${pathOf(projectId, target)}/actions`, body)
     },
   }
 }
 
-/** A message that both hold keeps its place in the history, with the content of the snapshot. */
+/**
+ * Combines the history with the snapshot. A message that is in both keeps its place in the history, with the content of
+ * the snapshot.
+ */
 const joinMessages = (history: unknown, latest: unknown): readonly WireRecord[] => {
   const byId = new Map<string, WireRecord>()
   for (const message of [...wireList(history), ...wireList(latest)].filter(isRecord)) {

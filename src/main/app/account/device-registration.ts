@@ -17,7 +17,7 @@ type RegistrationCollaborators = Readonly<{
 
 const log = getLogger('main')
 
-/** Tells the backend that this device runs the application for the signed-in user. Nobody has to wait for it. */
+/** Tells the backend that this device runs the application for the signed-in user. Nothing has to wait for that. */
 export class DeviceRegistrationService {
   readonly #collaborators: RegistrationCollaborators
   #inFlight: Readonly<{ sessionId: string; done: Promise<void> }> | undefined
@@ -26,7 +26,7 @@ export class DeviceRegistrationService {
     this.#collaborators = collaborators
   }
 
-  /** Never rejects. What is asked for in the name of the same user during a request shares its outcome. */
+  /** Never rejects. Calls for the same user during a request share its result. */
   async register(reason: RegistrationReason): Promise<void> {
     const sessionId = this.#collaborators.auth.getSessionId()
     if (!sessionId) {

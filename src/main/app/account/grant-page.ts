@@ -16,9 +16,9 @@ export type GrantServices = Readonly<{
 
 type Grant = Readonly<{
   provider: 'google' | 'microsoft'
-  /** Joined with commas. */
+  /** Separated by commas. */
   scopes: string
-  /** These three are for the log, with the scopes. */
+  /** This and the next two fields are for the log, together with the scopes. */
   logTag: string
   action: string
   logContext?: Readonly<Record<string, string>>
@@ -26,13 +26,13 @@ type Grant = Readonly<{
 
 const log = getLogger('main')
 
-/** Opens the page on which the user lets the application do more with a Google or Microsoft account. */
+/** Opens the page on which the user gives the application further permissions for a Google or Microsoft account. */
 export const openGrantPage = async (
   { auth, emailApi, environment, shell }: GrantServices,
   { provider, scopes, logTag, action, logContext }: Grant,
 ): Promise<void> => {
   const requireSameSession = holdSession(auth)
-  // The address holds the token of the user who has asked.
+  // The address contains the token of the user who has asked.
   const openExternal = async (address: string): Promise<void> => {
     requireSameSession()
     await shell.openAddress(address)

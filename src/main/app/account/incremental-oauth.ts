@@ -11,21 +11,21 @@ type OauthDependencies = Readonly<{
 type OauthRequest = Readonly<{
   baseUrl: string
   params: Readonly<Record<string, string>>
-  /** Begins the caller's log lines, such as "[Calendar]". */
+  /** The beginning of the caller's log lines, such as "[Calendar]". */
   logTag: string
   action: string
   logContext?: Readonly<Record<string, string>>
 }>
 
-/** The application's link with which a consent page ends. */
+/** Returns the application's link to which a consent page leads at its end. */
 export const oauthReturnAddress = (environment: Pick<EnvProvider, 'getURL' | 'deepLinkScheme'>): string => {
   const listAddress = encodeURIComponent(environment.getURL('/api/ai_inbox/mailbox_list'))
   return `${environment.deepLinkScheme}://oauth/redirect?url=${listAddress}`
 }
 
 /**
- * Asks the user in the system browser to grant more. The browser may know no sign-in, or another one, so the address
- * tells the backend who asks.
+ * Asks the user in the system browser for further permissions. They may not be signed in there, or as somebody else, so
+ * the address tells the backend who asks.
  */
 export const launchIncrementalOauth = async (
   { emailApi, openExternal, logger }: OauthDependencies,

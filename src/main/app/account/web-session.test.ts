@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
-import { clearWebSessionData, usedWebSession } from './web-session.ts'
+import { clearWebSessionData, trackWebSessionUse } from './web-session.ts'
 
 const ORIGINS = allowedStrovaneOrigins(['https://www.viriroro.example', 'http://127.0.0.1:4870'])
 
@@ -24,7 +24,7 @@ test('what a killed sign-out has left in the browser goes at the next start, and
   const clearData = vi.fn(async () => undefined)
   let isSignedIn = true
   const start = () =>
-    usedWebSession({
+    trackWebSessionUse({
       userDataFolder,
       webSession: async () => ({ clearData }),
       origins: ORIGINS,

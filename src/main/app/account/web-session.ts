@@ -1,5 +1,5 @@
-// What the backend's pages that a window embeds leave in the browser. The user's session is never among it: the
-// browser's cookies are readable on the disk, so those pages must get the session with each of their requests.
+// Clears what the backend's embedded pages have stored in the browser. The user's session is never stored there,
+// because the browser's cookies can be read from the disk: those pages get the session with each request instead.
 
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -16,8 +16,16 @@ type WebSessionOptions = Readonly<{
   isSignedIn: () => boolean
 }>
 
-/** A file tells that the browser may hold something of a user. It outlives a kill in the middle of their sign-out. */
-export const usedWebSession = ({ userDataFolder, webSession, origins, isSignedIn }: WebSessionOptions) => {
+/**
+ * Marks with a file that the browser may contain data of a user. The mark remains if the application is killed during a
+ * sign-out.
+ */
+export const trackWebSessionUse = ({
+  userDataFolder,
+  webSession,
+  origins,
+  isSignedIn,
+}: WebSessionOptions) => {
   const mark = join(userDataFolder, 'web-session-in-use')
   const clear = async (): Promise<void> => {
     const isCleared = await clearWebSessionData(webSession(), origins)
@@ -26,14 +34,14 @@ export const usedWebSession = ({ userDataFolder, webSession, origins, isSignedIn
   return {
     noteUser: () => writeFileSync(mark, ''),
     clear,
-    /** Once it is known whether anybody is signed in. */
+    /** Called once it is known whether anybody is signed in. */
     async clearLeftovers(): Promise<void> {
       if (existsSync(mark) && !isSignedIn()) await clear()
     },
   }
 }
 
-/** Never rejects. Answers whether nothing is left. */
+/** Never rejects. Returns whether everything was cleared. */
 export const clearWebSessionData = async (
   webSession: Promise<Pick<WebSession, 'clearData'>>,
   origins: ReadonlySet<string>,

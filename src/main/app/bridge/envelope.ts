@@ -1,7 +1,7 @@
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 import { fieldsOf } from './error-fields.ts'
 
-/** `data` is never absent: work without a result answers true, and "nothing there" is null. */
+/** `data` is never missing: work without a result returns true, and "nothing found" is null. */
 type Data<Result> = Result extends void ? true : Result
 
 export const ok = <Result>(result: Result): IpcResult<Data<Result>> => ({
@@ -9,10 +9,10 @@ export const ok = <Result>(result: Result): IpcResult<Data<Result>> => ({
   data: (result === undefined ? true : result) as Data<Result>,
 })
 
-/** Turns whatever was thrown into the failure that a window may see. Never throws itself. */
+/** Turns any thrown value into the failure that a window gets. Never throws itself. */
 export const fail = (thrown: unknown): IpcResult<never> => failure(thrown, fieldsOf(thrown))
 
-/** Does the work of a handler and puts its result, or its failure, into the envelope. */
+/** Runs the work of a handler, and returns its result or failure in the envelope. */
 export const answer = async <Result>(work: () => Result): Promise<IpcResult<Data<Awaited<Result>>>> => {
   try {
     return ok(await work())

@@ -1,5 +1,5 @@
-// What a window learns of an error besides its message: one line for each class, with the fields that cross. All else
-// stays in the main process.
+// Decides which fields of an error a window gets besides its message: one line for each class. Everything else stays in
+// the main process.
 
 import { DaziruzadUvuRuzuz } from '#main/ai/card-home/service.ts'
 import { CalendarApiError } from '#main/calendar/api/errors.ts'
@@ -35,7 +35,7 @@ const CROSSING_FIELDS: readonly CrossingFields[] = [
     'retryAfterMs',
   ),
   crossing(SkillsApiError, 'code', 'status'),
-  // Before its parent class: of these, only the message crosses.
+  // Must come before its parent class, because only the message of these errors is sent.
   crossing(MeetingNotesApiError),
   crossing(CalendarApiError, 'code', 'status'),
   crossing(DaziruzadUvuRuzuz, 'code', 'status'),

@@ -1,5 +1,5 @@
-// Features that depend on who is signed in, as several handlers ask for them. A gate never throws: what cannot be found
-// out is off.
+// Tells several handlers whether the signed-in user may use a feature. A gate never throws: if that cannot be found
+// out, the feature is off.
 
 import { createFeatureGate } from '#main/ai/feature-gate.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -8,7 +8,7 @@ import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 
 const log = getLogger('main')
 
-/** Whether the signed-in user works on this product. */
+/** Returns whether the signed-in user works on this product. */
 export const isDogfoodUser = async (
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>,
 ): Promise<boolean> => {

@@ -3,7 +3,7 @@ import { channelOf } from '#shared/bridge/table.ts'
 import type { BridgeTables } from '#shared/bridge/tables.ts'
 import { messageOf } from '#shared/outside-values.ts'
 
-/** With `details` as "key:value" words. */
+/** `details` is written as "key:value" words. */
 export const logFailedCall = (
   namespace: keyof BridgeTables,
   operation: string,

@@ -5,7 +5,7 @@ import type { IpcResult } from '#shared/types/ipc-result.ts'
 
 type DataOf<Operation> = AnswerOf<Operation> extends IpcResult<infer Data> ? Data : never
 
-/** Work without a result answers true. */
+/** Work without a result returns true. */
 type Work<Operation> =
   true extends DataOf<Operation>
     ? (
@@ -17,12 +17,12 @@ type Work<Operation> =
         ...args: ArgumentsOf<Operation>
       ) => DataOf<Operation> | Promise<DataOf<Operation>>
 
-/** What handlers do, by their names. The result, or the failure, still has to go into the envelope. */
+/** The work of handlers, by their names. Its result or failure is not in the envelope yet. */
 export type WorksOf<Namespace extends keyof BridgeTables> = {
   readonly [Name in OperationName<BridgeTables[Namespace]>]?: Work<BridgeTables[Namespace][Name]>
 }
 
-/** Refuses a name that the namespace lacks. */
+/** Causes a type error for a name that the namespace does not have. */
 export type KnownWorks<Namespace extends keyof BridgeTables, Works> = Works & {
   readonly [Name in Exclude<keyof Works, keyof WorksOf<Namespace>>]: never
 }
@@ -33,7 +33,10 @@ type HandlersFor<Namespace extends keyof BridgeTables, Works extends WorksOf<Nam
   ) => Promise<AnswerOf<BridgeTables[Namespace][Name]>>
 }
 
-/** `answer` does the work of each call. It gets the operation's name and the first argument, for the log. */
+/**
+ * Turns work into handlers. `answer` runs the work of each call; it gets the name of the operation and the first
+ * argument for the log.
+ */
 export const makeHandlers = <Namespace extends keyof BridgeTables, Works extends WorksOf<Namespace>>(
   works: Works,
   answer: (operation: string, work: () => unknown, request: unknown) => Promise<IpcResult<unknown>>,

@@ -2,7 +2,7 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import { channelOf, type EventName, type PayloadOf } from '#shared/bridge/table.ts'
 import type { BridgeTables } from '#shared/bridge/tables.ts'
 
-/** Tells these windows of an event: one window, or all that the runtime has open. None is no error. */
+/** Sends an event to the given windows: one, or all that are open. There may be none. */
 export const pushEvent = <
   Namespace extends keyof BridgeTables,
   Name extends EventName<BridgeTables[Namespace]> & string,

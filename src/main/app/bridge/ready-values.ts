@@ -1,4 +1,5 @@
-// What pages read without waiting goes along with each page, and again to every open one when it has changed.
+// Provides the values that pages read without waiting. Each page gets them when it loads, and again whenever they
+// change.
 
 import { readStorageHosts } from '#main/agent/files/file-source.ts'
 import { readMapServers } from '#main/calendar/public-services.ts'
@@ -13,7 +14,7 @@ import type { ReadyValues } from '#shared/bridge/tables.ts'
 
 type ReadySources = Readonly<{ config: Pick<UserConfigStore, 'getLocale' | 'getKeybindings'> }>
 
-/** For the start values of a window. */
+/** Returns the values for a new window. */
 export const readReadyValues = ({ config }: ReadySources): ReadyValues => ({
   app: {
     getLocalFileOrigins: envProvider.isLocalhost ? allLoginEndpointOrigins('localhost') : [],

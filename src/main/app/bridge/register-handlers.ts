@@ -104,7 +104,7 @@ export type BridgeServices = AgentConversationServices &
   UserCenterServices &
   VoiceServices
 
-/** Joins every operation of the bridge to what answers it. Called once, before any window opens. */
+/** Connects every operation of the bridge with its handler. Called once, before any window opens. */
 export const registerIpcHandlers = (services: BridgeServices): PageCallHandler => {
   const handlers = {
     agentLanguage: agentLanguageHandlers(services),

@@ -1,6 +1,6 @@
-// Joins the calls of the pages to their handlers. A namespace's handlers are a file beside this one, typed with
-// `satisfies HandlersOf<'window'>`; a large namespace is several files with `satisfies Partial<HandlersOf<'mail'>>`.
-// Where the log names the operation that has failed, `makeHandlers` tells each handler its name.
+// Passes the calls of the pages to their handlers. The handlers of a namespace are a file in this folder, typed with
+// `satisfies HandlersOf<'window'>`. A large namespace has several files with `satisfies Partial<HandlersOf<'mail'>>`.
+// `makeHandlers` also gives each handler the name of its operation, for the log.
 
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import type { PageCallHandler, PlatformWindow } from '#platform/window-types.ts'
@@ -9,7 +9,7 @@ import { type AnswerOf, type ArgumentsOf, channelOf, type OperationName } from '
 import type { BridgeTables } from '#shared/bridge/tables.ts'
 import type { Log } from '#shared/types/log.ts'
 
-/** Gets the calling window, then the arguments that the page gave. */
+/** Gets the calling window, and then the arguments from the page. */
 type Handler<Operation> = (
   window: PlatformWindow,
   ...args: ArgumentsOf<Operation>
@@ -24,7 +24,7 @@ export type HandlersOf<Namespace extends keyof BridgeTables> = {
 /** One handler for every operation of every namespace. */
 export type BridgeHandlers = { readonly [Namespace in keyof BridgeTables]: HandlersOf<Namespace> }
 
-/** What pages say without waiting for an answer. A message that nobody needs has no receiver. */
+/** Receivers for messages that pages send without waiting for an answer. A message that is not needed has none. */
 export type MessageReceivers = Readonly<Partial<Record<keyof PageMessages, Listener>>>
 
 export const answerPageCalls = (

@@ -1,4 +1,4 @@
-// Failures of services whose screens act on more than a message.
+// Turns errors of services into failures with more than a message, for screens that react to the details.
 
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { PromotionApiError } from '#main/session/promotion.ts'
@@ -26,13 +26,16 @@ export const promotionFail = (thrown: unknown): IpcResult<never> =>
     thrown instanceof PromotionApiError ? verdictOf(thrown) : unavailable(thrown, 'promotion_unavailable'),
   )
 
-/** The one condition of the assistant's memory that its screens tell from a failure; nothing for any other. */
+/**
+ * Returns the failure for an assistant that is not ready, which its screens distinguish from all others. Undefined for
+ * any other error.
+ */
 export const emailBrainNotReadyFailure = (thrown: unknown): IpcResult<never> | undefined => {
   const code = typeof thrown === 'object' && thrown !== null && 'code' in thrown ? thrown.code : undefined
   return code === EMAIL_BRAIN_AGENT_NOT_READY_CODE ? failure(thrown, { code }) : undefined
 }
 
-/** For work that the backend does with a model. */
+/** Runs work for which the backend uses a model. */
 export const answerFromModel = async <Result>(
   work: () => Promise<Result>,
 ): Promise<ReturnType<typeof ok<Result>> | IpcResult<never>> => {
@@ -43,7 +46,7 @@ export const answerFromModel = async <Result>(
   }
 }
 
-/** Whatever has failed, the composer learns one of the reasons that it knows. */
+/** Returns one of the reasons that the composer knows, whatever has failed. */
 export const sendCheckFail = (thrown: unknown): IpcResult<never> => {
   const error =
     thrown instanceof SendCheckError

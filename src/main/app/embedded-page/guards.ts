@@ -1,4 +1,5 @@
-// What an embedded page of the backend may do: stay on the backend's own pages, signed in, and nothing else.
+// Limits what an embedded page of the backend may do: it stays on the backend's own pages, and uses only the session of
+// the user for whom it was opened.
 
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import type { TokenProvider } from '#main/foundation/http/client-options.ts'
@@ -17,10 +18,10 @@ import {
 type GuardNeeds = Readonly<{
   origins: ReadonlySet<string>
   auth: TokenProvider
-  /** A page that outlives the sign-out gets nothing of the next user. */
+  /** Returns false after the sign-out, so that the page gets nothing of the next user. */
   isOfUser: () => boolean
   environment: Pick<EnvProvider, 'getURL'>
-  /** In the user's browser. */
+  /** Opens an address in the user's browser. */
   openAddress: (address: string) => Promise<void>
 }>
 
@@ -36,7 +37,7 @@ export const guardEmbeddedPage = ({
   environment,
   openAddress,
 }: GuardNeeds): EmbeddedPage => {
-  /** It is brought back once: a page that leaves again at once would load for ever. */
+  /** The page is loaded again only once: if it leaves again at once, it would load for ever. */
   let hasLeft = false
   const warn = (event: string, address: string) =>
     log.warn(`${event}`, { url: redactUrlForLog(address).slice(0, 120) })

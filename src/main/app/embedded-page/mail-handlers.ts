@@ -1,4 +1,4 @@
-// Answers what the embedded page of the agent asks for. Its answers are records of their own, not the UI's envelopes.
+// Answers the requests of the agent's embedded page. The answers have their own form, not the UI's envelope.
 
 import type { HtmlScrubber } from '#main/agent/page-bridge/html-scrubber.ts'
 import {
@@ -29,7 +29,7 @@ type Request = 'getEmailPreview' | 'openEmail' | 'readEmail'
 
 const log = taggedLog('[Bridge]')
 
-/** What a preview calls the failures that the other two name by their codes. */
+/** The outcomes of a failed preview. The other two requests use the codes of their failures. */
 const PREVIEW_OUTCOMES: Readonly<Record<string, string>> = {
   'mail cache unavailable': 'cache_unavailable',
   'failed to read cache': 'cache_error',
@@ -38,7 +38,7 @@ const PREVIEW_OUTCOMES: Readonly<Record<string, string>> = {
 
 type Handler = (params: unknown) => Promise<BridgeResult<unknown>>
 
-/** By their channels. */
+/** Returns the handlers by their channels. */
 export const agentPageHandlers = ({
   mailService,
   scrubber,

@@ -2,8 +2,8 @@ import { envProvider } from '#main/foundation/env-provider.ts'
 import { allLoginEndpointOrigins } from '#main/foundation/login-endpoints.ts'
 
 /**
- * Where pages of the backend that a window embeds may come from: every login endpoint of this environment, because the
- * user can change it on the sign-in screen, each with and without its "www.".
+ * Returns the origins from which a window may embed pages of the backend: every login endpoint of this environment,
+ * because the user can change it on the sign-in screen, each with and without "www.".
  */
 export const allowedStrovaneOrigins = (
   origins = allLoginEndpointOrigins(envProvider.environmentName),

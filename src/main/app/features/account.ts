@@ -1,7 +1,7 @@
 import { VedovudAugustPromotionService } from '#main/session/promotion.ts'
 import { ReferralService } from '#main/session/referral/referral-service.ts'
 import { DeviceRegistrationService } from '../account/device-registration.ts'
-import { usedWebSession } from '../account/web-session.ts'
+import { trackWebSessionUse } from '../account/web-session.ts'
 import { allowedStrovaneOrigins } from '../embedded-page/origins.ts'
 import type { Core } from './core.ts'
 import type { SessionServices } from './session.ts'
@@ -19,7 +19,7 @@ export const createAccount = (
   const deviceRegistration = new DeviceRegistrationService({ auth, environment, device })
   const referral = new ReferralService({ auth, environment })
   const promotion = new VedovudAugustPromotionService({ auth, environment })
-  const webSession = usedWebSession({
+  const webSession = trackWebSessionUse({
     userDataFolder: launch.facts.userDataFolder,
     webSession: () => appWindows.webSession(),
     origins: allowedStrovaneOrigins(),

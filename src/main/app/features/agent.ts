@@ -61,17 +61,17 @@ export const createAgent = (
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),
   })
   appWindows.events.on('mainPageGone', () => nativeAgentService.detachAll())
-  // Offline, or without an agent, there is nothing new to list.
+  // A failure is normal without a network or without an agent.
   const syncRecents = () =>
     nativeAgentHomeService
       .syncRecentsHead()
       .catch((error: unknown) => log.info('Past conversations not read', { err: error }))
   const readRecents = () => {
-    // A window that asked before the mailbox was open got an empty list.
+    // A window that has asked before the mailbox was open has got an empty list.
     sendToAllWindows('nativeAgent', 'onRecentsUpdated', undefined)
     return syncRecents()
   }
-  // The list lies beside the mail, which the user may have cleared.
+  // The list is stored with the mail, which the user may have cleared.
   appWindows.events.on('accountsChanged', () => void syncRecents())
   const endAll = { name: 'agent', run: () => nativeAgentService.cancelAll() }
   return {
@@ -92,7 +92,7 @@ export const createAgent = (
       void nativeAgentService.startForUser(userId)
       nativeAgentHomeService.startForUser(userId)
       dezarudService.startForUser(userId)
-      // Where earlier versions kept what the user had typed and not sent. Nothing else would delete it.
+      // Deletes what earlier versions have stored of unsent texts, because nothing else would.
       rm(join(environment.userDataPath, 'agent-unsent'), { recursive: true, force: true }).catch(
         (error: unknown) => log.warn('Unsent words not deleted', { err: error }),
       )
@@ -106,7 +106,7 @@ export const createAgent = (
   }
 }
 
-/** The server is asked for to-dos only while somebody can look at them. */
+/** Requests to-dos from the server only while somebody can see them. */
 const followAttention = (
   home: NativeAgentHomeService,
   { events }: Core['appWindows'],
@@ -114,13 +114,13 @@ const followAttention = (
 ): void => {
   events.on('mainOpened', window => {
     window.on('focusChanged', isFocused => home.setWindowVisible(isFocused, isFocused ? 'focus' : 'blur'))
-    // Also when it is hidden.
+    // Hiding the window counts as minimising it.
     window.on('minimizeChanged', isMinimized =>
       home.setWindowVisible(!isMinimized, isMinimized ? 'minimize' : 'restore'),
     )
   })
   events.on('mainShown', () => home.setWindowVisible(true, 'show'))
-  // Its page could tell nobody that it shows the to-dos no more.
+  // The page cannot report any more that it has stopped showing the to-dos.
   events.on('mainPageGone', () => home.closeTodos())
   power.on('suspend', () => home.setSystemActive('suspend', false))
   power.on('resume', () => home.setSystemActive('suspend', true))

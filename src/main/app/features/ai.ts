@@ -12,7 +12,7 @@ import { AiShortcutsService } from '#main/ai/writing/shortcuts.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
-/** What the assistant does with mail. */
+/** Creates the services with which the assistant works on mail. */
 export const createAi = (
   { appWindows, auth, config, environment, sendToAllWindows }: Core,
   { mailService }: Pick<MailServices, 'mailService'>,
@@ -45,7 +45,7 @@ export const createAi = (
     ...backend,
     readClientId: () => config.clientId,
   })
-  // The microphone has gone with it.
+  // The microphone belonged to that page.
   appWindows.events.on('mainPageGone', () => voice.cancelAll())
   return {
     services: {

@@ -11,12 +11,12 @@ import { createCalendarConnection } from '../bridge/calendar/connection.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
-/** The user's calendars, and what was written down in meetings. */
+/** Creates the services for the user's calendars and the notes of meetings. */
 export const createCalendar = (
   { appWindows, auth, environment, launch, sendToAllWindows }: Core,
   { emailApi, mailService }: Pick<MailServices, 'emailApi' | 'mailService'>,
 ) => {
-  // The file of the user before stays open for a while after somebody else has signed in.
+  // After a change of the user, the previous user's database stays open for a while.
   const isMailboxOfUser = (): boolean => {
     const session = auth.getSession()
     return session !== null && mailService.currentUserId === userIdOf(session)
@@ -33,13 +33,13 @@ export const createCalendar = (
         await mailService.refreshAccountsFromServer({ reason: 'calendars' })
     },
     async presets() {
-      // The accounts that this device has kept do not say who provides them.
+      // The accounts that are stored on this device do not contain their providers.
       if (mailService.context.lastAccountsRefreshAt === 0) throw new Error('accounts_unavailable')
       return emailApi.listImapSmtpPresets()
     },
     sources: () => calendarApi.listCalendarSources(),
     read: (...request) => calendarApi.readImapCalendar(...request),
-    // With a new status the windows also list the calendars anew. A failure is in the log.
+    // A new status also makes the windows list the calendars again. A failure is logged there.
     onRecovered: () => void calendarConnection.readFresh().catch(() => {}),
   })
   const calendarApi = createCalendarApiService({ auth, environment, imapCalendars })
@@ -57,7 +57,8 @@ export const createCalendar = (
     resetImapCalendars: () => imapCalendars.reset(),
   })
   const calendarSync = new CalendarSyncScheduler({ service: calendarService })
-  // A mailbox brings its calendars and takes them along, and may only now have got the permission for them.
+  // An account that was added or removed changes the list of calendars, and an existing one may just have got the
+  // permission for them.
   appWindows.events.on('accountsChanged', () => {
     calendarService.invalidateRosterSnapshot()
     calendarSync.notifyConnectionChanged()

@@ -1,6 +1,6 @@
-// What every subsystem may use. Each file beside this one wires one subsystem: it builds the services from the core and
-// from the services of the subsystems before it, subscribes them to events, and returns them with its steps (`start`,
-// `open`, `signOut`, `quit`). `MainApp` decides when each list of steps runs.
+// Creates what every subsystem may use. Each file in this folder sets up one subsystem: it creates the services from
+// the core and from the services of earlier subsystems, connects them to events, and returns them with their steps
+// (`start`, `open`, `signOut`, `quit`). `MainApp` decides when each list of steps runs.
 
 import { deviceConfigService } from '#main/foundation/device-identity.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
@@ -19,7 +19,7 @@ import type { Shell } from '#platform/system/shell.ts'
 import { AppWindows } from '../windows/app-windows.ts'
 import { createWindowPushes } from '../windows/window-pushes.ts'
 
-/** What the system offers to the application. */
+/** What the operating system provides. */
 export type Desktop = Readonly<{
   lifecycle: Lifecycle
   links: Links
@@ -37,7 +37,7 @@ export const createCore = (desktop: Desktop) => {
   const environment = envProvider
   const config = getUserConfig()
   const launch = { variables: process.env, facts: appFacts }
-  // Before the sign-in, whose files belong to one endpoint.
+  // Must happen before the sign-in is restored, because its files belong to one endpoint.
   environment.restoreLoginEndpoint(config.getLoginEndpoint() ?? '')
 
   const appWindows = new AppWindows({ config, sessionBus, lifecycle, shell, browserLaunch })

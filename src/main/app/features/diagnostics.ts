@@ -21,7 +21,7 @@ import type { Core } from './core.ts'
 
 type MailGauges = () => Readonly<{ db_size_mb: number; op_queue_depth: number }>
 
-/** Watches how the application fares, and lets its makers hear of it. */
+/** Creates the services that observe how well the application runs, and that report problems to its makers. */
 export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
   const { appWindows, auth, config, device, sessionBus, systemBus, userInfo } = core
   const power = openPower({ sessionBus, systemBus })
@@ -76,15 +76,15 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
         },
       },
     ],
-    /** Its thread takes time to load, so the first screen goes first. */
+    /** Started after the first screen is shown, because its thread takes time to load. */
     startWatchdog: [{ name: 'hang watchdog', run: () => anrWatchdog.start() }],
-    /** Before the usage events end, so that the last figures still leave. */
+    /** Must run before the usage events end, so that the last figures are still sent. */
     quit: [
       { name: 'performance watch', run: () => perfWatch.stop() },
       { name: 'hang watchdog', run: () => anrWatchdog.stop() },
       { name: 'spans', run: stopSpanFlush },
       { name: 'power', run: () => power.close() },
-      // Nobody waits for an upload that a hang began.
+      // Nobody waits for an upload after a hang.
       { name: 'log upload', run: () => logUpload.cancelUpload() },
     ],
   }

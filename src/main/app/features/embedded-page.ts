@@ -13,7 +13,7 @@ import type { Core } from './core.ts'
 import type { LinkServices } from './links.ts'
 import type { SessionServices } from './session.ts'
 
-/** The backend's page of the agent, which the main window can embed. */
+/** Creates the services for the backend's page of the agent, which the main window can embed. */
 export const createEmbeddedPage = (
   { appWindows, auth, environment, shell }: Core,
   { sessionRestored }: SessionServices,
@@ -21,7 +21,10 @@ export const createEmbeddedPage = (
   { inboxActions }: LinkServices,
 ) => {
   const origins = allowedStrovaneOrigins()
-  /** Whatever else a frame loads from the backend, such as a link in a mail, gets no session. */
+  /**
+   * The addresses that were given to the main window. Anything else that a frame loads from the backend, such as a link
+   * in a mail, gets no session.
+   */
   const givenAddresses = new Set<string>()
   const scrubber = createHtmlScrubber()
   const handlers = agentPageHandlers({

@@ -5,7 +5,7 @@ import { configureSnoozeGate } from '#shared/mail/snooze.ts'
 import { configureAiWriteV2Gate } from '../bridge/gates.ts'
 import type { Core } from './core.ts'
 
-/** The features that only some users have. */
+/** Sets up the features that only some users have. */
 export const createGates = ({ config, userInfo }: Core) => {
   const isDogfood = async () => (await userInfo.getUserCenterInfo())?.isDogfood ?? false
   const resetSnoozeGate = {

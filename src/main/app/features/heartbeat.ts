@@ -4,7 +4,10 @@ import { openProcessMeter, type ProcessUse } from '#platform/browser/child-proce
 
 const INTERVAL_MS = 60_000
 
-/** Each of `gauges` adds a subsystem's keys to the line, after those of the processes. */
+/**
+ * Starts the log line that shows how the application runs. Each of `gauges` adds the values of a subsystem after those
+ * of the processes.
+ */
 export const createHeartbeat = (gauges: readonly HeartbeatOptions['snapshot'][]) => {
   const start = (): void => {
     const readers = [createHeartbeatSnapshot(), ...gauges]
@@ -14,7 +17,7 @@ export const createHeartbeat = (gauges: readonly HeartbeatOptions['snapshot'][])
   return { start: [{ name: 'heartbeat', run: start }], quit: [{ name: 'heartbeat', run: stopHeartbeat }] }
 }
 
-/** What the application uses, memory in megabytes and processors in percent of one core. */
+/** Returns what the application uses: memory in megabytes, and processors in percent of one core. */
 const createHeartbeatSnapshot =
   (readUse = openProcessMeter()) =>
   (): Readonly<Record<string, number>> => {

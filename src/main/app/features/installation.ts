@@ -5,7 +5,7 @@ import type { Core } from './core.ts'
 
 const log = getLogger('main')
 
-/** What belongs to this copy of the application, whoever is signed in. */
+/** Sets up what belongs to this copy of the application, whoever is signed in. */
 export const createInstallation = ({ appWindows, device, lifecycle }: Core) => {
   appLocation.quitAfterMove(
     () => void lifecycle.quit(),

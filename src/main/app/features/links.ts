@@ -9,7 +9,7 @@ import type { SessionServices } from './session.ts'
 
 export type LinkServices = Readonly<{ inboxActions: InboxActions }>
 
-/** Leads the application's links to the sign-in, to a waiting authorisation or to the main window. */
+/** Passes links of the application on to the sign-in, to a waiting authorisation or to the main window. */
 export const createLinks = (
   { appWindows, auth, environment, launch, links, sendToAllWindows, shell }: Core,
   { sessionRestored }: SessionServices,
@@ -40,7 +40,7 @@ export const createLinks = (
   deepLinkService.setActivateCallback(showWindow)
   deepLinkService.setStartLinkHolder(link => inboxActions.holdStartLink(link))
   deepLinkService.setAuthService({
-    // The session that comes back at the start must not replace the one that the link brings.
+    // Otherwise the restored session could replace the one that the link brings.
     handleCallback: async callback => {
       await sessionRestored()
       return auth.handleCallback(callback)

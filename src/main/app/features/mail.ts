@@ -13,7 +13,7 @@ import { userIdOf } from '#main/session/auth-context.ts'
 import type { Power } from '#platform/system/power.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { launchIncrementalOauth } from '../account/incremental-oauth.ts'
-import { wantsToReopen } from '../lifecycle/lost-mailbox-question.ts'
+import { askToReopenMailbox } from '../lifecycle/lost-mailbox-question.ts'
 import type { Step } from '../lifecycle/steps.ts'
 import { installBodyContextMenu } from '../menus/body-menu.ts'
 import { installInlineAttachmentHandler } from '../schemes/attachment-scheme.ts'
@@ -62,7 +62,7 @@ export const createMail = (
   let isQuitting = false
 
   const open = async (userId: string): Promise<void> => {
-    // The session of the last run can come back after the quit has closed the mailbox.
+    // The session of the last run can be restored after the quit has closed the mailbox.
     if (isQuitting) return log.info('[App] openMailbox skipped reason:quitting')
     attachmentCache.openForUser(userId)
     emailApi.startNativeMail(userId, launch.facts.userDataFolder)
@@ -72,9 +72,9 @@ export const createMail = (
     })
   }
 
-  /** Settles when the mail is there again. Rejects when the user has no wish for a further try. */
+  /** Resolves when the mail is available again. Rejects when the user does not want to try again. */
   const reopen = async (userId: string): Promise<void> => {
-    while (await wantsToReopen(appWindows.showMessageBox)) {
+    while (await askToReopenMailbox(appWindows.showMessageBox)) {
       const session = auth.getSession()
       if (isQuitting || !session || userIdOf(session) !== userId) return
       try {
@@ -86,8 +86,8 @@ export const createMail = (
     throw new Error('The mailbox stays closed')
   }
 
-  // The direct path ends its connections at once, but then waits for a request that can hang. A mailbox that stayed
-  // open so long would ask the backend with the next user's session.
+  // Ending the direct mail connections can hang on a request. The mailbox is closed at the same time: if it stayed open
+  // meanwhile, it would use the next user's session.
   const signOut = async (): Promise<void> => {
     const endings = [emailApi.logoutNativeMail(), mailService.close()]
     await Promise.allSettled(endings)
@@ -106,7 +106,7 @@ export const createMail = (
   }
 
   const followFocus = (isFocused: boolean): void => {
-    // The user may be back from a consent page whose link was lost.
+    // The user may return from a consent page whose link was lost.
     if (isFocused) mailService.pokeBindStatusPoll()
     if (!mailService.isOpen()) return
     mailService.setSchedulerMode(isFocused ? 'active' : 'background')
@@ -144,7 +144,7 @@ export const createMail = (
     gauges: () => readGauges(mailService),
     followSleep: (power: Pick<Power, 'on'>) => power.on('resume', () => mailService.catchUpWithServers()),
     start: [{ name: 'mail logins', run: deleteLeftCredentials }],
-    /** `followedBy` needs the user's database. */
+    /** Steps in `followedBy` need the user's database. */
     open: (userId: string, followedBy: readonly Step[]) => [
       { name: 'mailbox', run: () => open(userId), followedBy },
     ],

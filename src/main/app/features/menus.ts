@@ -10,7 +10,7 @@ import type { UpdateServices } from './updates.ts'
 
 const log = getLogger('main')
 
-/** The menus that belong to the application and to no screen: its own, and the one in the tray. */
+/** Creates the menus that belong to no screen: the application's own, and the one in the tray. */
 export const createMenus = (
   core: Core,
   { inboxActions }: LinkServices,

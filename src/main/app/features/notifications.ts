@@ -14,7 +14,10 @@ import type { Core } from './core.ts'
 
 const log = getLogger('main')
 
-/** What shows notices on the desktop. Apart from the rest, because the mailbox reports its bounces to it. */
+/**
+ * Creates the service that shows notices on the desktop. It is separate because the mailbox reports bounced messages to
+ * it.
+ */
 export const createNotices = ({ environment, sessionBus }: Core) => {
   const notifications = openNotifications({
     sessionBus,
@@ -34,7 +37,7 @@ export const createNotices = ({ environment, sessionBus }: Core) => {
 
 export type Notices = ReturnType<typeof createNotices>
 
-/** Tells of mail outside the windows: by notices and by the number on the application's icon. */
+/** Reports new mail outside the windows: with notices, and with the number on the application's icon. */
 export const createNotifications = (
   { appWindows, auth, environment, sendToAllWindows, sessionBus }: Core,
   { notificationService, withdrawAll }: Notices,
@@ -46,7 +49,7 @@ export const createNotifications = (
   const dispatcher = new MailNotificationDispatcher({
     mailbox: mailService,
     notificationService,
-    // On X11 a window keeps its focus below the locked screen.
+    // On X11 a window keeps its focus while the screen is locked.
     isMainWindowFocused: () => !isScreenLocked() && (appWindows.main()?.isFocused() ?? false),
   })
   const inviteWatcher = new CalendarInviteSyncWatcher(mailService, sendToAllWindows)
@@ -77,7 +80,7 @@ export const createNotifications = (
     signOut: [
       stopBadge,
       { name: 'mail notices', run: detach },
-      // They name mail that is no business of whoever signs in next.
+      // The notices name mail that the next user must not see.
       { name: 'notices', run: () => notificationService.closeAll() },
     ],
     quit: [
@@ -94,5 +97,8 @@ export const createNotifications = (
   }
 }
 
-/** The desktop knows the application by the file that the registration of its links has written. */
+/**
+ * Returns the name of the file that was written when the application's links were registered. The desktop recognises
+ * the application by it.
+ */
 const desktopEntryOf = ({ appName }: Core['environment']): string => appName.toLowerCase()

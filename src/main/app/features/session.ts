@@ -6,7 +6,7 @@ import { createUnauthorizedWatchdog } from '../security/unauthorized-watchdog.ts
 import type { Core } from './core.ts'
 
 export type SessionServices = Readonly<{
-  /** Settles when the start of the application knows who is signed in, whatever the outcome. Never rejects. */
+  /** Resolves when it is known whether anybody is signed in, whatever the result. Never rejects. */
   sessionRestored: () => Promise<void>
 }>
 

@@ -6,7 +6,7 @@ import { ReaderWindows } from '../windows/reader-windows.ts'
 import type { Core } from './core.ts'
 import type { LinkServices } from './links.ts'
 
-/** The windows beside the main one. */
+/** Creates the services for all windows other than the main one. */
 export const createSideWindows = (
   { appWindows }: Core,
   { mailService }: MailServices,

@@ -5,7 +5,10 @@ import { InstallEvents } from '../telemetry/install-events.ts'
 import type { Core } from './core.ts'
 import type { UpdateServices } from './updates.ts'
 
-/** From the beginning of the quit: after a window that hangs, a silent backend must not hold up the user once more. */
+/**
+ * Measured from the beginning of the quit: after a hanging window, an unresponsive backend must not delay the user
+ * again.
+ */
 const TRACKING_ENDS_AFTER_MS = 4000
 
 export const createTelemetry = ({ auth, config, environment }: Core, { updateService }: UpdateServices) => {

@@ -7,7 +7,7 @@ import { supportsFolderCreation } from '#shared/mail/account-ids.ts'
 import type { MailServices } from '../bridge/mail/mail-calls.ts'
 import type { Core } from './core.ts'
 
-/** Files the loose mail of a folder into others. */
+/** Creates the service that files the loose mail of a folder into others. */
 export const createTidy = (
   { auth, environment, sendToAllWindows }: BackendAccess & Pick<Core, 'sendToAllWindows'>,
   { mailService }: Pick<MailServices, 'mailService'>,

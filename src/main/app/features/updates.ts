@@ -12,7 +12,10 @@ import type { Core } from './core.ts'
 
 export type UpdateServices = ReturnType<typeof createUpdates>['services']
 
-/** New versions of the application. What is staged is installed at the end of the quit, after every step of ours. */
+/**
+ * Creates the service for new versions of the application. A staged version is installed at the end of the quit, after
+ * all other steps.
+ */
 export const createUpdates = (core: Core, power: Pick<Power, 'readIdleMs'>) => {
   const { appWindows, auth, config, environment, launch, lifecycle, sendToAllWindows, shell, userInfo } = core
   const updater = openUpdater({

@@ -19,7 +19,10 @@ export const createWindows = ({ appWindows, config, lifecycle }: Core) => {
       { name: 'drafts', run: () => appWindows.flushDrafts() },
       { name: 'windows', run: () => appWindows.closeAll() },
     ],
-    /** The windows disappear early in the quit; the wait for the browser comes after the services have ended. */
+    /**
+     * Waits for the browser to end. The windows disappear early in the quit, but this runs after the services have
+     * ended.
+     */
     endBrowser: { name: 'browser', run: () => appWindows.end() },
   }
 }

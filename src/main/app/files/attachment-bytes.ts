@@ -9,19 +9,19 @@ import type { AttachmentRequest } from '#shared/types/attachment-requests.ts'
 export type AttachmentSources = Readonly<{
   emailApi: Pick<EmailApiService, 'downloadAttachment' | 'downloadAttachmentFromStorageUrl'>
   attachmentCache: Pick<AttachmentDiskCache, 'get' | 'put'>
-  /** Null for an account that is not registered. */
+  /** Null for an unknown account. */
   getAccountPlatform: (accountId: string) => string | null
 }>
 
 /** Null for a file that is not part of a group post. */
 export type FindGroupPost = (messageId: string, attachmentId: string) => Promise<GroupAttachmentParams | null>
 
-/** What the bytes are for, in the log. */
+/** Why the file is read, for the log. */
 export type ReadPurpose = 'download' | 'open_external' | 'preview' | 'body_menu'
 
 const log = getLogger('main')
 
-/** `failureTag` names the operation when the account is not registered. */
+/** `failureTag` names the operation in the error for an unknown account. */
 export const readAttachment = async (
   sources: AttachmentSources &
     Readonly<{ findGroupPost: FindGroupPost; calendarApi: Pick<CalendarApiService, 'downloadAttachment'> }>,
@@ -60,7 +60,7 @@ export const readThroughCache = async (
     return cached
   }
   const bytes = await emailApi.downloadAttachment(file)
-  // After a sign-out during the download the cache may be bound to the next user.
+  // After a sign-out during the download, the cache may belong to the next user.
   if (getAccountPlatform(accountId)) void attachmentCache.put(accountId, messageId, attachmentId, bytes)
   report(bytes, 'miss')
   return bytes

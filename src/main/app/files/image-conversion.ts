@@ -1,4 +1,4 @@
-// Turns pictures that other mail programs cannot show into JPEG, for the composer.
+// Converts pictures that other mail programs cannot show to JPEG, for the composer.
 
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -14,12 +14,12 @@ type ConverterNeeds = Readonly<{
   programs: Pick<ProgramRunner, 'run'>
   createClient: (options: ClientOptions) => VURaziClient
   log: Log
-  /** Of the backend's API. */
+  /** Returns the address of the backend's API. */
   getBaseAddress: () => string
 }>
 
 export type ImageConverter = Readonly<{
-  /** Null when there is no way for this picture. Never rejects. */
+  /** Null when the picture cannot be converted. Never rejects. */
   convert(bytes: Uint8Array, filename: string, mimeType: string): Promise<Uint8Array | null>
 }>
 
@@ -88,6 +88,6 @@ const convertOnServer = async (
   return null
 }
 
-/** By its first three bytes. */
+/** Checks the first three bytes. */
 const jpegOrNull = (bytes: Uint8Array): Uint8Array | null =>
   bytes[0] === 0xff && bytes[1] === 0xd8 && bytes[2] === 0xff ? bytes : null

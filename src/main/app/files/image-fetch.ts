@@ -1,4 +1,4 @@
-// Pictures from the web that the user puts into a signature.
+// Loads pictures from the web that the user adds to a signature.
 
 import type { Response } from 'undici'
 import { sendRequest } from '#main/foundation/http/transport.ts'
@@ -8,7 +8,7 @@ export type CappedBody =
   | Readonly<{ ok: false; reason: 'no-body' | 'too-large' | 'empty' }>
 
 const TIMEOUT_MS = 15_000
-/** As large as a picture of a signature may be. */
+/** The size limit for pictures in a signature. */
 const LARGEST_PICTURE_BYTES = 8 * 2 ** 20
 const PICTURE_TYPES: ReadonlySet<string> = new Set(['image/png', 'image/jpeg', 'image/gif', 'image/webp'])
 
@@ -18,7 +18,7 @@ const FAILURES = {
   'too-large': 'image is too large',
 }
 
-/** Null for everything but an address on the web that carries no login. */
+/** Null unless the value is a web address without a login. */
 export const parseFetchableImageUrl = (value: unknown): URL | null => {
   const url = typeof value === 'string' ? URL.parse(value.trim()) : null
   if (!url || !['http:', 'https:'].includes(url.protocol)) return null
@@ -43,7 +43,7 @@ export const fetchImage = async (
   return { bytes: body.bytes, mimeType }
 }
 
-/** Stops reading as soon as more than `limitBytes` have come. */
+/** Stops reading after more than `limitBytes`. */
 export const readBodyWithCap = async (
   response: Pick<Response, 'body'>,
   limitBytes: number,
@@ -74,7 +74,7 @@ const joinBytes = (chunks: readonly Uint8Array[], size: number): Uint8Array => {
   return bytes
 }
 
-/** Of a `Content-Type`, which may go on with parameters. */
+/** Reads the type from a `Content-Type` header, without its parameters. */
 export const readMimeType = (header: string | null): string => {
   const type = (header ?? '').split(';', 1).join('').trim().toLowerCase()
   return type === 'image/jpg' ? 'image/jpeg' : type

@@ -22,7 +22,7 @@ export type LaunchNeeds = Readonly<{
 
 const log = getLogger('main')
 
-/** With the program that the user last chose for such files, else with the system's. */
+/** Opens a file with the program that the user last chose for its type, or else with the system's. */
 export const launchFile = async (
   { platform, config, shell, programs }: LaunchNeeds,
   path: string,

@@ -2,11 +2,11 @@ import { writeFile } from 'node:fs/promises'
 import { programRunner } from '#platform/system/run-program.ts'
 
 /**
- * With the mark that browsers set, Windows and macOS ask before they run a stranger's program, and Office opens a
- * document without its macros.
+ * Marks a file as downloaded, as browsers do. Windows and macOS then ask before they run it as a program, and Office
+ * opens it without macros.
  */
 export const markAsDownloaded = async (path: string, platform: NodeJS.Platform): Promise<void> => {
-  // A memory stick may have a file system without such marks.
+  // Some file systems, as on memory sticks, have no such marks.
   await marks[platform]?.(path).catch(() => undefined)
 }
 

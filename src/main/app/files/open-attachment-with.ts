@@ -11,7 +11,7 @@ import { appPickerOptions, describeApp, launchWithApp, supportsOpenWith } from '
 
 type OpenNeeds = LaunchNeeds & Readonly<{ fileDialogs: Pick<FileDialogs, 'chooseFile'> }>
 
-/** Without a program, the system's is taken from now on. */
+/** Without a program, the system's is used from now on. */
 type Wish = Readonly<{ choose: boolean; appPath: string | undefined }>
 
 export type OpenedFile = Readonly<{ path: string; app: OpenWithChoice | null }>
@@ -22,7 +22,7 @@ const BUNDLE_PICKER = `on run {promptText, startPath}
 end run`
 const CANCELLED_BY_USER = '(-128)'
 
-/** `stage` writes the file and answers its path. Null when the user picks no program. */
+/** `stage` writes the file and returns its path. Null when the user chooses no program. */
 export const openAttachmentWith = async (
   needs: OpenNeeds,
   window: DialogParent,
@@ -65,7 +65,10 @@ const pickApp = async (
   return path === null ? null : describeApp(path)
 }
 
-/** Through the system's own dialog: a browser takes a program of macOS, which is a folder, only packed. */
+/**
+ * Uses the system's own dialog, because a program on macOS is a folder, which a browser would accept only as an
+ * archive.
+ */
 const pickBundle = async (
   programs: LaunchNeeds['programs'],
   title: string,

@@ -1,5 +1,5 @@
-// Opens files with the program that the user has chosen for their kind. Windows and macOS have such a choice; elsewhere
-// the system decides.
+// Opens files with the program that the user has chosen for their type. Only Windows and macOS have this choice;
+// elsewhere the system decides.
 
 import { parse, resolve } from 'node:path'
 import type { OpenDialogOptions } from '#platform/system/file-dialogs.ts'
@@ -11,13 +11,13 @@ type IsInstalled = (appPath: string) => boolean
 
 export type LaunchPlan =
   | Readonly<{ via: 'remembered'; app: OpenWithApp }>
-  /** `staleApp` was bound to this kind of file and is no longer there. */
+  /** `staleApp` is the chosen program if it does not exist any more. */
   | Readonly<{ via: 'system_default'; staleApp: string | null }>
 
 export const supportsOpenWith = (platform: NodeJS.Platform): boolean =>
   platform === 'win32' || platform === 'darwin'
 
-/** The program as its user knows it: without folder and ending. */
+/** Returns the program with the name that its user knows: without the folder and the extension. */
 export const describeApp = (path: string): OpenWithApp => ({
   path,
   name: parse(path.replaceAll('\\', '/')).name,
@@ -44,20 +44,20 @@ export const appPickerOptions = (
       }
     : { startFolder: '/Applications', filter: { name: filterLabel, extensions: ['app'] } }
 
-/** Settles when the program has taken over. */
+/** Resolves when the program has started. */
 export const launchWithApp = async (
   platform: NodeJS.Platform,
   appPath: string,
   filePath: string,
   programs: ProgramRunner,
 ): Promise<void> => {
-  // A full path is never taken for an option.
+  // A full path is never mistaken for an option.
   const file = resolve(filePath)
   if (platform === 'darwin') await programs.run('open', ['-a', appPath, file])
   else await programs.start(appPath, [file])
 }
 
-/** The programs for the menu, the one for this kind of file among them. */
+/** Returns the programs for the menu, including the one for this type of file. */
 export const buildMenuApps = (
   remembered: readonly OpenWithApp[],
   boundPath: string | undefined,

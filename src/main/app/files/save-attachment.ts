@@ -11,7 +11,7 @@ import { writeWholeFile } from './write-whole-file.ts'
 
 type SaveNeeds = LaunchNeeds & Readonly<{ fileDialogs: FileDialogs }>
 
-/** Programs, installers, scripts and shortcuts, by system. */
+/** The extensions of programs, installers, scripts and shortcuts: of Windows, macOS, Linux, and of any system. */
 const STARTABLE: ReadonlySet<string> = new Set(
   [
     'appinstaller application appref-ms appx appxbundle bat chm cmd com cpl diagcab exe gadget hta inf jse',
@@ -25,7 +25,7 @@ const STARTABLE: ReadonlySet<string> = new Set(
 
 const log = getLogger('main')
 
-/** Answers the path that the user has chosen, or null when there is none. */
+/** Returns the path that the user has chosen, or null if they have cancelled. */
 export const saveAttachment = async (
   needs: SaveNeeds,
   window: DialogParent,
@@ -40,7 +40,7 @@ export const saveAttachment = async (
   await writeWholeFile(path, bytes)
   await markAsDownloaded(path, needs.platform)
 
-  // Who saves a stranger's program has not asked to run it.
+  // Saving a program from a mail must not run it.
   const opens = wantsOpening && !isStartable(path)
   const isUsualFolder = dirname(path) === fileDialogs.downloadsFolder()
   log.info('[Attachment] attachment downloaded', {
@@ -56,7 +56,10 @@ export const saveAttachment = async (
   return path
 }
 
-/** Whether opening the file runs what is in it. The system decides by the same ending, also of a mere ".bat". */
+/**
+ * Whether opening the file would run it. Uses only the extension, as the system does, even for a file named just
+ * ".bat".
+ */
 const isStartable = (fileName: string): boolean => {
   const [, ending = ''] = /\.([^.]+)$/.exec(fileName.replace(/[.\s]+$/, '')) ?? []
   return STARTABLE.has(ending.toLowerCase())

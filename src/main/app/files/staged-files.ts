@@ -1,5 +1,5 @@
-// Copies of attachments for other programs to open. They lie in the temporary folder, which all users of the machine
-// share, so theirs is a folder that only its owner can enter.
+// Writes copies of attachments that other programs can open. They are in the temporary folder, which all users of the
+// machine share, so they have a folder of their own that only their user can open.
 
 import { hash } from 'node:crypto'
 import { chmod, lstat, mkdir, mkdtemp, readFile } from 'node:fs/promises'
@@ -15,7 +15,7 @@ const KEY_LENGTH = 16
 
 export class StagedFiles {
   readonly #usualFolder: string
-  /** For when somebody else holds the usual one. */
+  /** Used when another user owns the usual folder. */
   #ownFolder: string | undefined
 
   readonly #platform: NodeJS.Platform
@@ -26,8 +26,8 @@ export class StagedFiles {
   }
 
   /**
-   * The same attachment always gets the same path, so that its copies do not pile up. It can only be read: other
-   * programs then ask where to save what the user has changed.
+   * Returns the same path for the same attachment, so that copies do not accumulate. The copy is read-only, so that
+   * other programs ask where to save changes.
    */
   async write(file: AttachmentRequest, bytes: Uint8Array): Promise<string> {
     const key = hash('sha256', keyOf(file)).slice(0, KEY_LENGTH)
@@ -35,9 +35,9 @@ export class StagedFiles {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     const path = join(folder, safeFileName(file.filename) || UNNAMED_ATTACHMENT)
     const earlier = await readFile(path).catch(() => null)
-    // Windows replaces no file that another program has open, as after the opening before.
+    // Windows cannot replace a file that another program has open, as after it was opened before.
     if (!earlier?.equals(bytes)) {
-      // Nor one that can only be read.
+      // Windows cannot replace a read-only file either.
       await chmod(path, 0o600).catch(ignoreMissing)
       await writeWholeFile(path, bytes, { isPrivate: true })
       await markAsDownloaded(path, this.#platform)
@@ -70,7 +70,10 @@ const ignoreMissing = (error: NodeJS.ErrnoException): void => {
   if (error.code !== 'ENOENT') throw error
 }
 
-/** A real folder, ours, and closed to others. On Windows every user has a temporary folder of their own. */
+/**
+ * Whether the path is a real folder that belongs to this user alone. On Windows, every user has their own temporary
+ * folder.
+ */
 const isPrivateFolder = async (path: string): Promise<boolean> => {
   const status = await lstat(path).catch(() => null)
   if (!status?.isDirectory()) return false

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 
 type WriteOptions = Readonly<{ isPrivate?: boolean }>
 
-/** Leaves either the whole file or what was there before, also when the disk is full. */
+/** Writes a file completely or not at all, for example when the disk is full. */
 export const writeWholeFile = async (
   path: string,
   bytes: Uint8Array,

@@ -8,8 +8,8 @@ const TITLES = {
   send: 'main.unsentMail.notYet',
 } as const
 
-/** Asks whether to quit, or to do what the label says, although mail would be lost. */
-export const mayLose = async (
+/** Asks whether to quit although mail would be lost. `label` names another action. */
+export const confirmLoss = async (
   loss: QuitLoss,
   showMessageBox: ShowMessageBox,
   label = t('main.menu.quit', { name: envProvider.appName }),
@@ -23,8 +23,8 @@ export const mayLose = async (
   return (await showMessageBox(options)).button === 0
 }
 
-/** Asks whether to sign out although a message has not left. */
-export const mayLeaveUnsentMail = async (showMessageBox: ShowMessageBox): Promise<boolean> => {
+/** Asks whether to sign out although a message was not sent. */
+export const confirmUnsentMail = async (showMessageBox: ShowMessageBox): Promise<boolean> => {
   const { button } = await showMessageBox({
     kind: 'warning',
     title: t('main.unsentMail.title'),

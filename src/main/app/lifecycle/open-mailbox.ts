@@ -1,4 +1,4 @@
-// What starts when somebody has signed in, or was still signed in at the start of the application.
+// Runs what starts after a sign-in, or at the start of the application for a user who is still signed in.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { type Session, userIdOf } from '#main/session/auth-context.ts'
@@ -6,13 +6,13 @@ import { type Step, startAll } from './steps.ts'
 
 export type OpeningStep = Step &
   Readonly<{
-    /** Lives in what this step opens: starts when that is open, and never after the user has signed out meanwhile. */
+    /** Steps that need what this step opens. They start afterwards, and never if the user has signed out meanwhile. */
     followedBy?: readonly Step[]
   }>
 
 export type Opening = Readonly<{
   session: Session
-  /** Keep their data in a folder of the user's own, so that they need a name for it. */
+  /** Steps for data in the user's own folder, which need the user's id. */
   mailbox: readonly OpeningStep[]
   account: readonly OpeningStep[]
   isStillSignedIn: () => boolean
@@ -20,7 +20,7 @@ export type Opening = Readonly<{
 
 const log = getLogger('main')
 
-/** Waits for nothing: the user sees the mail of the last time while all of this goes on. */
+/** Returns at once: the user sees the stored mail while everything else starts. */
 export const openMailboxForSession = ({ session, mailbox, account, isStillSignedIn }: Opening): void => {
   const userId = userIdOf(session)
   if (!userId) log.warn('[App] openMailbox skipped reason:empty_user_id')

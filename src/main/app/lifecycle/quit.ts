@@ -11,7 +11,7 @@ import { finishInTurn, type Step } from './steps.ts'
 
 const log = getLogger('main')
 
-/** Has every window store what is being typed. Never rejects, and takes three and a half seconds at most. */
+/** Makes every window store what is being typed. Never rejects, and takes three and a half seconds at most. */
 export const flushDraftsForQuit = (
   windows: () => readonly PlatformWindow[],
   drainMain: FlushCollaborators['drainMain'],
@@ -26,7 +26,7 @@ export const flushDraftsForQuit = (
     reason,
   )
 
-/** What the backend has not taken in this time waits on the disk for the next start. */
+/** Sends the last usage events. Those that the backend has not accepted in time are stored for the next start. */
 export const finishTracking = async (
   tracking: Pick<TrackingService, 'shutdown' | 'persistNow'>,
   patienceMs: number,

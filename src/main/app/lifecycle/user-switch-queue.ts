@@ -4,23 +4,23 @@ import { finishInTurn, type Step, startAll } from './steps.ts'
 
 type SignOut = Readonly<{
   userId: string | undefined
-  /** Withdraw what belongs to the user from the screen and from memory. All have run when this returns. */
+  /** Steps that remove the user's data from the screen and from memory. All of them have started when this returns. */
   atOnce: readonly Step[]
-  /** Close what is open. */
+  /** Steps that close what is open. */
   inTurn: readonly Step[]
 }>
 
-/** One user after the other: nothing opens before everything of the users before has closed. */
+/** Serves one user after the other: nothing is opened before everything of the previous users is closed. */
 export class UserSwitchQueue {
   #lastClosed: Promise<void> = Promise.resolve()
 
-  /** Settles when all has started. Nothing does for a user who has signed out again by then. */
+  /** Resolves when everything has started. Nothing starts for a user who has signed out again by then. */
   async open(opening: Opening): Promise<void> {
     await this.#lastClosed
     if (opening.isStillSignedIn()) openMailboxForSession(opening)
   }
 
-  /** Somebody can sign out again while the sign-out before still runs. */
+  /** Waits for the previous sign-out, which may still be running. */
   close({ inTurn, ...signOut }: SignOut): void {
     const before = this.#lastClosed
     const earlierSignOut = { name: 'earlier sign-out', run: () => before }
@@ -28,7 +28,7 @@ export class UserSwitchQueue {
   }
 }
 
-/** Settles when nothing of the user is open any more. No failure leaves a later step undone. */
+/** Resolves when everything of the user is closed. A failure does not prevent later steps. */
 export const signOutEverywhere = ({ userId = 'null', atOnce, inTurn }: SignOut): Promise<void> => {
   const reportFailure = (step: string, error: unknown) =>
     getLogger('main').warn('[App] Logout cleanup failed', { userId, step }, error)

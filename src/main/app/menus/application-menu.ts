@@ -1,5 +1,5 @@
-// The application's own menu. The desktop runtime has no menu bar: a window draws one when its user asks for it. What
-// only a system can do, such as hiding other applications, is not in it.
+// Builds the application's own menu. The desktop runtime has no menu bar: a window draws the menu when its user opens
+// it. Commands that only the system can carry out, such as hiding other applications, are missing.
 
 import { t } from '#main/foundation/translations.ts'
 import type { Shell } from '#platform/system/shell.ts'
@@ -18,7 +18,7 @@ export type ApplicationMenuServices = Readonly<{
   platform?: NodeJS.Platform
 }>
 
-/** In the present language. The window is the one whose menu it is. */
+/** Builds the menu for a window, in the current language. */
 export const buildTemplate = (
   window: PlatformWindow,
   services: ApplicationMenuServices,

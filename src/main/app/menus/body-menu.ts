@@ -1,5 +1,5 @@
-// The menu of a right click in a window's content: for a picture, a text field, a link or a selection. It serves
-// messages too, which is how their pictures are saved.
+// Builds the menu for a right click in a window's content: on a picture, a text field, a link or a selection. It also
+// works inside messages, whose pictures are saved with it.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -11,10 +11,10 @@ import { joinGroups, type RunningMenuItem, runWindowMenu } from './window-menu.t
 
 type Surface = 'image' | 'editable' | 'link' | 'selection'
 
-/** What "Copy link" puts on the clipboard. */
+/** What "Copy link" copies to the clipboard. */
 type LinkTarget = Readonly<{ kind: 'web' | 'mail'; text: string }>
 
-/** Null outside the composer's text. `anchorHref` is null beside its links. */
+/** Null outside the composer's text. `anchorHref` is null where there is no link. */
 type ComposeLinkState = Readonly<{ anchorHref: string | null }> | null
 type ComposeLinkAction = 'add' | 'edit' | 'remove'
 
@@ -89,7 +89,7 @@ export const buildBodyContextMenuTemplate = (
     disabled: !isEnabled,
   })
   const copy = command('copy', 'copy', request.canCopy)
-  // The browser does not know all that the composer takes back, such as an accepted text of the assistant.
+  // The browser does not know everything that the composer can undo, such as an accepted text by the assistant.
   const hasOwnSteps = composeLink !== null
 
   switch (resolveBodyContextMenuSurface(request)) {
@@ -144,7 +144,7 @@ const item = (action: string, icon: RunningMenuItem['icon'], run: () => unknown)
   run,
 })
 
-/** Null for a link that means nothing outside the page. */
+/** Null for a link that has no meaning outside the page. */
 const linkTargetOf = (link: string | null): LinkTarget | null => {
   const url = URL.parse(link ?? '')
   if (url?.protocol === 'http:' || url?.protocol === 'https:') return { kind: 'web', text: url.href }
@@ -162,7 +162,7 @@ const copyLinkText = async (window: PlatformWindow, { kind, text }: LinkTarget):
   trackEvent('mail_body_link_copied', { kind })
 }
 
-/** The composer's part in the page answers both. */
+/** Asks the composer in the page about the link at this position. */
 const getComposeLinkMenuState = async (
   window: PlatformWindow,
   x: number,

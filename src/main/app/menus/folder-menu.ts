@@ -1,4 +1,4 @@
-// The context menu of a row in the folder sidebar.
+// Builds the context menu of a folder in the sidebar.
 
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { FolderMenuAction, FolderMenuRequest, WindowMenuItem } from '#shared/types/menus.ts'

@@ -1,4 +1,4 @@
-// What the menu of a picture does with it. The user sees only that it is saved or copied: what fails is logged.
+// Saves and copies pictures from the context menu. Failures are only logged.
 
 import { sendRequest } from '#main/foundation/http/transport.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -16,7 +16,7 @@ export type ImageSources = AttachmentSources & Readonly<{ fileDialogs: Pick<File
 
 export type ResolvedImage = Readonly<{
   bytes: Uint8Array
-  /** With its dot. */
+  /** The extension, with its dot. */
   ext: string
   scheme: 'attachment' | 'data' | 'remote' | 'page'
 }>
@@ -83,7 +83,9 @@ export const copyBodyImage = async (
   }
 }
 
-/** The page has it without a network too, and some pictures only the page can load. */
+/**
+ * Reads the picture from the page, which has it without a network too. Some pictures can be loaded only by the page.
+ */
 const readShownImage = async ({
   readPicture,
 }: Pick<MenuRequest, 'readPicture'>): Promise<ResolvedImage | null> => {
@@ -100,13 +102,13 @@ const copyBytes = async (
 ): Promise<boolean> => {
   const image = await resolveImageBytes(address, sources)
   if (!image) return false
-  // The only kind of picture that a page does not know by its bytes.
+  // SVG is the only type that a page does not recognise by its bytes.
   const type = image.ext === '.svg' ? 'image/svg+xml' : ''
   await window.writeClipboard({ picture: image.bytes, type })
   return true
 }
 
-/** Null for an address that only its page can read, and for a picture that is not to be had. */
+/** Null for an address that only its page can read, and for a picture that cannot be loaded. */
 export const resolveImageBytes = async (
   address: string,
   sources: AttachmentSources,
@@ -139,7 +141,7 @@ const readDataAddress = (address: string): ResolvedImage | null => {
 const fetchRemote = async (address: string): Promise<ResolvedImage | null> => {
   const answer = await sendRequest(address, { headers: {}, signal: AbortSignal.timeout(REMOTE_LIMIT_MS) })
   const mimeType = readMimeType(answer.headers.get('content-type'))
-  // A page, such as one that asks for a login, is no picture.
+  // The server has sent a page instead, such as one that asks for a login.
   if (!answer.ok || mimeType.startsWith('text/')) {
     void answer.body?.cancel().catch(() => undefined)
     return null

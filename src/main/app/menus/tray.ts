@@ -1,4 +1,4 @@
-// The icon in the tray, with the menu that shows and hides the main window. Where the desktop has no tray, there is none.
+// Shows the icon in the tray, with a menu that shows and hides the main window. Some desktops have no tray.
 
 import { join } from 'node:path'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -63,7 +63,7 @@ export class TrayService {
     }
   }
 
-  /** After a change of the language, of an update, or of whether the main window shows. */
+  /** Called when the language, the state of an update or the visibility of the main window has changed. */
   updateMenu(): void {
     this.#tray?.updateMenu()
   }

@@ -1,21 +1,21 @@
-// Has a window draw a menu, and waits for the pick. A window shows one menu at a time.
+// Lets a window draw a menu, and waits for the user's choice. A window shows one menu at a time.
 
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { WindowMenu, WindowMenuItem } from '#shared/types/menus.ts'
 import { pushEvent } from '../bridge/push-event.ts'
 
-/** `run` is called when the user picks the item. */
+/** `run` is called when the user chooses the item. */
 export type RunningMenuItem = WindowMenuItem & Readonly<{ run(): unknown }>
 
 type OpenMenu = Readonly<{ menuId: number; close(picked: string | null): void }>
 
-/** After each of these, the page that drew the menu is gone and will never answer. */
+/** After these events, the page that has drawn the menu is gone and will never answer. */
 const PAGE_ENDINGS = ['closed', 'crashed', 'loaded'] as const
 
 const openMenus = new WeakMap<PlatformWindow, OpenMenu>()
 let lastMenuId = 0
 
-/** Null when the menu is dismissed or replaced by another, and at once when it has no items. */
+/** Null when the menu was closed or replaced by another one, and at once when it has no items. */
 export const popupWindowMenu = async <Action extends string>(
   window: PlatformWindow,
   items: readonly WindowMenuItem<Action>[],
@@ -37,7 +37,7 @@ export const popupWindowMenu = async <Action extends string>(
   return promise
 }
 
-/** Settles when the menu is gone and the picked item has run. */
+/** Resolves when the menu is closed and the chosen item has run. */
 export const runWindowMenu = async (
   window: PlatformWindow,
   items: readonly RunningMenuItem[],
@@ -48,7 +48,7 @@ export const runWindowMenu = async (
   await items.find(({ action }) => action === picked)?.run()
 }
 
-/** With a line between each two groups. */
+/** Joins the groups, with a separator between them. */
 export const joinGroups = (...groups: (readonly RunningMenuItem[])[]): readonly RunningMenuItem[] =>
   groups
     .filter(group => group.length > 0)

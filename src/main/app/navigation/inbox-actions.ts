@@ -1,5 +1,5 @@
-// Commands and notices for the UI of the main window. They wait while it cannot follow them: during the start, after
-// a sign-out, while its page loads anew.
+// Sends commands and notices to the UI of the main window. They wait while it cannot handle them: during the start,
+// after a sign-out, and while its page is loading.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -27,24 +27,24 @@ export class InboxActions {
     this.#send(window => pushEvent([window], 'inbox', 'onAction', action))
   }
 
-  /** Shows a message over whatever the window shows. */
+  /** Opens a message on top of what the window shows. */
   openEmailReaderModal(emailId: string, accountId: string): void {
     this.#send(window => pushEvent([window], 'app', 'onOpenEmailModal', { emailId, accountId }))
   }
 
-  /** For a notice that only the mail screen shows. Whoever hands it in checks then whether it still holds. */
+  /** For a notice that only the mail screen shows. `tell` has to check whether the notice is still valid. */
   whenListening(tell: () => void): void {
     this.#send(tell)
   }
 
-  /** Keeps the link that started the application until its UI can follow it. */
+  /** Keeps the link that has started the application until the UI can follow it. */
   holdStartLink(link: string): void {
     log.info('[App] Cold-start deep link buffered')
     this.#startLink = link
     if (this.#isListening) this.#followStartLink()
   }
 
-  /** The UI listens from now on. */
+  /** Called when the UI is ready for commands. */
   resume(): void {
     this.#isListening = true
     const count = this.#waiting.length
@@ -52,7 +52,7 @@ export class InboxActions {
     this.#followStartLink()
   }
 
-  /** Until the UI says that it listens again. */
+  /** Called when the UI cannot handle commands, until `resume`. */
   pause(): void {
     this.#isListening = false
   }

@@ -1,4 +1,4 @@
-// Where links of the application and clicks on its notifications lead.
+// Opens what links of the application and clicks on its notifications lead to.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -68,7 +68,7 @@ export const createNavigation = ({ showWindow, dispatch, oauthReturns }: Navigat
       case 'reconnect':
         dispatch({ kind: 'reconnectAccount', ...route.params })
         break
-      // Bringing the window to the front, which every link does, is all that these ask for.
+      // These links only bring the window to the front, which every link does.
       case 'settings':
       case 'about':
       case 'inbox':
@@ -81,7 +81,7 @@ export const createNavigation = ({ showWindow, dispatch, oauthReturns }: Navigat
   return { navigate, openNotification }
 }
 
-/** The link of an older page. */
+/** Reads the link of an older page. */
 const readOauthReturn = (params: RouteParams<'oauthCompleted'>): SettledReturn => {
   const { ok, cancelled, attempt, provider, ...details } = params
   const attemptId = parseAttemptId(attempt)

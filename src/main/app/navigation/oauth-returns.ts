@@ -1,5 +1,5 @@
-// An attempt to add or reconnect a mailbox comes back from the browser: by a link that binds the mailbox, by the status
-// that is asked for when that link never comes, or by the link of an older page. All of them end here.
+// Handles the return from the browser after an attempt to add or reconnect an account. It can arrive as a link that
+// connects the account, as a status that is polled if that link is lost, or as the link of an older page.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { trackBuilt, trackEvent } from '#main/foundation/tracking/facade.ts'
@@ -41,7 +41,7 @@ export class OauthReturns {
     this.#collaborators = collaborators
   }
 
-  /** Takes the link that binds the mailbox. Never rejects. */
+  /** Handles the link that connects the account. Never rejects. */
   async completeBind(answer: BindAnswer): Promise<void> {
     try {
       this.land(await this.#collaborators.attempts.completeBindFlow(answer))
@@ -50,7 +50,7 @@ export class OauthReturns {
     }
   }
 
-  /** An outcome may belong to an attempt that another one has replaced. */
+  /** Ignores the result of an attempt that was replaced by another one. */
   land({ stale, provider, ...outcome }: BindOutcome): void {
     if (stale) {
       log.info('[App] oauthBind stale return ignored', { attempt: outcome.attemptId ?? 'unknown' })
@@ -68,7 +68,7 @@ export class OauthReturns {
     send('mail', 'onOauthReturn', toWindowPayload(back))
     const isBind = back.flow === 'mail_bind'
     if (isBind) endAttempt(back, attempts)
-    // A mailbox that was only given a permission is known already, but the list still says that it lacks one.
+    // After a permission was granted the account is already known, but the list still says that it is missing.
     if (back.ok)
       attempts
         .registerBoundAccountsAndRefresh(back.bound, isBind ? 'oauth-bind' : 'oauth-grant')
@@ -87,7 +87,7 @@ const toWindowPayload = (back: SettledReturn): OauthReturn => {
 const endAttempt = (back: SettledReturn, attempts: AddAccountAttempts): void => {
   const { ok, cancelled, errorCode, attemptId, leg } = back
   const provider = checkedCode(back.provider) ?? 'unknown'
-  // The older page adds the mailbox itself, so the account list can show it before its link is here.
+  // The older page adds the account itself, so the list may contain it before the link has arrived.
   const terminalAlreadyReported = back.terminalAlreadyReported || attempts.hasAddAccountLanded(attemptId)
   const terminal = decideAddAccountTerminal({ ...back, terminalAlreadyReported })
   const wasLive = attempts.settleAddAccountAttempt(attemptId)

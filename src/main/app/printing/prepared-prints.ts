@@ -1,4 +1,4 @@
-// Mails that are ready for paper. The preview shows, the printer gets and the disk stores the same PDF.
+// Keeps mails that are ready to be printed. The preview, the printer and the saved file use the same PDF.
 
 import { randomUUID } from 'node:crypto'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -10,9 +10,9 @@ import type { EmailPrintArtifact, EmailPrintRequest } from '#shared/types/printi
 export type PreparedPrint = Readonly<{
   document: PrintableDocument
   pdf: Uint8Array
-  /** For the file that it is saved in. */
+  /** The name of the file when the PDF is saved. */
   fileName: string
-  /** Its user signs out. */
+  /** Aborted when the user signs out. */
   unwanted: AbortSignal
 }>
 
@@ -20,9 +20,9 @@ type Owner = Pick<PlatformWindow, 'isClosed' | 'on'>
 type Kept = PreparedPrint & Readonly<{ owner: Owner }>
 type RenderPdf = (document: PrintableDocument) => Promise<Uint8Array>
 
-/** A window that forgets to drop its prints fills no memory. */
+/** Limits the memory if a window does not dispose of its prints. */
 const MOST_KEPT = 5
-/** Not the object of the page tree, whose type is "Pages". */
+/** Matches the pages, but not the page tree, whose type is "Pages". */
 const PAGE_OBJECT = /\/Type\s*\/Page(?!\w)/g
 
 const log = getLogger('main')
@@ -31,19 +31,19 @@ export class PreparedPrints {
   readonly #renderPdf: RenderPdf
   readonly #owners = new WeakSet<Owner>()
   #prints: ReadonlyMap<string, Kept> = new Map()
-  /** Each sign-out begins a new one. */
+  /** Replaced at each sign-out. */
   #era = new AbortController()
 
   constructor(renderPdf: RenderPdf) {
     this.#renderPdf = renderPdf
   }
 
-  /** Rejects when there is no PDF, and when nobody waits for it any more. */
+  /** Rejects when the PDF could not be created, and when it is no longer wanted. */
   async prepareEmailPrint(owner: Owner, request: EmailPrintRequest): Promise<EmailPrintArtifact> {
     const { html, title } = request
     const paper = request.pageSize === 'Letter' ? 'Letter' : 'A4'
     const fileName = nameFile(title)
-    // A PDF without a title would be called "about:blank".
+    // Without a title, the PDF would be called "about:blank".
     const document = { html, title: title.trim() || fileName, paper } as const
     const era = this.#era
     log.info('[Print] canonical PDF load start', { htmlBytes: Buffer.byteLength(html), pageSize: paper })
@@ -62,19 +62,19 @@ export class PreparedPrints {
     return this.#prints.get(artifactId)
   }
 
-  /** One that is unknown is no error. */
+  /** Does nothing for an unknown id. */
   dispose(artifactId: string): void {
     this.#keep(([id]) => id !== artifactId)
   }
 
-  /** Also drops what is still being prepared, and ends what is being printed. */
+  /** Also cancels prints that are being prepared or printed. */
   disposeAll(): void {
     this.#era.abort()
     this.#era = new AbortController()
     this.#prints = new Map()
   }
 
-  /** Once for all of its prints: each change of the preview prepares another one. */
+  /** Watches the window once for all of its prints, because each change in the preview prepares a new one. */
   #watch(owner: Owner): void {
     if (this.#owners.has(owner)) return
     this.#owners.add(owner)
@@ -89,5 +89,5 @@ export class PreparedPrints {
 const countPages = (pdf: Uint8Array): number =>
   Math.max(1, Buffer.from(pdf).toString('latin1').match(PAGE_OBJECT)?.length ?? 0)
 
-/** A subject is no path: "Offer 10/26" keeps all of its words. */
+/** Replaces slashes, so that a subject such as "Offer 10/26" keeps all of its words. */
 const nameFile = (title: string): string => `${safeFileName(title.replace(/[/\\]/g, '_')) || 'email'}.pdf`

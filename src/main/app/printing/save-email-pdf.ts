@@ -12,7 +12,7 @@ export type PdfSaveNeeds = Readonly<{
 
 const log = getLogger('main')
 
-/** Whatever happens, the print is gone afterwards. */
+/** Saves a print, and removes it in every case. */
 export const saveEmailPdf = async (
   { prints, fileDialogs }: PdfSaveNeeds,
   window: DialogParent,

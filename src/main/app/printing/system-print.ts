@@ -1,4 +1,4 @@
-// Prints a mail that is ready for paper, with a dialog in which the user picks the printer.
+// Prints a prepared mail, with a dialog in which the user chooses the printer.
 
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -11,7 +11,7 @@ import type { PreparedPrint, PreparedPrints } from './prepared-prints.ts'
 
 export type PrintNeeds = Readonly<{
   prints: Pick<PreparedPrints, 'find' | 'dispose'>
-  /** With the browser's preview. macOS prints the PDF itself. */
+  /** Prints with the browser's preview. On macOS the system prints the PDF itself. */
   print: PrintDocument
   programs: Pick<ProgramRunner, 'run'>
   platform: NodeJS.Platform
@@ -19,7 +19,7 @@ export type PrintNeeds = Readonly<{
 
 const PRINTER_LIST_LIMIT_MS = 5000
 
-/** Answers "canceled" when the user has closed the dialog, and says on its error output when that opens. */
+/** Returns "canceled" when the user has cancelled the dialog, and writes to its error output when the dialog opens. */
 const PDF_PRINT_SCRIPT = `
 ObjC.import('AppKit')
 ObjC.import('Quartz')
@@ -37,7 +37,7 @@ function run([path]) {
 
 const log = getLogger('main')
 
-/** Never rejects. Whatever happens, the print is gone afterwards; only without a printer it stays, to be saved. */
+/** Never rejects. Removes the print in every case, except when there is no printer: then it can still be saved. */
 export const printPreparedEmail = async (
   { prints, print, programs, platform }: PrintNeeds,
   artifactId: string,
@@ -62,7 +62,7 @@ export const printPreparedEmail = async (
   }
 }
 
-/** Fails too when no print service is installed. */
+/** The command also fails when no print service is installed. */
 const hasPrinter = async (programs: PrintNeeds['programs']): Promise<boolean> => {
   const list = programs.run('lpstat', ['-e'], { timeoutMs: PRINTER_LIST_LIMIT_MS })
   return (await list.catch(() => '')).trim() !== ''

@@ -1,5 +1,5 @@
-// Serves the pictures inside a mail and the documents of the PDF preview by address: from the disk cache when they are
-// there, otherwise from the server, and into the cache. The runtime marks every answer as `no-store`.
+// Serves the pictures inside mails and the documents of the PDF preview: from the disk cache if they are there, or else
+// from the server. The runtime marks every response as `no-store`.
 
 import { open } from 'node:fs/promises'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -19,7 +19,7 @@ import type { FindGroupPost } from '../files/attachment-bytes.ts'
 type SchemeNeeds = Readonly<{
   attachmentCache: Pick<AttachmentDiskCache, 'entryPathIfExists' | 'put'>
   emailApi: Pick<EmailApiService, 'downloadAttachment'>
-  /** Null for an account that is not registered. */
+  /** Null for an unknown account. */
   getAccountPlatform: (accountId: string) => string | null
   findGroupPost: FindGroupPost
 }>
@@ -29,7 +29,7 @@ type Content = Readonly<{ body: NonNullable<ContentAnswer['body']>; size: number
 
 const TAG = '[AttachmentScheme]'
 const LONGEST_FILE_NAME = 255
-/** The browser's viewer looks for the mark of a PDF in so many bytes. */
+/** How many bytes the browser's viewer searches for the beginning of a PDF. */
 const PDF_START_BYTES = 1024
 const NOT_FOUND: ContentAnswer = { status: 404, headers: {}, body: null }
 
@@ -48,7 +48,7 @@ Preview unavailable
 
 const log = getLogger('main')
 
-/** Answers the scheme's entry for the table of the window runtime. */
+/** Returns the scheme's entry for the table of the window runtime. */
 export const installInlineAttachmentHandler = (needs: SchemeNeeds) => {
   const handler: ContentHandler = async ({ url }) => {
     const preview = parsePreviewAttachmentUrl(url)
@@ -62,7 +62,7 @@ export const installInlineAttachmentHandler = (needs: SchemeNeeds) => {
   return { [ATTACHMENT_SCHEME]: handler }
 }
 
-/** RFC 6266: the name in ASCII for old readers, then whole. */
+/** Writes the name as RFC 6266 demands: first in ASCII for old readers, and then completely. */
 export const buildPreviewContentDisposition = (filename: string): string => {
   const harmless = (filename || UNNAMED_ATTACHMENT).replace(/[\p{Surrogate}\r\n"\\]/gu, '_')
   const name = [...harmless].slice(0, LONGEST_FILE_NAME).join('')
@@ -73,7 +73,7 @@ export const buildPreviewContentDisposition = (filename: string): string => {
   return `inline; filename="${name.replace(/[^ -~]/g, '_')}"; filename*=UTF-8''${encoded}`
 }
 
-/** A frame cannot read the status of its document, so this page tells its parent of the failure. */
+/** Returns a page that informs its parent about the failure, because a window cannot read the status of a frame. */
 export const previewErrorResponse = (): ContentAnswer => ({
   status: 200,
   headers: { 'Content-Type': 'text/html; charset=utf-8' },
@@ -96,7 +96,7 @@ const answerPreview = async (
     (await download(needs, part, 'preview_fetch_failed'))
   if (!content) return previewErrorResponse()
   if (!content.isPdf) {
-    // The viewer would show a failure of its own, without a way to save the file.
+    // The viewer would show its own error, without a way to save the file.
     log.warn(`${TAG} preview refused reason:no_pdf`, { attId: address.attachmentId.slice(0, 24) })
     if (content.body instanceof ReadableStream) await content.body.cancel()
     return previewErrorResponse()
@@ -107,7 +107,7 @@ const answerPreview = async (
   })
 }
 
-/** Without a type: the browser knows a picture by its bytes. */
+/** Sends no content type, because the browser recognises pictures by their bytes. */
 const answerInline = async (
   needs: SchemeNeeds,
   { group, ...ids }: InlineAttachmentAddress,
@@ -142,12 +142,12 @@ const streamCached = async (
   })
 }
 
-/** The size is that of the open file: another write may replace the entry at any time. */
+/** Reads the size from the open file, because the cached file can be replaced at any time. */
 const openAsStream = async (path: string): Promise<Content> => {
   const file = await open(path)
   try {
     const { size } = await file.stat()
-    // With a place of its own, this read does not move the stream's.
+    // With an explicit position, this read does not move that of the stream.
     const { buffer: start } = await file.read(Buffer.alloc(PDF_START_BYTES), { position: 0 })
     const body = file.readableWebStream({ autoClose: true }) as ReadableStream<Uint8Array>
     return { body, size, isPdf: startsPdf(start) }
@@ -161,7 +161,7 @@ const download = async (needs: SchemeNeeds, part: Part, failureReason: string): 
   const { accountId, messageId, attachmentId } = part
   try {
     const bytes = await needs.emailApi.downloadAttachment(part)
-    // After a sign-out during the download the cache may be bound to the next user.
+    // After a sign-out during the download, the cache may belong to the next user.
     if (needs.getAccountPlatform(accountId))
       void needs.attachmentCache.put(accountId, messageId, attachmentId, bytes)
     return { body: bytes, size: bytes.byteLength, isPdf: startsPdf(bytes) }

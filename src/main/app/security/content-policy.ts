@@ -6,8 +6,8 @@ const backendOrigins = LOGIN_ENDPOINTS.flatMap(({ origins }) => [origins.product
 const OWN_FILES = `${ATTACHMENT_SCHEME}: ${AGENT_FILE_SCHEME}:`
 
 /**
- * What a document of the UI may load and do. Scripts come from the built files alone: none of another origin,
- * none written into a page, no `eval`. Mails bring pictures and fonts from anywhere on the web.
+ * The content security policy of the UI's documents. Scripts are loaded only from the built files: none from another
+ * origin, none inside a page, and no `eval`. Pictures and fonts may come from anywhere, because mails contain them.
  */
 export const contentSecurityPolicy = [
   "default-src 'self'",
@@ -16,7 +16,7 @@ export const contentSecurityPolicy = [
   `img-src 'self' data: blob: http: https: ${OWN_FILES}`,
   "font-src 'self' data: http: https:",
   `media-src 'self' data: blob: http: https: ${AGENT_FILE_SCHEME}:`,
-  // The composer reads a pasted picture back from its `data:` or `blob:` address.
+  // The composer reads a pasted picture from its `data:` or `blob:` address.
   `connect-src 'self' data: blob: ${backendOrigins.join(' ')} http://127.0.0.1:* http://localhost:* ${AGENT_FILE_SCHEME}:`,
   `frame-src 'self' blob: ${OWN_FILES} ${[...allowedStrovaneOrigins()].join(' ')}`,
   "object-src 'none'",

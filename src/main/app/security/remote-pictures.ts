@@ -7,7 +7,10 @@ import { readBodyWithCap, readMimeType } from '../files/image-fetch.ts'
 const TIMEOUT_MS = 30_000
 const MAXIMUM_BYTES = 32 * 1024 * 1024
 
-/** A picture of a mail whose server would show it on its own pages only. The request tells nothing of the user. */
+/**
+ * Loads a picture in a mail whose server allows only its own pages to show it. The request contains nothing about the
+ * user.
+ */
 export const fetchRemotePicture = async (address: string): Promise<Picture | undefined> => {
   try {
     const answer = await sendRequest(address, {

@@ -3,7 +3,10 @@ import { getLogger } from '#main/foundation/logger.ts'
 import { TransportTelemetry } from '#main/foundation/transport-telemetry.ts'
 import { trustSystemAuthorities } from '#platform/network/certificates.ts'
 
-/** Companies install an authority of their own on their machines. Without it no request would pass their gateway. */
+/**
+ * Trusts the certificates that are installed on this machine. Companies often add their own, without which no request
+ * would pass their gateway.
+ */
 export const installSystemCATrust = (): void => {
   const outcome = trustSystemAuthorities()
   const { result, baseCount, systemCount, mergedCount, durationMs, reason } = outcome

@@ -7,8 +7,8 @@ const COOLDOWN_MS = 60_000
 const log = getLogger('main')
 
 /**
- * Has the session checked when the backend refuses a request. Refusals come in crowds, so one of them speaks for all
- * that follow within a minute.
+ * Checks the session when the backend refuses a request. Many refusals arrive together, so there is only one check per
+ * minute.
  */
 export const createUnauthorizedWatchdog = (
   auth: Pick<AuthService, 'isLoggedIn' | 'revalidateAsync'>,

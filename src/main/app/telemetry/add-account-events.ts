@@ -1,4 +1,4 @@
-// What the usage reports hear when an attempt to add a mailbox comes back from the browser.
+// Builds the usage events for the return from the browser after an attempt to add an account.
 
 import type { TelemetryEvent } from '#shared/telemetry/build-event.ts'
 import { buildFeatureResult, funnelProviderOf } from '#shared/telemetry/features.ts'
@@ -10,13 +10,13 @@ type AddAccountReturn = Readonly<{
   errorCode?: string | undefined
   provider?: string | undefined
   source?: string | undefined
-  /** The mailbox has appeared, and its success was reported, before the attempt came back. */
+  /** True when the account has appeared, and its success was reported, before the return. */
   terminalAlreadyReported?: boolean | undefined
   sovereignCloud?: string | undefined
   mailProvider?: string | undefined
 }>
 
-/** Anything else is an "error". */
+/** The reasons by error code. Any other code becomes "error". */
 const FUNNEL_REASONS: ReadonlyMap<string | undefined, string> = new Map([
   ['timeout', 'timeout'],
   ['cancelled', 'cancelled'],
@@ -30,10 +30,10 @@ const FUNNEL_REASONS: ReadonlyMap<string | undefined, string> = new Map([
   ['offline', 'offline'],
 ])
 
-/** The event that ends an attempt. Null for a success that was reported before. */
+/** Returns the event that ends an attempt. Null for a success that was already reported. */
 export const decideAddAccountTerminal = (back: AddAccountReturn): TelemetryEvent | null => {
   const { ok, cancelled = false } = back
-  // These words were in a link, which can say anything.
+  // The values come from a link, which can contain anything.
   const provider = checkedCode(back.provider) ?? 'unknown'
   const source = back.source || 'deeplink'
   if (ok)
@@ -59,7 +59,7 @@ export const buildAddAccountFunnelResult = (
     ok: boolean
     provider?: string | undefined
     reason?: string | undefined
-    /** Before this mailbox came. */
+    /** The number of accounts before this one was added. */
     knownAccountCount: number
   }>,
 ): TelemetryEvent => {

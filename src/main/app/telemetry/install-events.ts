@@ -1,5 +1,5 @@
-// Two events that each installation reports once, also when the application is killed meanwhile: a flag is cleared only
-// when the event lies on the disk.
+// Sends two events once per installation, even if the application is killed meanwhile: a flag is cleared only when its
+// event is stored on the disk.
 
 import { flushDeferredJsonWritesSync } from '#main/foundation/deferred-json.ts'
 import { envProvider } from '#main/foundation/env-provider.ts'
@@ -32,7 +32,7 @@ export class InstallEvents {
     this.#tracking = tracking
   }
 
-  /** At every start, whether anybody is signed in or not. */
+  /** Called at every start, whether anybody is signed in or not. */
   trackInstall(): void {
     if (this.#isInstallSent || !this.#flags.isInstallPending()) return
     this.#isInstallSent = true
@@ -42,7 +42,7 @@ export class InstallEvents {
     void this.#flags.clearInstallPending()
   }
 
-  /** Once somebody is signed in. */
+  /** Called when somebody has signed in. */
   async trackFirstRun(): Promise<void> {
     if (this.#isFirstRunSent || !this.#flags.isFirstRunPending()) return
     this.#isFirstRunSent = true

@@ -1,4 +1,4 @@
-// Two lines of the log that tell who has started the application: a reader sees why it runs although nobody clicked.
+// Logs what has started the application, for cases in which it runs although nobody has opened it.
 
 import { execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
@@ -28,7 +28,7 @@ export const logLaunchFacts = (facts: Pick<AppFacts, 'arguments' | 'homeFolder'>
   }
 }
 
-/** An argument can be a link that signs somebody in. */
+/** Removes secrets from the arguments, because one can be a link that signs somebody in. */
 const provenanceOf = (words: readonly string[]): string => {
   const parent = process.platform === 'darwin' ? parentCommand() : '?'
   const argv = words.map(redactLink).join(' ') || '-'

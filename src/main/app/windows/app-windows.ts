@@ -18,7 +18,7 @@ import type { Shell } from '#platform/system/shell.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import type { ShowMessageBox } from '#platform/windows/message-box.ts'
 import { WindowClosedError } from '#platform/windows/window-closed-error.ts'
-import { mayLose } from '../lifecycle/lost-words-question.ts'
+import { confirmLoss } from '../lifecycle/lost-words-question.ts'
 import { flushDraftsForQuit } from '../lifecycle/quit.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { openMainWindow } from './main-window.ts'
@@ -34,23 +34,23 @@ type WindowNeeds = Readonly<{
 }>
 
 type WindowEvents = {
-  /** For those who follow the main window's own events, such as its focus. */
+  /** Emitted with the new main window, for listeners to its own events, such as its focus. */
   mainOpened: [window: PlatformWindow]
-  /** Its user sees it for the first time. */
+  /** Emitted when the user sees the main window for the first time. */
   mainFirstShown: [window: PlatformWindow]
-  /** It was asked to the front again. */
+  /** Emitted when the main window is brought to the front again. */
   mainShown: []
-  /** Which mailboxes there are, or what they may do. */
+  /** Emitted when an account was added, removed or got other permissions. */
   accountsChanged: []
-  /** How much unread mail there is, maybe. */
+  /** Emitted when the number of unread mail may have changed. */
   unreadChanged: []
-  /** The UI of the main window is gone or begins anew. */
+  /** Emitted when the page of the main window is gone or loads again. */
   mainPageGone: []
 }
 
 const log = getLogger('main')
 
-/** The windows of the application, and what draws them. */
+/** Opens and closes the application's windows, and owns the runtime that draws them. */
 export class AppWindows {
   readonly events = new EventEmitter<WindowEvents>()
   readonly displays: Displays
@@ -73,7 +73,7 @@ export class AppWindows {
     this.displays = openDisplays({ browser, sessionBus })
   }
 
-  /** Apart from the constructor, because the services that answer the pages need the windows themselves. */
+  /** Separate from the constructor, because the services that answer the pages need this instance. */
   startRuntime(pageServices: PageServices, drainDraftWrites: FlushCollaborators['drainMain']): void {
     const { config, lifecycle, browserLaunch } = this.#needs
     this.#draftDrain.resolve(drainDraftWrites)
@@ -81,7 +81,7 @@ export class AppWindows {
     void this.#opening.promise.then(runtime => {
       this.#runtime = runtime
     })
-    // Some systems have to run a program for the answer. Asked for now, it is there when the browser is.
+    // Some systems have to run a program to find out the theme. Started now, it is finished when the browser is ready.
     this.#mainBackground = windowBackground({ config, displays: this.displays })
   }
 
@@ -91,12 +91,12 @@ export class AppWindows {
   main(): PlatformWindow | undefined {
     return this.#main
   }
-  /** It can clear what pages have stored only while a window is there. */
+  /** Opens the main window first, because the data of pages can be cleared only while a window is open. */
   async webSession(): Promise<WebSession> {
     await this.openMain()
     return (await this.#opening.promise).webSession
   }
-  /** A question that comes first waits for the window that draws it. */
+  /** Opens the main window if necessary, because a window draws the question. */
   readonly showMessageBox: ShowMessageBox = async (options, parent) => {
     await this.openMain()
     return (await this.#opening.promise).showMessageBox(options, parent)
@@ -105,10 +105,10 @@ export class AppWindows {
     (await this.#opening.promise).renderPdf(document, fetchRemotePicture)
   readonly print: PrintDocument = async (...order) => (await this.#opening.promise).print(...order)
 
-  /** Settles when the main window is there. It is opened only once. */
+  /** Resolves when the main window is open. It is opened only once. */
   openMain(): Promise<void> {
     this.#mainOpening ??= this.#openMain().catch((error: unknown) => {
-      // Who quits during the start takes the browser away from under the window.
+      // During a quit the browser ends before the window has opened.
       if (this.#isEnding) return
       if (!(error instanceof WindowClosedError)) throw error
       log.info('[App] The main window was closed while it opened')
@@ -127,18 +127,21 @@ export class AppWindows {
     )
   }
 
-  /** After each change of the theme. */
+  /** Called after each change of the theme. */
   async syncBackground(): Promise<void> {
     await syncWindowBackground(this.all(), { config: this.#needs.config, displays: this.displays })
   }
 
-  /** Before the quit, before the main window closes, and before a sign-out or the removal of a mailbox. Never rejects. */
+  /**
+   * Called before a quit, before the main window closes, and before a sign-out or the removal of an account. Never
+   * rejects.
+   */
   async flushDrafts(
     reason: 'before_quit' | 'sign_out' | 'account_removal' | typeof QUESTION_FOLLOWS = 'before_quit',
   ): Promise<FlushResult> {
     return flushDraftsForQuit(() => this.all(), await this.#draftDrain.promise, reason)
   }
-  /** When the user ends the application. Asks them first if mail would be lost. */
+  /** Called when the user ends the application. Asks first if mail would be lost, and returns whether to go on. */
   mayEnd(): Promise<boolean> {
     this.#endQuestion ??= this.#askBeforeLoss().finally(() => {
       this.#endQuestion = undefined
@@ -148,22 +151,22 @@ export class AppWindows {
   async #askBeforeLoss(): Promise<boolean> {
     const { loss } = await this.flushDrafts(QUESTION_FOLLOWS)
     if (!loss || this.#isEnding) return true
-    // It can be hidden, and the question with it.
+    // The window may be hidden, and the question with it.
     this.showMain()
-    if (!(await mayLose(loss, this.showMessageBox))) return false
-    // The window may close before the quit asks it for the last time.
+    if (!(await confirmLoss(loss, this.showMessageBox))) return false
+    // Flushed again, because the window may close before the quit asks it for the last time.
     await this.flushDrafts()
     return true
   }
-  /** From now on a window that is asked to close does so. */
+  /** From now on, every window closes when it is asked to. */
   prepareEnd(): void {
     this.#isEnding = true
   }
-  /** So does the main window while a new version is being installed. */
+  /** Lets the main window close too while a new version is being installed. */
   closeDuringInstallation(isInstalling: () => boolean): void {
     this.#isInstalling = isInstalling
   }
-  /** Lets them disappear. Nobody waits for a page that hangs. */
+  /** Closes all windows without waiting for pages that hang. */
   closeAll(): void {
     for (const window of this.all()) void window.close()
   }
@@ -171,7 +174,7 @@ export class AppWindows {
     await (await this.#opening.promise).close()
   }
 
-  /** What opens a window of the UI. */
+  /** Returns what is needed to open a window of the UI. */
   async uiServices() {
     const { config, shell } = this.#needs
     const runtime = await this.#opening.promise
@@ -194,7 +197,7 @@ export class AppWindows {
     window.on('closed', () => {
       mainPageGone()
       this.#main = undefined
-      // Only the main window can bring the application back to its user.
+      // Without the main window, the user cannot return to the application.
       void lifecycle.quit()
     })
     this.#main = window

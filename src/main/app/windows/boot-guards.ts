@@ -1,5 +1,5 @@
-// A window shows when its page has loaded, but that may never come. Then the window still comes forward, and the page
-// gets one more try.
+// Shows a window whose page does not load, and reloads the page once. Normally a window is shown when its page has
+// loaded.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
@@ -12,7 +12,7 @@ const LOAD_LOOK_MS = 1000
 const LOAD_WATCHDOG_MAX_RELOADS = 1
 
 type BootOptions = Readonly<{
-  /** False while the application is to start unseen. */
+  /** Returns false when the application should start without showing its window. */
   shouldShowOnBoot?: () => boolean
   onShown?: () => void
 }>
@@ -59,7 +59,8 @@ export const installBootVisibilityGuards = (
     BootTelemetry.loadWatchdogReload(waitedMs(), reloads)
     void window.reload()
   }
-  // A machine that has slept, or was too busy, gave the page no time either: all that counts as one look.
+  // Counts regular ticks instead of the time that has passed. A machine that has slept or was too busy gave the page no
+  // time either, and all of that counts as one tick.
   const watchdog = setInterval(() => {
     looks += 1
     if ((looks * LOAD_LOOK_MS) % LOAD_WATCHDOG_TIMEOUT_MS === 0) checkLoad()

@@ -1,4 +1,4 @@
 import { join } from 'node:path'
 
-/** Holds the built UI and the scripts that run beside its pages. */
+/** The folder with the built UI and the scripts that run beside its pages. */
 export const buildFolder = join(import.meta.dirname, '../../../../build')

@@ -4,14 +4,14 @@ type CloseRule = () => Promise<void>
 
 const rules = new WeakMap<PlatformWindow, CloseRule>()
 
-/** From now on the rule decides what becomes of the window when its user wants to close it. */
+/** Makes the rule decide what happens when the user closes the window. */
 export const setCloseRule = (window: PlatformWindow, rule: CloseRule): void => {
   rules.set(window, rule)
   window.holdClose(true)
   window.on('closeRequested', () => void rule())
 }
 
-/** For a window whose user may rather keep it. They are asked once, however often they press. */
+/** Closes the window if the user agrees. They are asked once, however often they press the button. */
 export const closeIfWanted = (
   window: Pick<PlatformWindow, 'close'>,
   mayClose: () => Promise<boolean>,
@@ -28,5 +28,5 @@ export const closeIfWanted = (
   }
 }
 
-/** The same as a press of the window's close button. */
+/** Does the same as the window's close button. */
 export const requestClose = (window: PlatformWindow): Promise<void> => rules.get(window)?.() ?? window.close()

@@ -4,23 +4,23 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import type { CrashNotice } from '#shared/types/crash-notice.ts'
 import { isPageVisible } from './page-visibility.ts'
 
-/** The last one counts for all further crashes in a row. */
+/** The waits before reloading after each crash in a row. The last one is repeated. */
 const RELOAD_DELAYS_MS = [500, 2_000, 10_000, 30_000]
-/** A page that has lived this long starts its count anew. */
+/** After this time without a crash, the count begins again. */
 const STABLE_MS = 5 * 60_000
-/** The page's process was asked to end. */
+/** Reasons that mean that the page's process was asked to end. */
 const CLEAN_ENDS = ['normal', 'clean-exit']
 
 const notices = new WeakMap<PlatformWindow, CrashNotice>()
 
-/** Gives the notice of the window's last crash, once. */
+/** Returns the notice about the window's last crash, once. */
 export const takeCrashNotice = (window: PlatformWindow): CrashNotice | null => {
   const notice = notices.get(window) ?? null
   notices.delete(window)
   return notice
 }
 
-/** Loads the page again after its process has ended, and leaves a notice for it. */
+/** Reloads the page after its process has ended, and leaves a notice for it. */
 export const installRendererCrashRecovery = (window: PlatformWindow): void => {
   const log = getLogger('main')
   const installedAt = Date.now()

@@ -3,14 +3,17 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import { closeIfWanted } from './close-rules.ts'
 
 export type ClosingServices = Readonly<{
-  /** The application quits, the system ends the session, or an update is being installed. */
+  /** Returns true when the application quits, the system ends the session, or an update is being installed. */
   isEnding: () => boolean
-  /** Stores what is being typed. False when that has failed and the user would rather keep the window. */
+  /** Stores what is being typed. Returns false when that has failed and the user wants to keep the window. */
   mayEnd: () => Promise<boolean>
   platform?: NodeJS.Platform
 }>
 
-/** Where applications live on without a window it only goes out of sight; elsewhere it closes. */
+/**
+ * Returns the rule for closing the main window. On systems where applications continue without a window it is only
+ * hidden; elsewhere it closes.
+ */
 export const mainWindowCloseRule = (
   window: PlatformWindow,
   { isEnding, mayEnd, platform = process.platform }: ClosingServices,

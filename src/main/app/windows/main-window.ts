@@ -13,9 +13,9 @@ import { attachWindowStateTracker, keepWithinScreens, loadWindowOptions } from '
 export type MainWindowServices = Readonly<{
   displays: Pick<Displays, 'isOnScreen' | 'readWorkAreas'>
   config: Pick<UserConfigStore, 'getWindowBounds' | 'setWindowBounds'>
-  /** When it is known already, or asked for. */
+  /** The background colour, if it is already known or requested. */
   background?: Promise<string> | undefined
-  /** Before each load: the page that was there listens no more. */
+  /** Called before each load, because the previous page no longer listens. */
   pageBegins: () => void
   onFirstShow: (window: PlatformWindow) => void
 }> &

@@ -12,7 +12,7 @@ import { contentSecurityPolicy } from '../security/content-policy.ts'
 import { fetchRemotePicture } from '../security/remote-pictures.ts'
 import { buildFolder } from './build-folder.ts'
 
-/** What answers the pages: their calls, their requests for addresses of our own schemes, and pages inside them. */
+/** The services for the pages: their calls, requests to our own schemes, and embedded pages. */
 export type PageServices = Pick<WindowRuntimeOptions, 'calls' | 'schemes' | 'embeddedPages'>
 
 type RuntimeNeeds = PageServices &
@@ -23,7 +23,10 @@ type RuntimeNeeds = PageServices &
 
 const log = getLogger('main')
 
-/** Ready for the first window. Without it there is no application, so a machine that lacks something ends the start. */
+/**
+ * Resolves when the first window can be opened. Without the runtime there is no application, so the process ends if
+ * something is missing.
+ */
 export const openRuntime = async ({
   browserLaunch,
   lifecycle,
@@ -38,9 +41,9 @@ export const openRuntime = async ({
     log,
   }
   const runtime = await openWindowRuntime(options, browserLaunch).catch(async (error: Error) => {
-    // The message says what is missing: a stack would only hide it.
+    // The message says what is missing. A stack would only distract from it.
     log.error(`[App] ${error.message}`)
-    // Who ends the application while it starts has often ended its browser too.
+    // A user who quits during the start has often closed the browser too.
     if (!lifecycle.isQuitting()) await explain(error)
     process.exit(1)
   })
@@ -51,7 +54,7 @@ export const openRuntime = async ({
     process.exitCode = 1
     void lifecycle.quit()
   })
-  // The first window opens meanwhile: its page needs neither before its user does something.
+  // Not awaited, because the first page needs neither of them until its user does something.
   Promise.all([
     grantSessionPermissions(runtime.webSession),
     runtime.webSession.replaceForbiddenPictures(fetchRemotePicture),
@@ -65,6 +68,6 @@ const explain = async (error: Error): Promise<void> => {
   await explainFailedStart(new Error(reason, { cause: error }), getUserConfig().getLocale())
 }
 
-/** Dictation needs the microphone. A camera is never needed, and only the UI itself may ask where the user is. */
+/** Allows the microphone for dictation, but never a camera. Only the UI itself may ask for the user's location. */
 const grantSessionPermissions = (webSession: Pick<WebSession, 'setPermissions'>): Promise<void> =>
   webSession.setPermissions({ everyPage: ['microphone', 'clipboardWrite'], uiOnly: ['geolocation'] })

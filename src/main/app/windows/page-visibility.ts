@@ -14,20 +14,20 @@ export const notePageVisibility = (window: PlatformWindow, isVisible: boolean): 
   reports.set(window, { isVisible, atMs: Date.now() })
 }
 
-/** A page that hangs cannot say that it shows again, so its window's return counts too. */
+/** Notes when a window is shown again, because a page that hangs cannot report that itself. */
 export const followVisibility = (window: PlatformWindow): void => {
   window.on('minimizeChanged', isMinimized => {
     if (!isMinimized) shownAtMs.set(window, Date.now())
   })
 }
 
-/** As the window's page last said; false when it is minimized, and before its first page. */
+/** Returns what the page has last reported. False for a minimised window, and before the first page. */
 export const isPageVisible = (window: PlatformWindow): boolean =>
   !window.isClosed() && reports.get(window)?.isVisible === true
 
 export const isWindowShown = (window: PlatformWindow): boolean => !window.isClosed() && !window.isMinimized()
 
-/** What the user sees of it. A page that has said nothing counts as visible. */
+/** Returns how much of the window the user sees. A page that has reported nothing counts as visible. */
 export const readVisibility = (window: PlatformWindow, screenLocked: boolean): VisibilitySnapshot => {
   const report = reports.get(window)
   return {

@@ -5,7 +5,7 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import type { AttachmentPreviewInit } from '#shared/types/window-start.ts'
 import { openUiWindow, type UiWindowServices } from './ui-window.ts'
 
-/** Many people double-click a file. The second request can come a little late, and still means the same window. */
+/** Requests within this time open the same window, because many people double-click a file. */
 const DOUBLE_CLICK_MS = 1000
 
 type Request = Readonly<{
@@ -15,7 +15,7 @@ type Request = Readonly<{
   opening: Promise<PlatformWindow>
 }>
 
-/** Windows for the attachments of one message. */
+/** Opens windows for the attachments of a message. */
 export class PreviewWindows {
   readonly #services: () => Promise<UiWindowServices>
   readonly #windows = new Set<Promise<PlatformWindow>>()
@@ -25,7 +25,7 @@ export class PreviewWindows {
     this.#services = services
   }
 
-  /** It stays above the window that asked for it, and closes with it. */
+  /** The window stays above the one that has opened it, and closes with it. */
   async openAttachmentPreviewWindow(
     init: AttachmentPreviewInit,
     opener: PlatformWindow,
@@ -48,7 +48,7 @@ export class PreviewWindows {
     return opening
   }
 
-  /** The main window, which has opened most of them, stays. */
+  /** Closes the previews at a sign-out, because most were opened by the main window, which stays open. */
   closeForSignOut(): void {
     for (const opening of this.#windows) {
       opening.then(
@@ -77,7 +77,7 @@ export class PreviewWindows {
 }
 
 const bindPreviewToOpener = (preview: PlatformWindow, opener: PlatformWindow): void => {
-  // It went away while the preview opened.
+  // The other window was closed while the preview opened.
   if (opener.isClosed()) return void preview.close()
   const stopListening = opener.on('closed', () => void preview.close())
   preview.on('closed', stopListening)

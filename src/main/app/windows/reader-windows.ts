@@ -1,4 +1,4 @@
-// Windows that show one message beside the main window: at most one for each conversation.
+// Opens windows that show one message beside the main window, at most one for each conversation.
 
 import { envProvider } from '#main/foundation/env-provider.ts'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -20,7 +20,7 @@ type CloseReason = 'user' | 'logout' | 'account_removed' | 'email_gone'
 
 type Entry = { readonly accountId: string; readonly window: PlatformWindow; closeReason: CloseReason | null }
 
-/** The reader windows that are open, and why one of them is about to close. */
+/** The open reader windows, and why each one is about to close. */
 export class EmailDetailWindowRegistry {
   readonly #entries = new Map<string, Entry>()
 
@@ -40,21 +40,21 @@ export class EmailDetailWindowRegistry {
     this.#entries.set(emailDetailWindowKey(init), { accountId: init.accountId, window, closeReason: null })
   }
 
-  /** Answers why it has closed. */
+  /** Removes a closed window, and returns why it has closed. */
   release(window: PlatformWindow): CloseReason {
     const [key, entry] = [...this.#entries].find(([, entry]) => entry.window === window) ?? []
     if (key !== undefined) this.#entries.delete(key)
     return entry?.closeReason ?? 'user'
   }
 
-  /** False for a window that is not here. */
+  /** Returns false for an unknown window. */
   armClose(window: PlatformWindow, reason: CloseReason): boolean {
     const entry = [...this.#entries.values()].find(entry => entry.window === window)
     if (entry) entry.closeReason = reason
     return entry !== undefined
   }
 
-  /** Answers how many there were. Each goes from here when it has closed. */
+  /** Closes the matching windows and returns their number. Each is removed when it has closed. */
   closeWhere(reason: CloseReason, accepts: (entry: Readonly<Entry>) => boolean = () => true): number {
     const entries = [...this.#entries].filter(([, entry]) => accepts(entry))
     for (const [key, entry] of entries) {
@@ -88,17 +88,17 @@ const log = getLogger('main')
 export class ReaderWindows {
   readonly #needs: ReaderNeeds
   readonly #registry = new EmailDetailWindowRegistry()
-  /** Each window reads its own anew whenever its page loads. */
+  /** What each window shows. Its page reads this whenever it loads. */
   readonly #starts = new WeakMap<PlatformWindow, { emailDetailInit: EmailDetailInit }>()
   #earlier: Promise<unknown> = Promise.resolve()
-  /** Each sign-out begins a new one. */
+  /** Replaced at each sign-out. */
   #era = {}
 
   constructor(needs: ReaderNeeds) {
     this.#needs = needs
   }
 
-  /** One after the other: a window takes a while to open, and the next request may be for the same conversation. */
+  /** Opens one window at a time: that takes a while, and the next request may be for the same conversation. */
   openEmailDetailWindow(init: EmailDetailInit, source: string): Promise<PlatformWindow> {
     const era = this.#era
     const opened = this.#earlier.then(() => {
@@ -109,7 +109,7 @@ export class ReaderWindows {
     return opened
   }
 
-  /** For a window whose message is gone. */
+  /** Closes a window whose message is gone. */
   closeEmailDetailWindow(window: PlatformWindow, reason: CloseReason): Promise<void> {
     this.#registry.armClose(window, reason)
     return window.close()
@@ -134,7 +134,7 @@ export class ReaderWindows {
     return window
   }
 
-  /** The window may show an earlier message of the conversation. */
+  /** Shows another message of the conversation in an open window. */
   async #showMessage(window: PlatformWindow, init: EmailDetailInit): Promise<void> {
     const start = this.#starts.get(window)
     if (!start || start.emailDetailInit.emailId === init.emailId) return
@@ -173,7 +173,7 @@ export class ReaderWindows {
       source,
       openWindows: this.#registry.size,
     })
-    // Both may have happened while it opened.
+    // The user may have signed out, or removed the account, while the window opened.
     if (era !== this.#era) this.#registry.closeWhere('logout', entry => entry.window === window)
     else this.closeUnknownAccounts()
     return window

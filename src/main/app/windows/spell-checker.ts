@@ -1,13 +1,16 @@
 import { getLogger } from '#main/foundation/logger.ts'
 import { resolveStartLocale } from '#main/foundation/translations.ts'
 
-/** Used beside the user's own: people everywhere write some English. */
+/** Always checked in addition to the user's language, because people everywhere write some English. */
 const ALWAYS_INCLUDED = 'en-US'
 
-/** Of the languages that the UI speaks. The others have no dictionary, or need none. */
+/** The languages of the UI that have a dictionary. The others have none, or do not need one. */
 const DICTIONARIES = ['de', 'en-US', 'es', 'fr', 'he', 'hi', 'id', 'it', 'ko', 'nl', 'pl', 'pt-BR', 'ru']
 
-/** The dictionary of the locale first. The browser takes them when it starts, so a change counts from the next start. */
+/**
+ * Returns the dictionary of the locale first. The browser reads the languages when it starts, so a change applies from
+ * the next start.
+ */
 export const resolveSpellCheckerLanguages = (
   locale: string | null,
   available: readonly string[] = DICTIONARIES,
@@ -21,8 +24,8 @@ export const resolveSpellCheckerLanguages = (
 }
 
 /**
- * For the language in which the UI starts, chosen or not. Undefined: the browser keeps those of its last start. macOS has
- * a spell checker of its own.
+ * Returns the languages to check, for the language in which the UI starts. Undefined keeps those of the browser's last
+ * start. macOS has its own spell checker.
  */
 export const spellCheckerLanguages = (
   savedLocale: string | null,

@@ -15,20 +15,23 @@ export type UiWindowServices = Readonly<{
   runtime: Pick<WindowRuntime, 'openWindow' | 'hasSystemFrame'>
   displays: Pick<Displays, 'prefersDark'>
   config: Pick<UserConfigStore, 'getTheme' | 'getAccent' | 'getLocale' | 'getKeybindings'>
-  /** In the user's browser. */
+  /** Opens an address in the user's browser. */
   openAddress: (address: string) => Promise<void>
 }>
 
 type UiWindowOptions = Omit<WindowOptions, 'backgroundColor' | 'themeSource' | 'pageScript' | 'startValues'> &
   Readonly<{
-    /** What it shows, unless it is the main window. Other users of the machine could read it in an argument. */
+    /**
+     * What a window other than the main one shows. Not passed as an argument, because other users of the machine could
+     * read that.
+     */
     start?: Partial<Pick<StartValues, 'attachmentPreviewInit' | 'emailDetailInit'>>
     background?: Promise<string> | undefined
-    /** Before each load: the page that was there listens no more. */
+    /** Called before each load, because the previous page no longer listens. */
     pageBegins?: () => void
   }>
 
-/** A window that shows the UI. What it shows of that, its page reads from the address. */
+/** Opens a window that shows the UI. The page reads from its address what to show. */
 export const openUiWindow = async (
   { runtime, displays, config, openAddress }: UiWindowServices,
   { start, background, pageBegins, ...options }: UiWindowOptions,

@@ -8,20 +8,20 @@ type ColorSources = Readonly<{
   displays: Pick<Displays, 'prefersDark'>
 }>
 
-/** What shows until the page has painted. */
+/** Returns the colour that is shown until the page has loaded. */
 export const windowBackground = async ({ config, displays }: ColorSources): Promise<string> => {
   const systemPrefersDark = config.getTheme() === 'system' && (await displays.prefersDark())
-  // Read again after the wait: the user may have chosen.
+  // Read again after the wait, because the user may have changed it.
   const theme = config.getTheme()
   const isDark = theme === 'dark' || (theme !== 'light' && systemPrefersDark)
   return isDark ? accentColorsFor(config.getAccent()).darkPage : '#ffffff'
 }
 
-/** "light" follows the system too: the page sets its own colours. */
+/** Returns "system" also for the light theme, because the page sets its own colours. */
 export const themeSourceOf = (config: Pick<UserConfigStore, 'getTheme'>): ThemeSource =>
   config.getTheme() === 'dark' ? 'dark' : 'system'
 
-/** After each change of theme or accent. */
+/** Called after each change of the theme or the accent colour. */
 export const syncWindowBackground = async (
   windows: readonly Pick<PlatformWindow, 'setBackgroundColor' | 'setThemeSource'>[],
   sources: ColorSources,

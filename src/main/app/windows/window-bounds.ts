@@ -1,4 +1,4 @@
-// Where windows stood, and where they open again.
+// Stores and restores the positions and sizes of windows.
 
 import { isDeepStrictEqual } from 'node:util'
 import { getLogger } from '#main/foundation/logger.ts'
@@ -17,10 +17,10 @@ import {
 } from './window-policies.ts'
 
 const SAVE_DELAY_MS = 300
-/** No arrangement of screens is larger, and the system refuses what is much larger. */
+/** Greater than any arrangement of screens. The system refuses much larger windows. */
 const LARGEST_SIZE = 32_767
 
-/** Of a screen that is too small. The system may draw a frame around the window. */
+/** The part of a small screen that a window may fill, because the system may draw a frame around it. */
 const USABLE_PART = 0.9
 
 type Place = Pick<WindowOptions, 'size' | 'place' | 'maximized'>
@@ -41,15 +41,21 @@ export const loadWindowOptions = async (
   return { ...(await keepOnScreen(options, displays, 'Saved position')), minimumSize }
 }
 
-/** On a small or magnified screen the buttons below a message would otherwise lie outside, out of anybody's reach. */
+/**
+ * Returns the smallest size of a window. On a small or magnified screen it is reduced, because the buttons below a
+ * message would otherwise be out of reach.
+ */
 const leastSizeOn = (areas: readonly Size[]): Size => fitInto(areas, { width: MIN_WIDTH, height: MIN_HEIGHT })
 
-/** Also when a larger screen is unplugged, or set to a smaller size, while the window is open. */
+/** Keeps a window within the screens, also when a larger one is disconnected or gets a smaller resolution. */
 export const keepWithinScreens = (
   window: PlatformWindow,
   displays: Pick<Displays, 'readWorkAreas'>,
 ): void => {
-  /** While it is smaller than the user has left it. A screen that only sleeps can count as unplugged. */
+  /**
+   * Set while the window is smaller than the user has made it. The old size is restored later, because a screen that
+   * only sleeps can count as disconnected.
+   */
   let cut: Readonly<{ from: Rectangle; to: Size }> | undefined
   const fitWindow = async (): Promise<void> => {
     const areas = await displays.readWorkAreas()
@@ -67,16 +73,16 @@ export const keepWithinScreens = (
       getLogger('main').warn('[WindowState] Not fitted into the screen', error),
     )
   window.on('screenChanged', fitSoon)
-  // Its own size counts again only then.
+  // Only after these changes does the window's own size count again.
   window.on('maximizeChanged', fitSoon)
   window.on('minimizeChanged', fitSoon)
 }
 
-/** On a magnified screen sizes are rounded. */
+/** Whether two sizes are nearly equal, because sizes are rounded on a magnified screen. */
 const isAboutAsLarge = (one: Size, other: Size): boolean =>
   Math.max(Math.abs(one.width - other.width), Math.abs(one.height - other.height)) <= 2
 
-/** It may have stood on a larger screen, and may reach over several. */
+/** Reduces a window that was on a larger screen. It may extend over several screens. */
 const cutToScreens = (areas: readonly Rectangle[], options: Place): Place => {
   const { size, place } = options
   const left = Math.min(...areas.map(({ x }) => x))
@@ -106,7 +112,7 @@ const fitInto = (areas: readonly Size[], { width, height }: Size): Size => {
   }
 }
 
-/** For a reader window. The offset keeps it from covering those that are open. */
+/** Returns the position of a reader window. The offset keeps it from covering other ones. */
 export const loadDetailWindowOptions = async (
   saved: WindowBounds | null,
   displays: Screens,
@@ -156,7 +162,7 @@ const keepOnScreen = async (
   return withoutPlace
 }
 
-/** Stores the place a moment after the last change, and when the window closes. */
+/** Stores the position shortly after the last change, and when the window closes. */
 export const attachWindowStateTracker = (
   window: PlatformWindow,
   save: (bounds: WindowBounds) => void,

@@ -3,7 +3,10 @@ import { safeMessageOf } from '#main/session/sign-in/log-outlines.ts'
 
 const WEB_ADDRESS = /^https?:\/\//i
 
-/** No page opens a window. What it wanted to show there goes to the system's browser when it is on the web. */
+/**
+ * Handles a page's request for a new window, which is never opened. A web address is opened in the system's browser
+ * instead.
+ */
 export const openRequestedWindow = async (
   address: string,
   openAddress: (address: string) => Promise<void>,

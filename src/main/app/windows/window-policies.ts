@@ -1,4 +1,4 @@
-// How large windows start, which of them exist once, and which links leave them.
+// The first sizes of windows, and the rules for which windows exist once and which links leave them.
 
 export const DEFAULT_WIDTH = 1280
 export const DEFAULT_HEIGHT = 800
@@ -9,10 +9,10 @@ export const DETAIL_DEFAULT_WIDTH = 760
 export const DETAIL_DEFAULT_HEIGHT = 880
 export const DETAIL_MIN_WIDTH = 520
 export const DETAIL_MIN_HEIGHT = 400
-/** Each further reader window stands this much further down and right. */
+/** How far each further reader window is moved down and to the right. */
 export const DETAIL_WINDOW_CASCADE_PX = 24
 
-/** Sign-in and sign-out belong to the application; its embedded page opens none of them. */
+/** Pages that the embedded page must not open, because only the application signs in and out. */
 const STROVANE_BLOCKED_AUTH_PATHS = [
   '/login',
   '/logout',
@@ -25,7 +25,7 @@ const STROVANE_BLOCKED_AUTH_PATHS = [
 
 const TEAMS_WEB_HOST = 'teams.microsoft.com'
 
-/** One conversation has at most one reader window. */
+/** Returns the key of a reader window. Each conversation has one key, and so at most one window. */
 export const emailDetailWindowKey = (
   start: Readonly<{ accountId: string; threadId?: string | null; emailId: string }>,
 ): string => `${start.accountId}:${start.threadId || start.emailId}`
@@ -35,7 +35,7 @@ export const isStrovaneBlockedAuthPathname = (pathname: string): boolean => {
   return STROVANE_BLOCKED_AUTH_PATHS.some(blocked => path === blocked || path.startsWith(`${blocked}/`))
 }
 
-/** The link that opens a Teams meeting in its application. */
+/** Returns the link that opens a Teams meeting in its own application. */
 export const teamsAppJoinUrl = (link: string): string | undefined => {
   const url = URL.parse(link)
   if (!url || (url.protocol !== 'https:' && url.protocol !== 'http:')) return undefined

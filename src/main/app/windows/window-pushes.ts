@@ -20,7 +20,7 @@ const UNREAD_CHANGES: ReadonlySet<string> = new Set([
 
 type Followers = Readonly<{
   accountsChanged(): void
-  /** Maybe: mail was read, moved or has arrived. */
+  /** Called when mail was read, moved or has arrived, so that the unread count may have changed. */
   unreadChanged(): void
 }>
 
@@ -39,7 +39,7 @@ export const createWindowPushes = (
   }
   return {
     sendToAllWindows,
-    /** For a window that has only now begun to listen. */
+    /** Sends the last event again, for a window that has just begun to listen. */
     repeatLatestEvent(window: PlatformWindow, channel: unknown): void {
       if (latestPayloads.has(channel)) window.push(String(channel), latestPayloads.get(channel))
     },

@@ -303,10 +303,10 @@ export const createMailService = ({ emailApi, ...options }: MailServiceOptions) 
      * Must be called while the session still holds: a closed mailbox hears no answer, and what it has uploaded would
      * come back as a copy.
      */
-    async finishForSignOut(mayLeaveUnsentMail: () => Promise<boolean>): Promise<boolean> {
+    async finishForSignOut(confirmUnsentMail: () => Promise<boolean>): Promise<boolean> {
       await lastTurn
       await context.storeDrafts?.('sign_out')
-      return (await context.opsService?.finishForSignOut(mayLeaveUnsentMail)) ?? true
+      return (await context.opsService?.finishForSignOut(confirmUnsentMail)) ?? true
     },
 
     /** Writes all changes into the database file, so that a copy of that file alone is complete. */

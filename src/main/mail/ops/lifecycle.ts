@@ -109,14 +109,14 @@ const isUnsentMessage = ({ opType, status }: QueuedOp): boolean =>
  */
 export const finishForSignOut = async (
   context: OpsContext,
-  mayLeaveUnsentMail: () => Promise<boolean>,
+  confirmUnsentMail: () => Promise<boolean>,
 ): Promise<boolean> => {
   await Promise.all(context.fibers.keys().map(accountId => drainAccount(context, accountId)))
   const waiting = await tryOrWarn(
     error => context.log.warn('finishForSignOut read failed', { msg: error }),
     () => context.run?.opQueueStorage.listOutbox(),
   )
-  if (waiting?.some(isUnsentMessage) && !(await mayLeaveUnsentMail())) return false
+  if (waiting?.some(isUnsentMessage) && !(await confirmUnsentMail())) return false
   await finishForQuit(context)
   return true
 }

@@ -7,7 +7,7 @@ import { outlineOfFailure } from './log-outlines.ts'
  * Asks the user whether to sign in with an account when nothing proves that the link belongs to a sign-in that was
  * started here.
  */
-export const wantsForeignSignIn = async (context: AuthContext, account: string): Promise<boolean> => {
+export const askAboutForeignSignIn = async (context: AuthContext, account: string): Promise<boolean> => {
   context.isAskingAboutForeignSignIn = true
   try {
     const { button } = await context.showMessageBox({

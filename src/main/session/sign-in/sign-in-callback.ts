@@ -16,7 +16,7 @@ import {
 import { fetchUserInfo } from '../session-check.ts'
 import { isCookieValue } from '../session-cookie.ts'
 import { loadStoredSession, replaceStoredSession } from '../stored/stored-session.ts'
-import { wantsForeignSignIn } from './foreign-sign-in-question.ts'
+import { askAboutForeignSignIn } from './foreign-sign-in-question.ts'
 import { loadVerifier } from './login-attempt-record.ts'
 import { type Exchange, exchangeCode, exchangeToken } from './session-exchange.ts'
 import { cancelAttempt, forgetSecrets, isOver, isUnderWay } from './sign-in-attempt.ts'
@@ -191,7 +191,7 @@ const confirmForeignSignIn = async (
   { email, userName }: Session,
 ): Promise<boolean> => {
   if (context.isAskingAboutForeignSignIn) return false
-  const isWanted = await wantsForeignSignIn(context, email || userName)
+  const isWanted = await askAboutForeignSignIn(context, email || userName)
   if (isOvertaken(context, arrival)) return false
   if (!isWanted) cancelAttempt(context, arrival.provider)
   return isWanted

@@ -9,7 +9,7 @@ type AuthEventSources = Readonly<{
   windows: () => readonly PlatformWindow[]
 }>
 
-/** Tells all windows how a sign-in goes on, that the user has signed out, and where the next one can sign in. */
+/** Tells all windows about the progress of a sign-in, a sign-out, and a change of the login endpoint. */
 export const pushAuthEvents = ({ auth, environment, windows }: AuthEventSources): void => {
   auth.on('LoginStatus', status => pushEvent(windows(), 'auth', 'onLoginStatus', status))
   auth.on('Logout', ({ reason }) => pushEvent(windows(), 'auth', 'onLoggedOut', { reason }))

@@ -7,7 +7,7 @@ import type { Session } from '#main/session/auth-context.ts'
 import type { AuthService } from '#main/session/auth-service.ts'
 import { parseLoginRequest } from '#main/session/sign-in/sign-in-requests.ts'
 import type { LogoutReason, PublicSession } from '#shared/types/session.ts'
-import { mayLeaveUnsentMail, mayLose } from '../../lifecycle/lost-words-question.ts'
+import { confirmLoss, confirmUnsentMail } from '../../lifecycle/lost-words-question.ts'
 import type { AppWindows } from '../../windows/app-windows.ts'
 import { answer } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'
@@ -15,7 +15,7 @@ import type { HandlersOf } from '../registrar.ts'
 export type AuthServices = Readonly<{
   auth: AuthService
   environment: Pick<EnvProvider, 'loginEndpoint' | 'loginEndpointId'>
-  /** Settles when the start of the application knows who is signed in. */
+  /** Resolves when it is known whether anybody is signed in. */
   sessionRestored: () => Promise<void>
   mailService: Pick<MailService, 'finishForSignOut'>
   appWindows: Pick<AppWindows, 'flushDrafts' | 'showMessageBox'>
@@ -34,14 +34,15 @@ export const authHandlers = (services: AuthServices) => {
   const mayLeave = async (): Promise<boolean> => {
     const { showMessageBox } = appWindows
     const { loss } = await appWindows.flushDrafts(QUESTION_FOLLOWS)
-    if (loss && !(await mayLose(loss, showMessageBox, t('nav.signOut')))) return false
-    // Who leaves a message unsent is not asked again. The loss of a draft says nothing of mail that waits.
-    return mailService.finishForSignOut(async () => loss === 'send' || mayLeaveUnsentMail(showMessageBox))
+    if (loss && !(await confirmLoss(loss, showMessageBox, t('nav.signOut')))) return false
+    // A user who accepts the loss of an unsent message is not asked again. The loss of a draft says nothing about
+    // waiting mail.
+    return mailService.finishForSignOut(async () => loss === 'send' || confirmUnsentMail(showMessageBox))
   }
 
   return {
     getSession: async () => {
-      // The first window asks before that: an early null would send a signed-in user to the login screen.
+      // The first window asks before that, and null would show the login screen to a signed-in user.
       await sessionRestored()
       const session = auth.getSession()
       return session && toPublicSession(session)
@@ -72,7 +73,7 @@ export const authHandlers = (services: AuthServices) => {
   } satisfies HandlersOf<'auth'>
 }
 
-/** Names each field, so that nothing that is added to a session reaches a window by itself. */
+/** Names each field, so that no field that is added to the session later reaches a window by itself. */
 const toPublicSession = (session: Session): PublicSession => ({
   dorovId: session.dorovId,
   email: session.email,

@@ -8,7 +8,7 @@ export type UserCenterServices = Readonly<{
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'getCreditSummary'>
   environment: Pick<EnvProvider, 'httpDomain'>
   shell: Pick<Shell, 'openAddress'>
-  /** Settles when the start of the application knows who is signed in. */
+  /** Resolves when it is known whether anybody is signed in. */
   sessionRestored: () => Promise<void>
 }>
 

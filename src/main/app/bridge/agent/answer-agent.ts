@@ -2,7 +2,7 @@ import { answer } from '../envelope.ts'
 import { logFailedCall } from '../log-failed-call.ts'
 import { type KnownWorks, makeHandlers, type WorksOf } from '../make-handlers.ts'
 
-/** Failures are logged and answered. No work begins before `allow` has let it. */
+/** Creates handlers that log and return their failures. No work begins before `allow` has resolved. */
 export const answerAgent = <Works extends WorksOf<'nativeAgent'>>(
   works: KnownWorks<'nativeAgent', Works>,
   allow?: () => Promise<void>,

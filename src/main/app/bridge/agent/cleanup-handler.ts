@@ -1,4 +1,4 @@
-// Tidies up the mail that the agent has found to be done with.
+// Archives the mail that the agent considers done.
 
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { findAccountOfMessage } from '#main/mail/mailbox/accounts/lookups.ts'
@@ -20,15 +20,15 @@ const log = taggedLog('[AgentHome]')
 export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: MailService }>) => {
   const mailbox = mailService.context
 
-  /** A cached message names none itself. */
+  /** Reads the folders of a cached message, which the message itself does not contain. */
   const cachedFolderIds = async (accountId: string, emailId: string): Promise<readonly string[]> =>
     (await mailbox.storage?.getFoldersForEmails(accountId, [emailId]))?.get(emailId) ?? []
 
-  /** A server is asked only where this device does not know the message, or not its place. */
+  /** Finds the folders of a message. The server is asked only if this device does not know them. */
   const locate = async (emailId: string, target: Readonly<{ accountId: string; accountEmail: string }>) => {
     const knownIds = await cachedFolderIds(target.accountId, emailId)
     if (knownIds.length > 0) return { emailId, folderIds: knownIds }
-    // One that is cached with its text would open without the server.
+    // Otherwise a message that is cached with its text would be opened without asking the server.
     const email = (await mailbox.cache?.getEmail(emailId))
       ? await readEmail(mailbox, { emailId, ...target, forceRemote: true })
       : (await openEmail(mailbox, { emailId, ...target })).email
@@ -36,7 +36,7 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     return { emailId: email.id, folderIds: filedIds.length > 0 ? filedIds : computeEmailFolders(email) }
   }
 
-  /** The server may not know yet what the user has done with it. */
+  /** Whether the user has already moved the message away. The server may not know that yet. */
   const isLeaving = async (
     place: Readonly<{ emailId: string; accountId: string; folderId: string }>,
   ): Promise<boolean> => {
@@ -53,7 +53,7 @@ export const agentCleanupHandler = ({ mailService }: Readonly<{ mailService: Mai
     })
     const sourceFolder = findFolderIdByKey(mailbox, account.id, 'inbox') ?? folderIds[0]
     if (!sourceFolder) throw new Error('no_source_folder')
-    // Archiving would take it out of the folder in which the user has filed it, or bring back what they have deleted.
+    // Archiving would remove the message from the folder in which the user has filed it, or bring back a deleted one.
     if (folderIds.length > 0 && !folderIds.includes(sourceFolder)) return
     if (await isLeaving({ emailId, accountId: account.id, folderId: sourceFolder })) return
     await archiveViaOps(mailbox, { emailId, ...target, sourceFolder, todoId: filledText(todoId) })

@@ -1,4 +1,4 @@
-// Lets the user connect outside tools to the agent.
+// Lets the user connect other services to the agent.
 
 import type { NativeAgentConnectorsService } from '#main/agent/connectors.ts'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
@@ -46,7 +46,7 @@ export const connectorHandlers = (services: ConnectorServices) => {
         try {
           page.searchParams.set('encrypted_dorov_id', await emailApi.getEncryptedDorovId())
         } catch (error) {
-          // The browser may know the user by itself.
+          // Not fatal, because the user may be signed in in the browser.
           log.warn('opening_browser token_attached:false', { reason: safeMessageOf(error) })
         }
         requireSession()
@@ -59,7 +59,7 @@ export const connectorHandlers = (services: ConnectorServices) => {
         try {
           await connectors.connectLight(login)
         } catch (error) {
-          // The server may quote a part of the key.
+          // The message is shortened, because the server may quote a part of the key.
           logFailedCall('nativeAgent', 'connectorsConnectLight', safeMessageOf(error))
           throw error
         }

@@ -15,7 +15,7 @@ export type AgentConversationServices = Pick<MailServices, 'mailService'> &
 
 export const agentConversationHandlers = (services: AgentConversationServices) => {
   const { nativeAgentHomeService: home, mailService } = services
-  /** The list lies in the mailbox's database, and a window can ask for it before that is open. */
+  /** Waits for the mailbox, because the list is in its database and a window can ask before that is open. */
   const answerRecents = <Result>(work: () => Result) =>
     answer(async () => {
       await mailService.waitForOpening()
@@ -66,7 +66,7 @@ export const agentConversationHandlers = (services: AgentConversationServices) =
   } satisfies Partial<HandlersOf<'nativeAgent'>>
 }
 
-/** What is left out would be shared with nobody, or with everybody. */
+/** Checks every field: a missing one would mean to share with nobody or with everybody. */
 const readSharing = (sharing: ProjectSharing): ProjectSharing => ({
   projectId: textOf(sharing?.projectId),
   isPrivate: requireBoolean(sharing?.isPrivate),

@@ -1,4 +1,5 @@
-// The group chats of meetings, and who may have agents of a team run their conversations. Both are for internal users.
+// Creates the group chats of meetings, and decides who may let a team's agents run conversations. Both features are for
+// internal users.
 
 import { dezarudChannelPath } from '#main/agent/workspace/channel-path.ts'
 import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'
@@ -41,7 +42,7 @@ const MAXIMUM_ID_LENGTH = 128
 const MAXIMUM_UID_LENGTH = 1024
 const ADDRESSES = { maximumCount: MEETING_GROUP_GUESTS_MAX, maximumLength: 320 } as const
 
-/** Throws for whoever may not use these agents. A conversation that one of them runs already goes on. */
+/** Throws for users who may not use these agents. A conversation that already runs with one of them may go on. */
 export const requireDezarudAgentFeature = async (
   { userInfo, config, dezarudService }: DezarudAgentServices,
   { projectId, dezarudTarget }: Conversation = {},

@@ -1,4 +1,4 @@
-// What the user does with the files that the agent has delivered.
+// Saves and opens the files that the agent has created.
 
 import { access } from 'node:fs/promises'
 import { saveAgentFileToDir } from '#main/agent/files/save-agent-file.ts'
@@ -16,7 +16,7 @@ export type AgentFileServices = Readonly<{
 }>
 
 export const agentFileHandlers = ({ environment, fileDialogs, shell }: AgentFileServices) => {
-  /** A window may show no other file of the user's. */
+  /** The files that were saved here. A window may show no others in their folder. */
   const savedPaths = new Set<string>()
   return {
     saveFile: (_window, file) =>
@@ -37,9 +37,9 @@ export const agentFileHandlers = ({ environment, fileDialogs, shell }: AgentFile
     openFile: (_window, file) =>
       answer(async () => {
         const url = textOf(file?.url)
-        // A window names a page about the file by its path alone.
+        // Pages about a file are given by their path alone.
         const address = url.startsWith('/agents?') ? environment.httpDomain + url : url
-        // The agent has written it, and it may have read it in a stranger's mail.
+        // The agent has written the address, and may have read it in somebody's mail.
         if (!/^https?:/i.test(address)) throw new Error('invalid_args')
         await shell.openAddress(address)
       }),

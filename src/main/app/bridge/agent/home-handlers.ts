@@ -1,4 +1,4 @@
-// What the user does with the suggested to-dos. The mail behind them follows, but never holds them up.
+// Changes the status of suggested to-dos, and marks their mail as read. A failure there does not affect the to-do.
 
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import { fanOutMarkRead, type ReadFanOutItem } from '#main/ai/read-fan-out.ts'
@@ -15,7 +15,7 @@ export type AgentHomeServices = Readonly<{
   mailService: MailService
 }>
 
-/** The message from which a to-do was made. */
+/** The message that a to-do was made from. */
 type Anchor = ReadFanOutItem & Readonly<{ todoId: string }>
 
 const log = taggedLog('[AgentHome]')
@@ -23,7 +23,7 @@ const log = taggedLog('[AgentHome]')
 export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }: AgentHomeServices) => {
   const mailbox = mailService.context
 
-  /** Before the to-do changes, which may then be gone. */
+  /** Finds the to-do's message before the change, after which the to-do may be gone. */
   const findAnchor = async ({
     todoId,
     status,
@@ -38,7 +38,7 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
 
   const markAnchorsRead = async (anchors: readonly Anchor[]): Promise<readonly TodoMailFailure[]> => {
     if (anchors.length === 0) return []
-    // The first to-do of each message answers for it.
+    // If several to-dos share a message, the first one reports its failure.
     const todoIds = new Map(anchors.toReversed().map(anchor => [keyOf(anchor), anchor.todoId]))
     await mailService.waitForOpening()
     const { failed } = await fanOutMarkRead(
@@ -67,7 +67,7 @@ export const agentHomeHandlers = ({ nativeAgentHomeService: home, mailService }:
       log.info('todos update', { count: updates.length })
       const failed: Readonly<{ todoId: string; reason: string }>[] = []
       const anchors: Anchor[] = []
-      /** Where one to-do has waited in vain for an answer, each of the others would wait as long. */
+      /** Set when one to-do got no answer in time, because each of the others would wait just as long. */
       let silence: string | undefined
       for (const update of updates) {
         const { todoId, status } = update

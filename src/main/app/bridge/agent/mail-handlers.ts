@@ -1,5 +1,5 @@
-// Saves and sends what the agent has written. The user can have the same draft open in Drafts, so the mailbox on this device
-// follows. Of an IMAP mailbox only this device keeps drafts and a copy of what was just sent.
+// Saves and sends what the agent has written, and updates the mailbox on this device, because the user can have the
+// same draft open. For IMAP accounts, only this device stores drafts and copies of messages that were just sent.
 
 import { vedovudParamsToComposeData } from '#main/agent/agent-mail.ts'
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
@@ -48,7 +48,8 @@ const saveOnDevice = async (
   await mailService.waitForOpening()
   const { accountEmail } = requireAccount(mailService, params.accountId)
   const { cache } = mailService.context
-  // One that was sent or deleted elsewhere does not come back under its id: the card would take it for the same.
+  // A draft that was sent or deleted elsewhere is saved under a new id, because the agent's card would take it for the
+  // old one.
   const hasLeft = params.emailId && cache && !(await cache.getEmail(params.emailId))
   const present = hasLeft ? { ...params, emailId: null, draftId: null } : params
   const { emailId } = await upsertDraft(
@@ -63,7 +64,7 @@ const saveOnServer = async (
   params: VedovudDraftParams,
 ): Promise<VedovudDraftSaveResult> => {
   const { accountId, email, emailId: knownId, draftId, fileKey, unansweredSave } = params
-  // The mailbox may still open, and only then an earlier draft can be looked for.
+  // An earlier draft can be found only when the mailbox is open.
   if (unansweredSave) await mailService.waitForOpening()
   const { api, opsService: queue, cache } = mailService.context
   const save = (draft: VedovudDraftParams) => home.upsertVedovudDraft(draft, api.untilSleep())
@@ -102,7 +103,10 @@ const hasStoredDraft = (
 ): boolean =>
   Boolean(emailId && accountId && mailService.context.opsService && mailService.getAccountEmail(accountId))
 
-/** Drafts has the draft as well: neither may a save that waits there bring it back, nor may it be sent from there. */
+/**
+ * Sends a message that is also in Drafts. A save that waits there must not bring it back, and it must not be sent a
+ * second time from there.
+ */
 const sendWithDraft = async (
   { nativeAgentHomeService: home, mailService }: AgentMailServices,
   params: VedovudDraftParams,
@@ -127,7 +131,7 @@ const sendWithDraft = async (
     if (isCurrent() && !isOutcomeUnknown(error)) await requeueDroppedSave(mailbox, message)
     throw error
   }
-  // Reported as failed, the message would be sent a second time.
+  // If this were reported as a failure, the user would send the message again.
   if (isCurrent())
     await afterDraftWrites(mailbox, message, sent => closeDraft(mailbox, sent, result)).catch(error =>
       log.warn('[Bridge] nativeAgentVedovudSend IMAP cache finalise failed', { reason: error }),
@@ -142,11 +146,11 @@ const closeDraft = async (
 ): Promise<void> => {
   const { accountId, emailId } = sent
   if (isImapAccountId(accountId)) await completeSendSuccess(mailbox, sent, { messageId, platform: 'imap' })
-  // The Sent copy of Outlook can have come already, under the draft's id.
+  // Outlook's copy in Sent may already have arrived under the draft's id.
   else if (emailId && (await mailbox.cache?.getEmail(emailId))?.isDraft)
     await removeCachedDraft(mailbox, emailId, accountId)
   if (!emailId) return
   await mailbox.opsService?.removeFailedSends(emailId, accountId)
-  // The composer that still shows it goes.
+  // Closes a composer that still shows the draft.
   _emitEmailRemoved(mailbox, accountId, emailId)
 }

@@ -1,4 +1,4 @@
-// Conversations with the agent begin here, also with one of the user's own agents of a team.
+// Starts and resumes conversations with the agent, or with one of the user's agents of a team.
 
 import type { NativeAgentService } from '#main/agent/turns/turn-service.ts'
 import type { DezarudService } from '#main/agent/workspace/dezarud-service.ts'

@@ -1,4 +1,4 @@
-// What the agent can be asked to do, and how it sorts the user's mail.
+// Manages the agent's skills, and how it sorts the user's mail.
 
 import type { NativeAgentHomeService } from '#main/agent/home/home-service.ts'
 import type { EmailBrainService } from '#main/ai/brain/service.ts'
@@ -17,7 +17,7 @@ export const agentSkillHandlers = ({ nativeAgentHomeService: home, emailBrain }:
       home.getSkills(),
       emailBrain.getSkills(),
     ])
-    // A skill for mail can stand in both lists.
+    // A skill for mail can be in both lists.
     const paused = lists.flat().filter(({ schedule }) => schedule && !schedule.isActive)
     return { autoSortEnabled, pausedSchedules: new Set(paused.map(({ slug }) => slug)).size }
   }

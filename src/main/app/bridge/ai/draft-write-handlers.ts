@@ -11,7 +11,7 @@ export type AiDraftWriteServices = Readonly<{
 }>
 
 export const aiDraftWriteHandlers = ({ aiDraftWrite, auth }: AiDraftWriteServices) => {
-  /** Turns that wait until it is known whether the user may have proposals. */
+  /** Requests that wait until it is known whether the user may get proposals. */
   const undecided = new Set<string>()
   return {
     start: (_window, request) =>

@@ -23,7 +23,7 @@ export const sendCheckHandlers = (services: SendCheckServices) => {
     async review(_window, requestId, input, model) {
       try {
         refuseUnlessEnabled(services)
-        // The message would wait for as long as a lost request takes.
+        // Otherwise the message would wait until the request times out.
         if (!services.mailService.isOnline()) throw new SendCheckError('network')
         return ok(await sendCheck.review(requestId, input, model))
       } catch (error) {
@@ -40,7 +40,7 @@ export const sendCheckHandlers = (services: SendCheckServices) => {
   } satisfies HandlersOf<'sendCheck'>
 }
 
-/** Asked while the user presses Send, so it never waits for the network. */
+/** Throws unless the check is enabled. Called while the user presses Send, so it never waits for the network. */
 const refuseUnlessEnabled = ({ auth, userInfo, config }: SendCheckServices): void => {
   if (!auth.getSessionId()) throw new SendCheckError('authentication')
   const gate = userInfo.getSendCheckGate()
@@ -49,7 +49,7 @@ const refuseUnlessEnabled = ({ auth, userInfo, config }: SendCheckServices): voi
   if (gate === 'disabled' || !isWanted) throw new SendCheckError('notEnabled')
 }
 
-/** Rules belong to whoever has asked: nothing happens for the next user after a sign-out. */
+/** Binds the request to the user who has made it: after a sign-out, nothing happens for the next one. */
 const manageSendCheckRules = <Result>({ auth, userInfo }: SendCheckServices, work: () => Promise<Result>) =>
   answer(async () => {
     const sessionId = auth.getSessionId()

@@ -1,4 +1,4 @@
-// The two lists by which the user steers the assistant: the categories into which it sorts, and its skills.
+// Manages two lists that control the assistant: the categories into which it sorts, and its skills.
 
 import { answer } from '../envelope.ts'
 import type { HandlersOf } from '../registrar.ts'

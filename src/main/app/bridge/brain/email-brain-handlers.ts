@@ -1,4 +1,4 @@
-// The mail that a rule of the user would catch.
+// Shows which mail a rule would match.
 
 import { collectRuleMatchSamples } from '#main/agent/rules/local-estimate.ts'
 import { normalizeRulePreviewResponse, previewRuleMatches } from '#main/agent/rules/match-preview.ts'

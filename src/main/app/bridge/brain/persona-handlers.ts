@@ -1,4 +1,4 @@
-// What the assistant has learned about the user, and how they correct it.
+// Shows what the assistant has learned about the user, and lets them correct it.
 
 import type { EmailBrainService } from '#main/ai/brain/service.ts'
 import { answer, ok } from '../envelope.ts'
@@ -10,7 +10,7 @@ export type PersonaServices = Readonly<{ emailBrain: EmailBrainService }>
 export const personaHandlers = ({ emailBrain }: PersonaServices) =>
   ({
     getCached: () => answer(() => emailBrain.getCached()),
-    // These take up to minutes, and events tell how they go on.
+    // Both can take minutes, and report their progress with events.
     async refresh() {
       void emailBrain.refresh('open')
       return ok(true)

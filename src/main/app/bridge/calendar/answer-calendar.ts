@@ -5,7 +5,7 @@ import { errorNameOf } from '#shared/outside-values.ts'
 import { answer } from '../envelope.ts'
 import { type KnownWorks, makeHandlers, type WorksOf } from '../make-handlers.ts'
 
-/** The log gets no message of a failure: that can name people and meetings. */
+/** Creates handlers that log their failures without the message, which can name people and meetings. */
 export const answerCalendar = <Works extends WorksOf<'calendar'>>(works: KnownWorks<'calendar', Works>) =>
   makeHandlers<'calendar', Works>(works, (operation, work) =>
     answer(async () => {

@@ -3,7 +3,7 @@ import { answerCalendar } from './answer-calendar.ts'
 
 type Booking = Readonly<{ calendarApi: CalendarApiService }>
 
-/** The user's own links, their hours, and what was booked. */
+/** Handles the user's own links, their hours and their bookings. */
 const linkHandlers = ({ calendarApi: api }: Booking) =>
   answerCalendar({
     schedulingLinkInfo: () => api.getSchedulingLinkInfo(),
@@ -23,7 +23,7 @@ const linkHandlers = ({ calendarApi: api }: Booking) =>
     cancelSchedulingBooking: (_window, id, reason) => api.cancelSchedulingBooking(id, reason),
   })
 
-/** Who else takes part, in the user's links and in those of others. */
+/** Handles who takes part in the user's links, and in those of others. */
 const hostHandlers = ({ calendarApi: api }: Booking) =>
   answerCalendar({
     inviteSchedulingHost: (_window, eventTypeId, invitation) =>

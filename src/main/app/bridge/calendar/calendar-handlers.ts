@@ -77,7 +77,7 @@ export const calendarHandlers = (services: CalendarServices) => {
   } satisfies Partial<HandlersOf<'calendar'>>
 }
 
-/** Older callers name none. */
+/** Older callers do not name the scopes. */
 const describeMissing = (scopes: unknown): string =>
   Array.isArray(scopes) ? scopes.map(textOf).join('|') || 'none' : 'legacy'
 
@@ -86,5 +86,8 @@ const requireSearch = (search: unknown): CalendarSearchParams => {
   return search
 }
 
-/** A common word finds thousands of events. With what no list of results shows, they would take seconds to the page. */
+/**
+ * Removes the fields that no list of results shows: a common word finds thousands of events, and sending everything to
+ * the page would take seconds.
+ */
 const asSearchResult = ({ description, attendees, ...event }: CalendarEvent): CalendarEvent => event

@@ -16,7 +16,9 @@ type CalendarConnectionServices = Readonly<{
 
 export type CalendarConnection = ReturnType<typeof createCalendarConnection>
 
-/** Whether any calendar is connected: what was last known at once, and the fresh status as an event. */
+/**
+ * Reports whether any calendar is connected: returns the last known status at once, and sends the new one as an event.
+ */
 export const createCalendarConnection = (services: CalendarConnectionServices) => {
   const { auth, calendarApi, connectionCache, sendToAllWindows } = services
   const currentUserId = (): string | undefined => {
@@ -34,7 +36,7 @@ export const createCalendarConnection = (services: CalendarConnectionServices) =
     const started = ++probesStarted
     const status = await calendarApi.getConnectionStatus()
     if (currentUserId() !== userId) throw new ImapCalendarSessionChangedError()
-    // The user has connected or left a calendar since this one was asked for.
+    // A newer request has already returned, after the user has connected or removed a calendar.
     if (latest && latest.userId === userId && latest.probe > started) return latest.status
     latest = { probe: started, userId, status }
     if (userId) connectionCache.save(userId, status)
@@ -54,10 +56,10 @@ export const createCalendarConnection = (services: CalendarConnectionServices) =
         throw error
       }
     },
-    /** Null for a user whose status is not known yet. */
+    /** Null when the status of the user is not known yet. */
     readCached(): CalendarConnectionStatus | null {
       const userId = currentUserId()
-      // The file is written later.
+      // The newest status may not have been written to the file yet.
       const known = latest?.userId === userId ? latest : undefined
       const stored = userId ? (known ?? connectionCache.load(userId)) : null
       probe().catch((error: unknown) => noteFailure('refresh', error))

@@ -1,5 +1,5 @@
-// What the user does to events. The log and the usage events get the number of a failure, never its message: that can
-// name people and meetings.
+// Carries out the user's changes to events. The log and the usage events contain only the status of a failure, because
+// its message can name people and meetings.
 
 import { CalendarApiError } from '#main/calendar/api/errors.ts'
 import type { CalendarService } from '#main/calendar/calendar-service.ts'
@@ -64,7 +64,7 @@ export const respondEvent = async (
   }
 }
 
-/** Nobody can write to a subscribed calendar. */
+/** Refuses events of subscribed calendars, which are read-only. */
 const requireWritable = (operation: string, event: unknown): void => {
   const { eventId, platform } = recordOf(event)
   if (!textOf(eventId) || !isCalendarWriteSource(textOf(platform)))

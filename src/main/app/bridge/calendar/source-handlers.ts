@@ -14,7 +14,10 @@ export type SourceServices = Readonly<{
 }>
 
 export const sourceHandlers = ({ calendarApi, calendarService, calendarSync }: SourceServices) => {
-  /** The calendar of a mailbox can also be subscribed to, and then shows only once. */
+  /**
+   * Called when a subscription was added or changed. The calendar of an account can also be subscribed to, and is then
+   * shown only once.
+   */
   const showSubscribed = async (subscription: CalendarSubscription): Promise<CalendarSubscription> => {
     calendarService.invalidateRosterSnapshot()
     await calendarService.forgetMailboxCalendar(subscription.username)
@@ -29,7 +32,7 @@ export const sourceHandlers = ({ calendarApi, calendarService, calendarSync }: S
     connectSource: async (_window, source) => showSubscribed(await calendarApi.connectCalendarSource(source)),
     async updateSource(_window, sourceId, changes) {
       const subscription = await calendarApi.updateCalendarSource(sourceId, changes)
-      // No answer had the events of a calendar that was hidden.
+      // Earlier answers did not contain the events of a hidden calendar.
       if (changes.calendarEnabled) calendarSync.notifyConnectionChanged()
       return subscription
     },

@@ -10,11 +10,11 @@ export type ShellServices = Readonly<{
 }>
 
 export const shellHandlers = ({ shell, environment }: ShellServices) => {
-  // Other systems have no program for these meetings; the browser can join them everywhere.
+  // Only these systems have a program for such meetings. Elsewhere the browser joins them.
   const hasMeetingProgram = environment.isMac || environment.isWindows
 
   const open = async (address: string): Promise<void> => {
-    // Only the address of a meeting on the web becomes one of these.
+    // Only the web address of a meeting is converted to such an address.
     if (URL.parse(address)?.protocol === 'msteams:') throw new Error('This kind of address is not opened')
     const meeting = hasMeetingProgram ? teamsAppJoinUrl(address) : undefined
     if (!meeting) return shell.openAddress(address)

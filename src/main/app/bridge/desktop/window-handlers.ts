@@ -32,7 +32,7 @@ export const windowHandlers = ({ openApplicationMenu }: MenuServices) =>
 const startDrag = (window: PlatformWindow, pointer: PointerPosition): void =>
   void drags.set(window, { pointer, bounds: window.getBounds() })
 
-/** The window goes as far as the pointer has gone since the start. */
+/** Moves the window as far as the pointer has moved since the start. */
 const moveDrag = async (window: PlatformWindow, pointer: PointerPosition): Promise<void> => {
   const start = drags.get(window)
   if (!start) return

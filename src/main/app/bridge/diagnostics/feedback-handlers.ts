@@ -1,5 +1,5 @@
-// What the form for feedback needs: a picture of the window, a description of the mailboxes without an address or a
-// name, and the way to the makers.
+// Handles the feedback form: takes a picture of the window, describes the accounts without addresses and names, and
+// sends the feedback to the makers.
 
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -32,7 +32,7 @@ export type FeedbackServices = Readonly<{
 type Database = Required<Pick<FeedbackParams, 'cacheRootDir' | 'activeUserId'>>
 
 const PICTURE = { largestWidth: 1280, quality: 80 }
-/** Also says so when the page names one: which folder is read is not for a page to decide. */
+/** Replaces what the page may have sent: a page must not decide which folder is read. */
 const NO_DATABASE = { cacheRootDir: undefined, activeUserId: undefined }
 
 const log = getLogger('main')
@@ -64,7 +64,7 @@ export const feedbackHandlers = (services: FeedbackServices) => {
     async submit(_window, submission) {
       const session = auth.getSession()
       if (!session) return { success: false, error: 'not_logged_in' }
-      // Building the bundle can take minutes. What it holds never goes out for the next user.
+      // Creating the bundle can take minutes. Its content must never be sent for the next user.
       const ofThisUser = {
         getSessionId: () => (auth.getSession() === session ? session.sessionId : null),
       }
@@ -94,13 +94,13 @@ const describeMail = async (mailService: FeedbackServices['mailService']): Promi
   }
 }
 
-/** The folder of a user without a number bears their address. */
+/** Replaces the name of a folder that contains the user's address. */
 const withoutAddress = (folder: string): string => {
   const name = basename(folder)
   return name.includes('@') ? join(dirname(folder), shortHash(name) ?? '') : folder
 }
 
-/** Only people who work on this product send their database along. */
+/** The database is included only for people who work on this product. */
 const settleDatabase = async (
   { userInfo, mailService, environment }: FeedbackServices,
   session: Session,

@@ -7,6 +7,6 @@ const writers = new Map(Object.entries({ info: log.info, warn: log.warn, error: 
 
 export const logHandlers = {
   forward: (_window, { level, tag, message }) =>
-    // Most lines begin with the tag of their logger already.
+    // Most lines already begin with the tag of their logger.
     answer(() => writers.get(level)?.(message.startsWith(tag) ? message : `${tag} ${message}`)),
 } satisfies HandlersOf<'log'>

@@ -9,7 +9,7 @@ import type { HandlersOf } from '../registrar.ts'
 export type PerfServices = Readonly<{
   perfWatch: Pick<PerfWatch, 'onRendererStats' | 'isScreenLocked'>
   handleRendererLongFrame: (report: LongFrameSymptom, visibility: VisibilitySnapshot) => Promise<void>
-  /** The page of this window has answered a ping. */
+  /** Called when the page of this window has answered a ping. */
   hearPong: (window: PlatformWindow) => void
 }>
 
@@ -26,7 +26,7 @@ export const perfHandlers = ({ perfWatch, handleRendererLongFrame }: PerfService
   ({
     reportStats: (_window, stats) =>
       answer(() => {
-        // One that is no number would spoil the sums of a whole hour.
+        // An invalid number would spoil the sums of a whole hour.
         if (FIGURES.every(name => Number.isFinite(stats[name]))) perfWatch.onRendererStats(stats)
       }),
     reportSymptom: (window, symptom) =>

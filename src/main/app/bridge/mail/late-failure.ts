@@ -7,12 +7,12 @@ type Request<Data> = Readonly<{
   window: Pick<PlatformWindow, 'isClosed'>
   message: MessageRef
   answer: Promise<IpcResult<Data>>
-  /** False when only the window could have done the rest. */
+  /** Returns false when the window would have had to do the rest. */
   isDone?: (data: Data) => boolean
 }>
 
-/** The window of a message or file may be closed before its request has failed. The main window tells of it then. */
-export const tellIfClosed = async <Data>(
+/** Reports a failed request in the main window if the window that has made it was closed meanwhile. */
+export const reportIfWindowClosed = async <Data>(
   mailService: MailService,
   logKey: LateFailure['logKey'],
   { window, message, answer, isDone = () => true }: Request<Data>,

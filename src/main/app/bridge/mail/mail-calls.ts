@@ -13,7 +13,7 @@ import { type KnownWorks, makeHandlers, type WorksOf } from '../make-handlers.ts
 
 export type MailServices = Readonly<{ emailApi: EmailApiService; mailService: MailService }>
 
-/** Does a handler's work once the mailbox is open: a window can ask before it has even begun to open. */
+/** Runs a handler's work once the mailbox is open, because a window can ask before that. */
 export const answerMail = <Result>(
   mailService: MailService,
   operation: string,
@@ -27,13 +27,13 @@ export const answerMail = <Result>(
     } catch (error) {
       logFailedCall('mail', operation, error, details)
       if (!isUnwritable(error)) throw error
-      // The composer shows it as it is, and the database has only English words for it.
+      // The composer shows this message, and the database has only an English one.
       const folder = appFacts.userDataFolder
       throw new Error(t('main.launcher.folderNotWritable', { folder }), { cause: error })
     }
   })
 
-/** The same for a table of handlers. `describe` tells the log about a failed request. */
+/** Does the same for a table of handlers. `describe` describes a failed request for the log. */
 export const answerMailCalls = <Works extends WorksOf<'mail'>>(
   mailService: MailService,
   works: KnownWorks<'mail', Works>,
@@ -53,7 +53,7 @@ export const requireList = <Item>(value: readonly Item[] | undefined): readonly 
   return value
 }
 
-/** For an argument that must be text and not empty. */
+/** Throws unless the argument is a text that is not empty. */
 export const requireText = (value: unknown): string => {
   if (typeof value !== 'string' || value === '') throw new Error('invalid_args')
   return value
@@ -65,7 +65,7 @@ export const readUpload = (file: FileUpload) => {
   return { filename: textOf(file.filename), mimeType: textOf(file.mimeType), fileBytes }
 }
 
-/** A window names an account by its id only. The address comes from the registry. */
+/** Finds the account by its id. The address comes from the registry, and never from a window. */
 export const requireAccount = (
   mailService: MailService,
   accountId: unknown,

@@ -20,7 +20,7 @@ import { sendHandlers } from './sending/send-handlers.ts'
 import { signatureHandlers } from './sending/signature-handlers.ts'
 import { templateHandlers } from './sending/template-handlers.ts'
 
-/** Those that need no more than the mailbox. The others join them in `register-handlers.ts`. */
+/** The handlers that need only the mailbox. `register-handlers.ts` adds the others. */
 export const mailHandlers = (services: MailServices) =>
   ({
     ...accountHandlers(services),

@@ -16,12 +16,12 @@ import { storeLocale } from './locale-handlers.ts'
 
 export type ConfigServices = Readonly<{
   auth: Pick<AuthService, 'isLoggedIn'>
-  /** Settles when the start of the application knows who is signed in. */
+  /** Resolves when it is known whether anybody is signed in. */
   sessionRestored: () => Promise<void>
   config: UserConfigStore
   userInfo: Pick<UserInfoService, 'getUserCenterInfo' | 'refresh'>
   windows: () => readonly PlatformWindow[]
-  /** Gives every open window the colour of the chosen theme. */
+  /** Updates the background colour of every open window after a change of the theme. */
   syncWindowBackground: () => Promise<void>
 }>
 
@@ -48,12 +48,12 @@ export const configHandlers = (services: ConfigServices) => {
       return isStored
     }
 
-  /** Windows ask as soon as they open, and ask only once for each user. */
+  /** Waits for the session, because windows ask as soon as they open, and only once for each user. */
   const userGate = (isOn: () => Promise<boolean>) => async () => {
     await sessionRestored()
     return auth.isLoggedIn() && isOn()
   }
-  /** A feature that internal users can switch for themselves. */
+  /** Checks a feature that internal users can switch on and off. */
   const internalGate = (isSwitchedOn: () => boolean) =>
     userGate(async () => isSwitchedOn() && (await isDogfoodUser(userInfo)))
 

@@ -4,7 +4,7 @@ import type { ConfigWriteOutcome, UserConfig } from '#shared/types/user-config.t
 
 const log = getLogger('main')
 
-/** Answers whether the preference is on the disk. A window tells its user when it is not. */
+/** Returns whether the preference was written. If not, the window informs its user. */
 export const settleConfigWrite = async (
   field: keyof UserConfig,
   write: Promise<ConfigWriteOutcome>,

@@ -13,7 +13,7 @@ export type LocaleServices = Readonly<{
   windows: () => readonly PlatformWindow[]
 }>
 
-/** Answers whether the user's choice is stored; only then does the main process use it too. */
+/** Stores the user's language, and returns whether that has worked. Only then does the main process use it too. */
 export const storeLocale = async (
   services: LocaleServices,
   window: PlatformWindow,

@@ -1,4 +1,4 @@
-// The user's accounts, how their providers and the network are doing, and the settings that hold for all of them.
+// Handles the user's accounts, the state of their providers and of the network, and the settings for all accounts.
 
 import { setPreferredFromAddress, setSenderName } from '#main/mail/mailbox/accounts/identity.ts'
 import { listAccounts, refreshAccounts } from '#main/mail/mailbox/accounts/listing.ts'

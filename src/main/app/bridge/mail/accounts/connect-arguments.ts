@@ -1,4 +1,4 @@
-// What a window may ask for when it connects a mailbox.
+// Checks the arguments with which a window connects an account.
 
 import { isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
 import { isRecord } from '#shared/outside-values.ts'
@@ -18,7 +18,7 @@ export const isImapSmtpLogin = (login: unknown): login is ImapSmtpLogin =>
   isOneLine(login.password, LONGEST_PASSWORD) &&
   (login.profile === 'custom' ? areServers(login.custom) : login.custom === undefined)
 
-/** A reconnect names its mailbox itself, so a hint beside it is dropped. */
+/** A reconnect names its account, so a login hint is ignored. */
 export const readAddAccountOptions = (options: unknown): AddAccountOptions => {
   if (options === undefined) return {}
   if (!isRecord(options)) throw new Error('Invalid reconnect options')
@@ -45,6 +45,6 @@ const isPort = (port: unknown): boolean =>
 const hasOnly = (value: unknown, keys: readonly string[]): value is Readonly<Record<string, unknown>> =>
   isRecord(value) && Object.keys(value).every(key => keys.includes(key))
 
-/** A line break would begin a command of its own at the mail server. */
+/** Refuses line breaks, because they would begin another command at the mail server. */
 const isOneLine = (text: unknown, longest: number): boolean =>
   typeof text === 'string' && text.length > 0 && text.length <= longest && !/[\r\n]/.test(text)

@@ -1,4 +1,4 @@
-// Adding a mailbox: Gmail and Outlook through the browser, any other with its password.
+// Connects accounts: Gmail and Outlook through the browser, and all others with their password.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { addAccount } from '#main/mail/mailbox/accounts/adding/add-account.ts'
@@ -38,7 +38,7 @@ export const connectHandlers = ({ emailApi, mailService }: MailServices) => {
     },
 
     async connectImapSmtp(_window, login) {
-      // Not logged: whatever stands in a wrong place may be the password.
+      // Not logged, because a misplaced value may be the password.
       if (!isImapSmtpLogin(login)) return fail(new Error('Invalid IMAP/SMTP preset credentials'))
       const details = `profile:${login.profile}`
       log.info(`[Bridge] ${channelOf('mail', 'connectImapSmtp')} ${details}`)

@@ -1,4 +1,4 @@
-// Which new mail raises a notification.
+// Handles the settings for notifications about new mail.
 
 import {
   getCloudNotificationSettings,

@@ -1,11 +1,11 @@
-// The hint that a mailbox looks empty, and the nudge that the user's IMAP mailbox could be connected.
+// Handles two small nudges: that an account looks empty, and that the user's IMAP account could be connected.
 
 import { ackMailboxHint, peekMailboxHint } from '#main/mail/mailbox/accounts/hints/mailbox-hints.ts'
 import { answerMailCalls, type MailServices, requireText } from '../mail-calls.ts'
 
 export const nudgeHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
-  /** The ledger holds nothing for the empty id, and takes nothing. */
+  /** Without a user the id is empty, for which the ledger stores nothing. */
   const userId = () => mailbox.userId ?? ''
   return answerMailCalls(mailService, {
     peekMailboxHint: () => peekMailboxHint(mailbox),

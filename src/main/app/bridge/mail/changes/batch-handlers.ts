@@ -1,5 +1,5 @@
-// Changes of a selection. The queue can only take a message whose folder is known; the others go straight to their
-// server, and cannot be undone. When the second half of a call fails, the first one stands.
+// Handles changes of several messages. The queue can accept a message only if its folder is known. All others are
+// changed directly on their server, which cannot be undone. If the second part of a call fails, the first part remains.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import {
@@ -30,7 +30,7 @@ const log = getLogger('main')
 export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
   const mailbox = mailService.context
 
-  /** Checks every item before anything is changed. `shared` stands in for what an item does not say. */
+  /** Checks every item before anything is changed. `shared` supplies what an item does not contain. */
   const readBatch = (batch: BatchChange, shared: SourceFolder = {}) => ({
     items: requireList(batch?.items).map(item => ({
       emailId: requireText(item?.emailId),
@@ -48,7 +48,7 @@ export const batchHandlers = ({ emailApi, mailService }: MailServices) => {
     return { direct, queued: { items: filed, source } }
   }
 
-  /** Somebody else may have signed in by the time the server answers. */
+  /** Sends the direct changes. Throws if somebody else has signed in by the time of the answer. */
   const askServer = async <Item>(items: readonly Item[], request: () => Promise<BatchOutcome>) => {
     if (items.length === 0) return NOTHING
     const isSameSession = captureSessionLease(mailbox)

@@ -1,4 +1,4 @@
-// Changes of one message or one conversation, their undo, and new folders.
+// Handles changes of one message or conversation, their undo, and new folders.
 
 import { getLogger } from '#main/foundation/logger.ts'
 import { createFolder } from '#main/mail/mailbox/changes/folder-creation.ts'
@@ -76,7 +76,7 @@ export const changeHandlers = ({ emailApi, mailService }: MailServices) => {
           accountId: requireAccount(mailService, folder.accountId).accountId,
           parentFolderId: filledText(folder.parentFolderId),
         }).catch(error => {
-          // Another device has made it, and the user looks for it here.
+          // The folder was created on another device, and the user expects to see it here.
           if (error instanceof MailApiError && error.code === 'DUPLICATE_NAME')
             void mailService.refreshAccountsFromServer({ force: true, reason: 'folder-made' })
           throw error

@@ -1,4 +1,4 @@
-// Putting conversations off until later, and unsubscribing from newsletters.
+// Handles snoozing, and unsubscribing from newsletters.
 
 import { _requireOps } from '#main/mail/mailbox/require-ops.ts'
 import {
@@ -10,7 +10,7 @@ import {
 import { listSnoozedEmails, listSnoozedThreads } from '#main/mail/mailbox/snooze/snoozed-folder.ts'
 import type { SnoozeAccount, SnoozeTarget } from '#shared/types/snooze.ts'
 import type { HandlersOf } from '../../registrar.ts'
-import { tellIfClosed } from '../late-failure.ts'
+import { reportIfWindowClosed } from '../late-failure.ts'
 import { answerMail, answerMailCalls, type MailServices, requireAccount, requireText } from '../mail-calls.ts'
 
 export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
@@ -45,12 +45,12 @@ export const snoozeHandlers = ({ emailApi, mailService }: MailServices) => {
     }),
 
     unsubscribe: (window, message) =>
-      tellIfClosed(mailService, 'mail.toast.unsubscribeFailed', {
+      reportIfWindowClosed(mailService, 'mail.toast.unsubscribeFailed', {
         window,
         message,
         answer: answerMail(mailService, 'unsubscribe', () =>
           emailApi.unsubscribe({
-            // An IMAP message may have moved since its window opened.
+            // An IMAP message may have moved since its window was opened.
             emailId: _requireOps(mailbox).movedIds.resolve(requireText(message?.emailId)),
             ...requireAccount(mailService, message.accountId),
           }),

@@ -1,4 +1,4 @@
-// The number on the application's icon.
+// Handles the number on the application's icon.
 
 import type { NotificationBadge } from '#shared/types/notifications.ts'
 import { answer } from '../../envelope.ts'

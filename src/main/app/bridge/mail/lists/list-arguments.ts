@@ -1,4 +1,4 @@
-// What a window sends for a list, checked. An optional value of the wrong form counts as absent.
+// Checks the arguments for lists. An optional value of the wrong type counts as missing.
 
 import { isActiveCategory } from '#shared/mail/categories.ts'
 import { FOLDER_KEYS, type FolderKey } from '#shared/mail/folders.ts'
@@ -59,7 +59,7 @@ const parseCursor = (value: unknown): WindowCursor | null => {
   return isFiniteNumber(ts) && typeof id === 'string' && id !== '' ? { ts, id } : null
 }
 
-/** A broken edge is refused: without it the read would answer other rows than the window has. */
+/** Refuses a damaged cursor: without it, the read would return other rows than the window has. */
 const parseBound = (value: unknown): WindowCursor | null => {
   if (value === undefined || value === null) return null
   const cursor = parseCursor(value)

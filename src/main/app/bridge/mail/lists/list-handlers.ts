@@ -1,4 +1,4 @@
-// The lists of mail, and the pulls that a window asks for while it shows one.
+// Handles the lists of mail, and the requests for new mail while a window shows one.
 
 import {
   kickoffAggregateSync,
@@ -23,7 +23,10 @@ import {
 export const listHandlers = ({ mailService }: MailServices) => {
   const mailbox = mailService.context
 
-  /** Without a mailbox the service answers an empty list, which a window that is signing out shows without an error. */
+  /**
+   * Checks the account. Without an open mailbox the list is empty, which a window shows without an error during a
+   * sign-out.
+   */
   const requireAccountId = (accountId: unknown): string =>
     mailService.isOpen() ? requireAccount(mailService, accountId).accountId : requireText(accountId)
 

@@ -1,4 +1,4 @@
-// Finding mail in the cache. What a person searches for never reaches a log line.
+// Searches the cached mail. What people search for is never logged.
 
 import { type LocalSearch, searchLocal } from '#main/mail/mailbox/accounts/small-reads.ts'
 import { recordOf, textOf } from '#shared/outside-values.ts'

@@ -1,5 +1,5 @@
-// Finding mail by what it means. Where the assistant may not or cannot judge, the answer is a success that says why, with
-// what the words have found.
+// Searches mail by meaning. If the assistant may not or cannot judge the results, the answer is a success with the
+// reason and the results of the words.
 
 import { randomUUID } from 'node:crypto'
 import { NOTHING_SWEPT, sweepScopeKey, type ZaraCorpusSweep } from '#main/ai/search/corpus-sweep.ts'
@@ -51,7 +51,7 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
           reason,
         },
       })
-      // Each search would wait for as long as a lost request takes, and what is found lies on this device.
+      // Otherwise each search would wait until the request times out, although the results are on this device.
       if (!mailService.isOnline()) return leaveUnjudged('unavailable')
       if (!(await isZaraSemanticSearchEnabled())) return leaveUnjudged('not_enabled')
       if (!wanted.query.trim() || emails.length === 0) return leaveUnjudged('no_candidates')

@@ -1,4 +1,4 @@
-// The badges of the folders, and marking a whole folder read.
+// Handles the unread counts of the folders, and marking a whole folder as read.
 
 import { markAggregateFolderReadViaOps, markFolderReadViaOps } from '#main/mail/mailbox/unread/folder-read.ts'
 import { listFolderUnreadOverrides } from '#main/mail/mailbox/unread/overrides.ts'
@@ -12,7 +12,8 @@ export const unreadHandlers = ({ mailService }: MailServices) => {
     refreshUnreadCounts: (_window, options) =>
       refreshUnreadCounts(mailbox, { force: options?.force === true }).catch(error => {
         if (!(error instanceof CoalescedRefreshReset)) throw error
-        // The mailbox is closing. The window gets the accounts as they are known, as when a newer refresh overtakes.
+        // The mailbox is closing. The window gets the known accounts, as it does when a newer refresh replaces this
+        // one.
         return mailService.listKnownAccounts()
       }),
     maskedFolderUnread: () => listFolderUnreadOverrides(mailbox),

@@ -1,4 +1,4 @@
-// Files of messages, for windows, the user's disk and other programs.
+// Reads the files of messages for windows, and saves and opens them.
 
 import { existsSync } from 'node:fs'
 import { type AttachmentSources, readAttachment } from '#main/app/files/attachment-bytes.ts'
@@ -24,7 +24,7 @@ import type { IpcResult } from '#shared/types/ipc-result.ts'
 import type { LateFailure } from '#shared/types/mail-changes.ts'
 import { answer, fail } from '../../envelope.ts'
 import type { HandlersOf } from '../../registrar.ts'
-import { tellIfClosed } from '../late-failure.ts'
+import { reportIfWindowClosed } from '../late-failure.ts'
 import { answerMail, answerMailCalls, type MailServices, readUpload, requireText } from '../mail-calls.ts'
 
 export type AttachmentServices = MailServices &
@@ -44,14 +44,17 @@ const OPEN_FAILED = 'mail.preview.openExternalFailed'
 export const attachmentHandlers = (services: AttachmentServices) => {
   const { emailApi, mailService, attachmentCache, imageConverter, stagedFiles, fileDialogs } = services
   const { launching, calendarApi } = services
-  /** A signature brings its logo into every message, also into one that is written without a network. */
+  /**
+   * Reads an uploaded file, and keeps a copy: the logo of a signature is needed for every message, also without a
+   * network.
+   */
   const readStored = async (storageUrl: string, filename?: string): Promise<Uint8Array> => {
     const { context } = mailService
     const { userId } = context
     try {
       const bytes = await emailApi.downloadAttachmentFromStorageUrl(storageUrl, filename)
       const isKept = await attachmentCache.entryPathIfExists('', '', storageUrl)
-      // After a sign-out during the download the cache may be bound to the next user.
+      // After a sign-out during the download, the cache may belong to the next user.
       if (!isKept && userId === context.userId) void attachmentCache.put('', '', storageUrl, bytes)
       return bytes
     } catch (error) {
@@ -76,10 +79,13 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   const stage = async (file: AttachmentRequest): Promise<string> =>
     stagedFiles.write(file, await readAttachment(sources, file, 'open_external', 'openAttachment'))
 
-  /** To be saved. Nothing shows while a large file comes, and people ask for it again. */
+  /**
+   * Files that are being downloaded to be saved. Nothing is shown while a large file arrives, and people ask for it
+   * again.
+   */
   const comingFiles = new Set<string>()
 
-  /** The log names the message; a dialog that the user closes is no error. */
+  /** Runs the work on a file. The log contains the id of the message; a cancelled dialog is not an error. */
   const answerFile = <Result>(
     operation: string,
     file: AttachmentRequest,
@@ -87,14 +93,16 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   ) =>
     answerMail(mailService, operation, () => work(readRequest(file)), `message_id:${textOf(file?.messageId)}`)
 
-  /** For a file that leaves its window, which many close before the file has come. */
-  const tellOfFile = <Result>(
+  /**
+   * Runs the work on a file and reports a failure, because many people close the window before the file has arrived.
+   */
+  const reportFailedFile = <Result>(
     failureKey: LateFailure['logKey'],
     { window, file }: Readonly<{ window: PlatformWindow; file: AttachmentRequest }>,
     operation: string,
     work: (file: AttachmentRequest) => Promise<Result>,
   ) =>
-    tellIfClosed(mailService, failureKey, {
+    reportIfWindowClosed(mailService, failureKey, {
       window,
       message: { accountId: textOf(file?.accountId), emailId: textOf(file?.messageId) },
       answer: answerFile(operation, file, work),
@@ -114,25 +122,30 @@ export const attachmentHandlers = (services: AttachmentServices) => {
 
     downloadAttachment: async (window, file) =>
       failWhenCancelled(
-        await tellOfFile('agent.qev.downloadFailed', { window, file }, 'downloadAttachment', async wanted => {
-          const key = JSON.stringify(wanted)
-          if (comingFiles.has(key)) return null
-          comingFiles.add(key)
-          const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
-          const bytes = await reading.finally(() => comingFiles.delete(key))
-          const needs = { ...launching, fileDialogs }
-          const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
-          return path === null ? null : { path }
-        }),
+        await reportFailedFile(
+          'agent.qev.downloadFailed',
+          { window, file },
+          'downloadAttachment',
+          async wanted => {
+            const key = JSON.stringify(wanted)
+            if (comingFiles.has(key)) return null
+            comingFiles.add(key)
+            const reading = readAttachment(sources, wanted, 'download', 'downloadAttachment')
+            const bytes = await reading.finally(() => comingFiles.delete(key))
+            const needs = { ...launching, fileDialogs }
+            const path = await saveAttachment(needs, window, wanted, bytes, file.openAfter !== false)
+            return path === null ? null : { path }
+          },
+        ),
       ),
     openAttachmentExternally: (window, file) =>
-      tellOfFile(OPEN_FAILED, { window, file }, 'openAttachmentExternally', async wanted => {
+      reportFailedFile(OPEN_FAILED, { window, file }, 'openAttachmentExternally', async wanted => {
         await launchFile(launching, await stage(wanted))
         return true as const
       }),
     openAttachmentWith: async (window, file) =>
       failWhenCancelled(
-        await tellOfFile(OPEN_FAILED, { window, file }, 'openAttachmentWith', wanted => {
+        await reportFailedFile(OPEN_FAILED, { window, file }, 'openAttachmentWith', wanted => {
           const wish = { choose: file.choose === true, appPath: filledText(file.appPath) }
           return openAttachmentWith({ ...launching, fileDialogs }, window, wish, () => stage(wanted))
         }),
@@ -160,13 +173,13 @@ export const attachmentHandlers = (services: AttachmentServices) => {
   } satisfies Partial<HandlersOf<'mail'>>
 }
 
-/** Null stands for a dialog that the user has closed, or that an earlier request opens. */
+/** Null means that the user has cancelled the dialog, or that an earlier request has opened it. */
 const failWhenCancelled = <Result>(result: IpcResult<Result | null>): IpcResult<Result> => {
   if (!result.success) return result
   return result.data === null ? fail(new Error('cancelled')) : { success: true, data: result.data }
 }
 
-/** A file of an event belongs to no message. Neither does a stored one, which has no id either. */
+/** Checks the request. Files of events belong to no message, and neither do uploaded ones, which have no id either. */
 const readRequest = (file: unknown): AttachmentRequest => {
   if (!isRecord(file)) throw new Error('invalid_args')
   const filename = textOf(file.filename)

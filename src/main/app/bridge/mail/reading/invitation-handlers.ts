@@ -2,13 +2,13 @@ import { importCalendarInvite, respondCalendarInvite } from '#main/mail/mailbox/
 import { filledText, wordOf } from '#shared/read-fields.ts'
 import type { InviteTarget } from '#shared/types/email.ts'
 import type { HandlersOf } from '../../registrar.ts'
-import { tellIfClosed } from '../late-failure.ts'
+import { reportIfWindowClosed } from '../late-failure.ts'
 import { answerMail, type MailServices, requireText } from '../mail-calls.ts'
 
 export const invitationHandlers = ({ mailService }: MailServices) =>
   ({
     respondCalendarInvite: (window, answer) =>
-      tellIfClosed(mailService, 'mail.invite.responseFailed', {
+      reportIfWindowClosed(mailService, 'mail.invite.responseFailed', {
         window,
         message: answer,
         answer: answerMail(mailService, 'respondCalendarInvite', () => {
@@ -24,7 +24,7 @@ export const invitationHandlers = ({ mailService }: MailServices) =>
         }),
       }),
     importCalendarInvite: (window, target) =>
-      tellIfClosed(mailService, 'mail.invite.importFailed', {
+      reportIfWindowClosed(mailService, 'mail.invite.importFailed', {
         window,
         message: target,
         answer: answerMail(mailService, 'importCalendarInvite', () =>

@@ -16,7 +16,7 @@ export type PrintServices = Readonly<{
   fileDialogs: FileDialogs
 }>
 
-/** A dialog that comes sooner needs no notice. */
+/** If the dialog opens sooner, no notice is shown. */
 const NOTICE_DELAY_MS = 1500
 
 export const printHandlers = ({ preparedPrints: prints, printing, fileDialogs }: PrintServices) =>
@@ -58,7 +58,7 @@ const announceSlowDialog = (window: PlatformWindow, jobId: string) => {
     push('waiting')
   }, NOTICE_DELAY_MS)
   return {
-    /** Only the first end counts. */
+    /** Only the first call counts. */
     end(phase: 'shown' | 'settled'): void {
       clearTimeout(timer)
       if (isAnnounced) push(phase)

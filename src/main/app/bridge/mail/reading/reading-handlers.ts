@@ -1,4 +1,4 @@
-// Opening messages, reading conversations, and the numbers beside the folders.
+// Opens messages, and reads conversations and the numbers beside the folders.
 
 import { locateEmailAccount } from '#main/mail/mailbox/accounts/identity.ts'
 import { getFolderStats } from '#main/mail/mailbox/accounts/small-reads.ts'

@@ -6,13 +6,13 @@ import type { HandlersOf } from '../../registrar.ts'
 
 export type TranslationServices = Readonly<{ mailTranslation: MailTranslationService }>
 
-/** After each of these, nobody waits for what the page has asked for. */
+/** After these events, nobody waits for the page's requests any more. */
 const PAGE_ENDINGS = ['closed', 'crashed', 'reloading'] as const
 
 export const translationHandlers = ({ mailTranslation }: TranslationServices) => {
   const runsOfWindows = new WeakMap<PlatformWindow, Set<string>>()
 
-  /** A page that goes has no time to cancel its runs. */
+  /** Cancels the runs of a page that is gone, which has no time to do that itself. */
   const followWindow = (window: PlatformWindow): Set<string> => {
     const runs = new Set<string>()
     const cancelRuns = () => {

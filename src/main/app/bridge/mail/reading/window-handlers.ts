@@ -1,4 +1,4 @@
-// Further windows that a window asks for.
+// Opens further windows from a window.
 
 import type { PreviewWindows } from '#main/app/windows/preview-window.ts'
 import type { ReaderWindows } from '#main/app/windows/reader-windows.ts'
@@ -22,7 +22,7 @@ import {
 export type SideWindowServices = Readonly<{
   readerWindows: ReaderWindows
   previewWindows: PreviewWindows
-  /** A message is written in the main window only. */
+  /** Messages are written only in the main window. */
   requestComposeInMainWindow: (request: ComposeRequest) => void
 }>
 

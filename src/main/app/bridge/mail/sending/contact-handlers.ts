@@ -1,4 +1,4 @@
-// Looking for people, in the address book of the cache and in the providers' directories.
+// Searches people in the cached address book and in the providers' directories.
 
 import { textOf } from '#shared/outside-values.ts'
 import { answerMailCalls, type MailServices, requireList, requireText } from '../mail-calls.ts'

@@ -39,7 +39,7 @@ export const dezarudForwardHandlers = ({
       const accountEmail = mailService.getAccountEmail(accountId)
       const platform = wordOf(['gmail', 'outlook', 'imap'], mailService.getAccountPlatform(accountId))
       if (accountEmail === null || !platform) throw new Error('account_not_registered')
-      // An IMAP message may have moved while its window stayed for the note that goes along.
+      // An IMAP message may have moved while the user was writing the note for it.
       const messageId = _requireOps(mailService.context).movedIds.resolve(forward.messageId)
       const result = await emailApi.forwardToDezarud({ ...forward, messageId, accountEmail, platform })
       channelIds.add(result.channelId)

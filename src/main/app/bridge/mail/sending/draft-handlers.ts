@@ -1,4 +1,4 @@
-// Drafts, and the files that are uploaded for them.
+// Handles drafts and the files that are uploaded for them.
 
 import { deleteDraftViaOps, upsertDraft } from '#main/mail/mailbox/drafts/draft-writes.ts'
 import {

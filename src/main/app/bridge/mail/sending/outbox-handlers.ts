@@ -1,4 +1,4 @@
-// What waits in the queue or has failed there, and the user's ways out.
+// Handles changes and messages that wait in the queue or have failed there.
 
 import { wordOf } from '#shared/read-fields.ts'
 import { answerMailCalls, type MailServices, requireText } from '../mail-calls.ts'

@@ -1,4 +1,4 @@
-// Sending a message, now or later.
+// Sends messages, now or later.
 
 import { cancelScheduled, listScheduled, scheduleSend } from '#main/mail/mailbox/sending/scheduled-send.ts'
 import { sendEmail } from '#main/mail/mailbox/sending/send.ts'
@@ -19,7 +19,7 @@ export const sendHandlers = ({ mailService }: MailServices) => {
     scheduleSend: (_window, message) => scheduleSend(mailbox, readMessage(message)),
     listScheduled: (_window, query) => listScheduled(mailbox, requireText(query?.accountId)),
     cancelScheduled(_window, request) {
-      // Without its account the cancelled message would have no place to go.
+      // The account is needed to keep the cancelled message as a draft.
       const { accountId } = requireAccount(mailService, request?.accountId)
       return cancelScheduled(mailbox, accountId, requireText(request.scheduledActionId), request.email)
     },

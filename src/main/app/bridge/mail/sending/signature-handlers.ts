@@ -1,4 +1,4 @@
-// The user's signatures, and the settings of the promotional line below them.
+// Handles the user's signatures, and the settings of the promotional line below them.
 
 import { changeSignatures, listSignatures } from '#main/mail/mailbox/signatures.ts'
 import { isRecord } from '#shared/outside-values.ts'

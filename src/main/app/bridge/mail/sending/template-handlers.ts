@@ -1,4 +1,4 @@
-// The user's mail templates, which lie on the server only.
+// Handles the user's mail templates, which are stored only on the server.
 
 import { isRecord } from '#shared/outside-values.ts'
 import { answerMailCalls, type MailServices, requireText } from '../mail-calls.ts'
