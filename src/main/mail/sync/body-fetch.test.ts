@@ -12,7 +12,7 @@ const READ_ROUTE = 'POST /api/vu-zodar/emails/read'
 const REFUSED = refusal(400, 'refused')
 const NEEDS_REAUTH = json({ needs_reauth: true }, 401)
 
-test('a body keeps its message in all labels, and brings no deleted message back', async () => {
+test('a fetched body leaves its message under all labels, and brings no deleted message back', async () => {
   const inbox = await openLiveInbox('gmail')
   const { api, mailbox, accountId, storage } = inbox
   const labelled = mailbox.deliver({ folderIds: ['INBOX', 'Work'] }).id

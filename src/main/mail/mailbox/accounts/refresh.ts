@@ -31,9 +31,9 @@ import { _repairVanishedFolders } from './vanished-folders.ts'
 const ACCOUNTS_REFRESH_MIN_INTERVAL_MS = 60_000
 const ACCOUNTS_REFRESH_BACKOFF_BASE_MS = 15_000
 const ACCOUNTS_REFRESH_BACKOFF_CAP_MS = 5 * 60_000
-/** After these, the known folders are out of date, as the user or a server's refusal says. */
+/** Reasons that also renew the folders: the user or a server's refusal says that the known ones are out of date. */
 const FOLDER_REASONS: ReadonlySet<string> = new Set(['manual', 'folder-vanished'])
-/** After these, the user is here again, and may have put the accounts into another order on another device. */
+/** Reasons that also renew the order of the accounts, which the user may have changed on another device meanwhile. */
 const RETURN_REASONS: ReadonlySet<string> = new Set(['manual', 'window-focus'])
 const BIND_REFRESH_REASONS: ReadonlySet<string> = new Set(['oauth-bind', 'imap-smtp-connected'])
 

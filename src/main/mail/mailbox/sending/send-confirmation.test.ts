@@ -135,7 +135,7 @@ test('a bounce whose text could not be read when it came is read again before th
   expect([await world.shown('drafts'), world.failureNotices.length]).toEqual([['Report send_failed'], 1])
 })
 
-test('what came back once and is sent again does not come back by its old report', async () => {
+test('a message that came back once and is sent again does not come back because of its old report', async () => {
   const world = await openSilentSend()
   const { mailbox, box, draft, emailId, clock, failureNotices } = world
   deliverBounce(box, draft)
@@ -260,7 +260,7 @@ test.for([
   expect(world.backend.requests.to(SEND_ROUTE)).toHaveLength(1)
 })
 
-test('after an open outcome without a copy the last words stay, whatever the draft on the server says', async () => {
+test('when no copy tells whether a message has left, its last words stay, whatever the draft on the server says', async () => {
   const world = await openSending('outlook')
   const emailId = await world.upload('Draft')
   world.backend.faults.plan(SEND_ROUTE, { answer: json({ status: 0, sent: 'unknown' }) })

@@ -45,7 +45,7 @@ const openFolder = async () => {
   }
 }
 
-test('the folder reads as read at once, spares new and re-marked mail, and is written when a count agrees', async () => {
+test('a folder shows as read at once, without new and re-marked mail, and is written when a count agrees', async () => {
   const folder = await openFolder()
   const { accountId, folderId, server, emailIds, countPollClock } = folder
   const [remarked = '', ...others] = emailIds

@@ -98,7 +98,7 @@ test('a conversation of 101 messages leaves the Gmail inbox as a whole', async (
   expect(storedIds(box.accountId, 'INBOX')).toEqual([])
 })
 
-test('a message and its conversation each take the place of the earlier move of the other', async () => {
+test('a move of a message replaces an earlier move of its conversation, and the other way round', async () => {
   const mail = await openInbox(2)
   const { ops, accountId, inbox, archive, first, items } = mail
   const [, second = first] = items

@@ -26,7 +26,7 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
-test('the files without which a server has sent a message are told', async () => {
+test('the user is told which files a server has left out of a message', async () => {
   const sent = vi.fn()
   const { ops, message, backend, untilSettled } = await openComposer('gmail', { onDrainSuccess: sent })
   const failed_attachments = ['plan.txt', { filename: 'photo.png', error: 'too_large' }, { id: 7 }]

@@ -479,7 +479,7 @@ test.for([true, false])(
   },
 )
 
-test('refusals: an undone removal fails in silence, a refused one needs no undo, a refused undo is rolled back', async () => {
+test('an undone removal fails in silence, a refused one needs no undo, and a refused undo is rolled back', async () => {
   const mail = await openProviderMail('outlook')
   const { faults } = mail.backend
   const { inbox, archive } = mail.folders
