@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { Browser } from '../browser/start-browser.ts'
 
@@ -12,6 +13,9 @@ export type Pages = Readonly<{
 /** The browser keeps a window's place and size under its first address, so this is the same for all but its end. */
 const EMPTY_PAGE = 'data:text/html,<title>Vedovud</title>'
 
+/** A page without an address of its own never asks for anything. */
+const FIRST_REQUEST_MS = 500
+
 /** Lies over the page that is printed. */
 export const PRINT_PREVIEW_ADDRESS = 'chrome://print/'
 
@@ -23,17 +27,19 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
     void browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
 
   /**
-   * Lets it run, and nothing that it asks for leaves. It can share its process with the frame that has opened it: closed
-   * while it stands still, it now and then left that frame standing still for ever.
+   * Lets an unwanted page run until its first request has been refused. Closed before that, it could still send the
+   * request, and a link that works once would be used up. Closed while it stood still, it could leave the frame that had
+   * opened it standing still for ever, as both can share a process.
    */
-  const refuse = (page: ProtocolSession): Promise<unknown> => {
-    // It answers no more while a request for its first document waits.
+  const refuse = async (page: ProtocolSession): Promise<void> => {
+    const { promise: refused, resolve } = Promise.withResolvers<void>()
     page.on('Fetch.requestPaused', ({ requestId }) => {
-      page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(() => undefined)
+      const failed = page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      void failed.catch(() => undefined).then(resolve)
     })
-    return Promise.all([page.send('Fetch.enable'), page.send('Runtime.runIfWaitingForDebugger')]).catch(
-      () => undefined,
-    )
+    for (const operation of ['Fetch.enable', 'Runtime.runIfWaitingForDebugger'] as const)
+      page.send(operation).catch(() => undefined)
+    await Promise.race([refused, delay(FIRST_REQUEST_MS)])
   }
 
   browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type, url } }) => {
