@@ -76,7 +76,7 @@ export type SelectedThreadContext = Readonly<{
 /** A whole conversation, in the folder that the list shows. */
 export type ListedThread = Readonly<{ threadId: string; accountId: string; sourceFolderId: string }>
 
-/** Puts a conversation off until later, or changes until when. */
+/** Snoozes a conversation, or changes the time of its return. */
 export type SnoozeRequest = Readonly<{
   threadId: string
   /** ISO text in UTC. */
@@ -85,7 +85,7 @@ export type SnoozeRequest = Readonly<{
   presetId: string
   accountId: string
   memberIds: readonly string[]
-  /** For the usage event: where the user has chosen it. */
+  /** The control in which the user has chosen the time, for the usage event. */
   surface?: string
 }>
 

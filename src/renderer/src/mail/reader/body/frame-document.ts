@@ -177,7 +177,7 @@ const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
       .join(' ')}
     color-scheme: light !important; scrollbar-width: thin;
   }
-  /* Many a web page that is sent as a mail would not scroll, and the rest of it could not be read. */
+  /* Web pages that are sent as a mail often forbid scrolling, and the rest of them could not be read. */
   html, body { overflow: visible !important; }
   body { display: flow-root; margin: 0; color: var(--vdv-text); font: ${font}; overflow-wrap: break-word; }
   :any-link { color: var(--vdv-link); }
@@ -185,13 +185,13 @@ const buildBaseStyles = ({ colors, font, layout }: FrameLook): string => `
     padding: 1px 3px; border-radius: 4px; background: color-mix(in srgb, var(--vdv-link) 14%, transparent);
     font-weight: 600; text-decoration: none;
   }
-  /* Its wide tables reach out to the left, where a document that is read from the left does not scroll. */
+  /* Wide tables in right-to-left text extend to the left, where a left-to-right document does not scroll. */
   body:dir(ltr) div[dir="rtl" i]:has(table) { height: auto !important; overflow: auto hidden; }
-  /* Many mails fix the direction of their language, and a translation may be read from the other side. */
+  /* Many mails set the direction of their language, but that of the translation may be the other one. */
   html[${TRANSLATED_ATTRIBUTE}="ltr"] :is(${TEXT_BLOCKS}, [dir="rtl" i]) { direction: ltr !important; }
   html[${TRANSLATED_ATTRIBUTE}="rtl"] ${TEXT_BLOCKS} { direction: rtl !important; }
   img { max-width: 100%; object-fit: contain; }
-  /* What the pane makes narrower becomes lower, too. Lines and spacers keep their height. */
+  /* Pictures that are narrowed to fit the pane become lower, too. Lines and spacers keep their height. */
   img[style*="aspect-ratio"] { max-height: calc-size(max-content, max(size, 40px)); }
   img[data-vdv-zoomable] { height: auto; cursor: zoom-in; }
   img[data-vdv-zoomable]${ONLY_HEIGHT} { max-height: attr(height px); }

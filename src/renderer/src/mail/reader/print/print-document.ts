@@ -85,9 +85,9 @@ const renderContact = (contact: Contact): string => {
  */
 const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string => `
 @page { size: ${pageSize} !important; margin: ${PAGE_MARGIN_MM}mm !important; }
-/* Otherwise the margins have another colour than the text's ground. */
+/* Otherwise the margins would have another colour than the page. */
 @page vdv-dark { background: ${toSafeColor(surfaceColor)} !important; }
-/* What the message does with its headings and tables is not meant for these: a long list of people could run off the sheet. */
+/* The message's styles for headings and tables must not apply to the header: a long list of people could run off the sheet. */
 .vdv-print-header-block {
   all: initial; display: block; margin-bottom: 20px; font-family: Aptos, Calibri, system-ui, sans-serif;
 }
@@ -106,11 +106,11 @@ const buildPrintScaffoldCss = (surfaceColor: string, pageSize: PageSize): string
 table { table-layout: auto; }
 
 @layer ${FRAME_LAYER}.print {
-  /* What is wider than the sheet makes the browser print all of it smaller. Hidden, it would be missing. */
+  /* If a part is wider than the sheet, the browser prints all smaller. Hidden, the part would be missing. */
   html, body { max-width: 100% !important; overflow: visible !important; }
   :is(img, video, table) { max-width: 100% !important; }
   img${ONLY_HEIGHT} { height: auto; max-height: attr(height px); }
-  /* A word processor gives its text pages of their own, and the header would stay alone on the first one. */
+  /* Word processors put their text on named pages, and the header would stay alone on the first sheet. */
   body, body * { page: auto !important; }
   ${buildColorRules(toSafeColor(surfaceColor))}
   @media print {
@@ -124,7 +124,7 @@ const buildColorRules = (surface: string): string => `
   :where(html:not([data-theme="dark"])) {
     &, body, body * { background-color: transparent !important; background-image: none !important; }
     body { color: #1a1a1a !important; }
-    /* Letters that are filled with a gradient would be gone with it. */
+    /* Text that is filled by a gradient background would be invisible without it. */
     body * { color: inherit !important; -webkit-text-fill-color: currentcolor !important; }
     body :any-link { color: #1a4fd6 !important; }
     .vdv-print-subject { color: #0d0f14 !important; }

@@ -1,4 +1,5 @@
-/** Reports to the user why a change of mail or the opening of a message has failed. */
+// Reports to the user why a change of mail or the opening of a message has failed.
+
 import { computed } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { isGroupOpUnsupportedError, refusalCodeOf, SNOOZE_IMMOVABLE_CODE } from '#shared/mail/refusals.ts'

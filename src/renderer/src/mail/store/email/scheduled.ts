@@ -64,7 +64,7 @@ export const scheduled = (store: EmailContext<typeof clearList | typeof selectio
     if (isFirst) waitForRecount()
   }
 
-  /** Timers stop while the computer sleeps: so the clock decides, and is checked often. */
+  /** Timers stop while the computer sleeps, so the clock decides, and is checked often. */
   const waitForRecount = (): void => {
     user.setTimeout(() => {
       if (Date.now() < memory.recountAt) return waitForRecount()

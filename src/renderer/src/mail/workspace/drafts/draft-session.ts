@@ -50,7 +50,7 @@ export type ComposerSlotState = Readonly<{
   /** Each id gets a new composer. Changing the sender starts a new session in the same composer. */
   id: number
   mode: ComposerMode
-  /** The message that is answered or forwarded; in mode "draft" the stored draft itself. */
+  /** The message that is replied to or forwarded; in mode "draft" the stored draft itself. */
   originMail: EmailRow | null
   /** The account of a new message, if it need not be the viewed one. */
   accountId?: string | undefined
