@@ -8,7 +8,7 @@ beforeEach(() => void vi.stubGlobal('localStorage', createMemoryStorage()))
 
 const openDock = () => createAgentDock({}).slots.mail
 
-test('a column is as wide as it was left, within its bounds', () => {
+test('a column keeps its last width, within its bounds', () => {
   expect(openDock().width).toBe(320)
   for (const [left, found] of [
     [412, 412],
@@ -21,7 +21,7 @@ test('a column is as wide as it was left, within its bounds', () => {
   }
 })
 
-test('a column is told of another message, and not of another copy of the same one', () => {
+test('a column gets a new context for another message, but not for a new copy of the same one', () => {
   const dock = createAgentDock({})
   const describe = (messageId: string) => ({ messageId, subject: 'Fence' }) as AgentEmailRef
   const open = shallowRef(describe('m1'))

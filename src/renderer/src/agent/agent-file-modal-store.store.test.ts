@@ -28,7 +28,7 @@ const openProposal = async () => {
   }
 }
 
-test('the calendar can show a proposed event itself, and then the dialog does not even flash', async () => {
+test('when the calendar itself shows a proposed event, the dialog does not even flash', async () => {
   const { main, modal, projectId, openAction } = await openProposal()
   const pinia = getActivePinia()
   if (!pinia) throw new Error('The window has no stores')
@@ -59,7 +59,7 @@ test('the calendar can show a proposed event itself, and then the dialog does no
   await expect.poll(() => modal.isOpen).toBe(false)
 })
 
-test('the dialog keeps its file while the user works with the agent, and forgets a chat that has gone', async () => {
+test('the dialog keeps its file while the user works with the agent, and forgets a chat that has closed', async () => {
   const { modal, openAction } = await openProposal()
   const [receive, other] = [() => {}, () => {}]
   modal.open({ name: 'page.html', content: '<p>' }, receive)

@@ -10,7 +10,7 @@ afterEach(() => {
   vi.resetModules()
 })
 
-/** The window starts, and finds this choice on the device. */
+/** Starts the window with this stored choice. */
 const openStore = async (stored: string | null, isDogfood = true, hasPicker = true) => {
   const { push } = openPageBridge({
     userCenter: { getInfo: () => ({ isDogfood }) as UserCenterInfo },
@@ -19,7 +19,7 @@ const openStore = async (stored: string | null, isDogfood = true, hasPicker = tr
   vi.stubGlobal('localStorage', createMemoryStorage())
   if (stored) localStorage.setItem('vedovud.agentModel', stored)
   setActivePinia(createPinia())
-  // The switches of internal users are loaded once for the life of a window.
+  // Re-imported for each test, because a window loads the switches of internal users only once.
   const { effectiveAgentModel, useAgentModelStore } = await import('./agent-model-store.ts')
   return { effectiveAgentModel, useAgentModelStore, push }
 }
@@ -39,7 +39,7 @@ test.for([
   },
 )
 
-test('a choice counts from the next conversation on, and only once the device has stored it', async () => {
+test('a choice applies to the next conversation, and only if the device could store it', async () => {
   const { effectiveAgentModel, useAgentModelStore } = await openStore('no-longer-offered')
   const choice = useAgentModelStore()
   expect(localStorage.getItem('vedovud.agentModel')).toBeNull()
@@ -60,14 +60,14 @@ test('a choice counts from the next conversation on, and only once the device ha
   expect(localStorage.getItem('vedovud.agentModel')).toBeNull()
 })
 
-test('a conversation also begins after a change of user, when nothing was heard of the next one', async () => {
+test('a conversation begins after a change of user, even if the backend sends nothing about the new one', async () => {
   const { effectiveAgentModel, push } = await openStore('kimi-k2p6')
   expect(await effectiveAgentModel()).toBe('kimi-k2p6')
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   expect(await effectiveAgentModel()).toBe('kimi-k2p6')
 })
 
-test('each maker has a picture', () => {
+test('the models of each maker have an icon', () => {
   const iconsOf = (...names: readonly string[]) => [...new Set(names.map(modelIcon))]
   const [claude] = iconsOf('claude-sonnet-5', 'unknown', '')
   expect(iconsOf('auto', 'minimax-m3')).toEqual([''])

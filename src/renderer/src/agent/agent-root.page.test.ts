@@ -83,7 +83,7 @@ const openRoot = async (
     props,
     push,
     started: () => started.calls.map(([{ prompt, dezarudTarget }]) => [prompt, dezarudTarget?.agentId]),
-    /** The conversations that count as seen because of it. What is new is read again afterwards. */
+    /** Returns the conversations that the change has marked as viewed. The list is read again afterwards. */
     async seenThrough(change: () => void): Promise<readonly string[]> {
       const [calls, reads] = [viewed.calls.length, recentsReads]
       change()
@@ -96,7 +96,7 @@ const openRoot = async (
   }
 }
 
-test('the files of a conversation that was opened without a network can be browsed once the servers answer', async () => {
+test('the files of a conversation that was opened offline can be browsed once the servers answer', async () => {
   let isOnline = false
   let refusals = 0
   const { shell, push, button } = await openRoot(1300, {}, () => {
@@ -141,7 +141,7 @@ for (const locale of ['en-US', 'ar-EG'] as const)
     await expect.element(history).not.toBeInTheDocument()
   })
 
-test('an answer that the user sees arrive is not new', async () => {
+test('an answer that arrives on screen does not count as new', async () => {
   const { props, shell, push, seenThrough } = await openRoot(1300)
   const end = () => push('nativeAgent', 'onConversationEnded', { projectId: 'bridge' })
   const open = () => shell.openProject('bridge')
@@ -159,7 +159,7 @@ test('an answer that the user sees arrive is not new', async () => {
   expect(await seenThrough(end)).toEqual([])
 })
 
-test('a new automation that is half written stays while the user looks at a conversation', async () => {
+test('an unfinished automation stays while the user looks at a conversation', async () => {
   const { shell, button } = await openRoot(1300, { isDogfood: true })
   const automations = page.getByRole('button', { name: 'Automations', exact: true })
   const request = page.getByRole('textbox', { name: 'What should happen with your mail by itself?' })
@@ -172,7 +172,7 @@ test('a new automation that is half written stays while the user looks at a conv
   await expect.element(request).toHaveValue('Star every letter about boats')
 })
 
-test('notices lie above the box in which the user writes to the agent, however much stands in it', async () => {
+test('notices show above the text field, however much text it contains', async () => {
   const { shell, button } = await openRoot(1000)
   showComponent(ToastHost)
   showToast({ text: 'Not sent', duration: 0 })
@@ -186,7 +186,7 @@ test('notices lie above the box in which the user writes to the agent, however m
   await expect.poll(isFree).toBe(true)
 })
 
-test('a rule is changed with the default agent, also when the user has chosen another one for conversations', async () => {
+test('a rule is changed with the default agent, even if the user has chosen another one for conversations', async () => {
   const { shell, started } = await openRoot(1300, { isDogfood: true })
   await page.getByRole('button', { name: /^Choose the agent/ }).click()
   await page.getByRole('button', { name: /^Drawing desk/ }).click()
@@ -198,14 +198,14 @@ test('a rule is changed with the default agent, also when the user has chosen an
   await expect.poll(() => started()[1]).toEqual(['Change the rule', undefined])
 })
 
-test('with keys alone, files open beside the conversation, close again, and the focus is never lost', async () => {
+test('with the keyboard alone, files open and close beside the conversation, and the focus is never lost', async () => {
   const { shell, button } = await openRoot(1300)
   shell.openProject('bridge')
   const open = button('agent.header.files')
   await expect.element(open).toBeVisible()
   const file = page.getByRole('button', { name: FILE.name })
   for (const leave of ['{Escape}', '{Shift>}{Tab}{/Shift}{Enter}']) {
-    // Only a key press shows the focus.
+    // The browser shows the focus only after a key press.
     await userEvent.keyboard('{Shift}')
     open.element().focus()
     await userEvent.keyboard('{Enter}')
@@ -230,7 +230,7 @@ test.each([
   ['e-mail', 'Lamps', { kind: 'email', email: EMAIL, thread: [] }, /message_id=m2/],
   ['event', 'Review', { kind: 'calendar', event: EVENT }, /event_id=e1/],
 ] as const)(
-  'a question that the agent has not got is about its %s still when the user goes back to the home',
+  'a question that the agent has not received keeps its %s when the user returns to the home',
   async (_, title, attachment, told) => {
     const { shell, button, started } = await openRoot(1300)
     shell.requestAttach(attachment)
@@ -250,7 +250,7 @@ test.each([
   },
 )
 
-/** About an event, from the home into a new conversation. */
+/** Takes an unfinished question about an event from the home into a new conversation. */
 const takeHalfQuestionAlong = async () => {
   const root = await openRoot(1300)
   const { shell } = root
@@ -266,7 +266,7 @@ const takeHalfQuestionAlong = async () => {
   return { ...root, box, chip }
 }
 
-test('half a question from the home is about its event still in a new conversation', async () => {
+test('an unfinished question from the home keeps its event in a new conversation', async () => {
   const { box, chip, started } = await takeHalfQuestionAlong()
   await expect.element(chip).toBeVisible()
   await box.click()
@@ -275,7 +275,7 @@ test('half a question from the home is about its event still in a new conversati
   expect(started()[0]?.[0]).toMatch(/event_id=e1/)
 })
 
-test('an e-mail that another screen asks about is not replaced by an event that was attached before', async () => {
+test('an e-mail from another screen is not replaced by an event that was attached before', async () => {
   const { shell, started } = await openRoot(1300)
   shell.requestAttach({ kind: 'calendar', event: EVENT })
   const event = page.getByRole('button', { name: 'Remove Review' })
@@ -290,7 +290,7 @@ test('an e-mail that another screen asks about is not replaced by an event that 
   expect(started()[0]?.[0]).toMatch(/message_id=m2/)
 })
 
-test('an event that was removed from half a question in a new conversation stays away when its user goes back', async () => {
+test('an event that was removed from an unfinished question in a new conversation does not return on the home', async () => {
   const { box, chip, button, started } = await takeHalfQuestionAlong()
   await chip.click()
   await expect.element(chip).not.toBeInTheDocument()

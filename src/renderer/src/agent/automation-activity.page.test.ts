@@ -66,7 +66,7 @@ const openActivity = (ruleSlug?: string) => {
   }
 }
 
-test('the runs of the server show their rule, their state, their time and their result', async () => {
+test('each run shows its rule, its state, its time and its result', async () => {
   const activity = openActivity()
   const startedAt = '2026-03-01T09:05:00Z'
   activity.listRuleActivity.mockReturnValue(
@@ -102,7 +102,7 @@ test('the runs of the server show their rule, their state, their time and their 
   expect(activity.openResult).toHaveBeenCalledWith('report')
 })
 
-test('without the server all automations are read from the to-dos, and one rule never is', async () => {
+test('without the server, the runs of all automations come from the to-dos, but not those of a single rule', async () => {
   const activity = openActivity()
   activity.homeTodosCached.mockReturnValue(feedOf('empty'))
   activity.show()
@@ -143,7 +143,7 @@ test('without the server all automations are read from the to-dos, and one rule 
   expect(activity.homeTodosCached).toHaveBeenCalledTimes(reads)
 })
 
-test('only the newest answer shows, whichever arrives last', async () => {
+test('only the newest answer shows, in whatever order answers arrive', async () => {
   const activity = openActivity()
   const first = Promise.withResolvers<IpcResult<RuleActivityPage>>()
   const second = Promise.withResolvers<IpcResult<RuleActivityPage>>()
@@ -157,7 +157,7 @@ test('only the newest answer shows, whichever arrives last', async () => {
     .element(activity.panel.getByText('Nothing has run yet. Each run will appear here.'))
     .toBeVisible()
   first.resolve(FAILURE)
-  // Answers cross in microtasks: by then it has come, and the to-dos would have been asked for.
+  // Pending answers arrive in microtasks, so a request for the to-dos would have been sent by now.
   await new Promise(resolve => setTimeout(resolve))
   expect(activity.homeTodosCached).not.toHaveBeenCalled()
 })

@@ -47,7 +47,7 @@ const search = dialog.getByRole('combobox')
 const note = dialog.getByRole('textbox', { name: 'Your note' })
 const send = dialog.getByRole('button', { name: 'Forward', exact: true })
 const destination = (name: string | RegExp) => dialog.getByRole('option', { name })
-/** Beside the note. That list is the last one, in each language. */
+/** Finds people beside the note. Their list is the last one in every language. */
 const found = (name: RegExp) => page.getByRole('listbox').last().getByRole('option', { name })
 const press = (keys: string) => userEvent.keyboard(keys)
 
@@ -106,7 +106,7 @@ const showDialog = async (
   return { main, sent, isOpen, isScreenShown }
 }
 
-test('a message goes out by keyboard alone, and each Escape closes one layer', async () => {
+test('a message can be forwarded with the keyboard alone, and each Escape closes one layer', async () => {
   const { sent, isOpen } = await showDialog()
   await expect.element(search).toHaveFocus()
   await expect.element(send).toBeDisabled()
@@ -142,7 +142,7 @@ test('a message goes out by keyboard alone, and each Escape closes one layer', a
   expect(isOpen.value).toBe(false)
 })
 
-test('whoever is led to another screen finds the note as they have left it', async () => {
+test('the note is unchanged after a visit to another screen', async () => {
   const { isScreenShown } = await showDialog()
   await note.fill('See the second page')
   await userEvent.keyboard('{Escape}')
@@ -156,7 +156,7 @@ test('whoever is led to another screen finds the note as they have left it', asy
   await expect.element(note).toHaveValue('See the second page')
 })
 
-test('a workspace that is missing, loading or out of reach is told apart, and asked for again', async () => {
+test('distinguishes a missing, a loading and an unreachable workspace, and loads it again', async () => {
   const { main } = await showDialog({ success: false, error: { message: 'offline' } })
   await expect.element(dialog.getByRole('status')).toMatchTextContent(/could not be loaded/)
   await dialog.getByRole('button', { name: 'Try again' }).click()
@@ -169,18 +169,18 @@ test('a workspace that is missing, loading or out of reach is told apart, and as
   await expect.element(dialog).not.toBeInTheDocument()
 })
 
-test('a name that was typed without a network is searched once the workspaces are known', async () => {
+test('a name that was typed offline is searched once the workspaces are known', async () => {
   const { main } = await showDialog({ success: false, error: { message: 'offline' } })
   await expect.element(dialog.getByRole('status')).toMatchTextContent(/could not be loaded/)
   await search.fill('Aydin')
-  // The search tries it as well.
+  // The search requests the directory too.
   await expect.poll(() => main.directoryReads).toBe(2)
   main.directory = { success: true, data: DIRECTORY }
   await dialog.getByRole('button', { name: 'Try again' }).click()
   await expect.element(destination(/Elif Aydin/).first()).toBeVisible()
 })
 
-test('with five recipients no sixth can be chosen, and nothing can be changed or closed while they get it', async () => {
+test('no sixth recipient can be chosen, and nothing can be changed or closed while the message is being sent', async () => {
   const { main, sent } = await showDialog()
   const held = Promise.withResolvers<void>()
   main.holds = held.promise
@@ -200,7 +200,7 @@ test('with five recipients no sixth can be chosen, and nothing can be changed or
   await expect.element(search).toHaveFocus()
 })
 
-test('an emoji comes to the caret unless the note is full, and a mention that goes leaves no person behind', async () => {
+test('an emoji is inserted at the caret unless the note is full, and removing a mention removes its person', async () => {
   const { sent } = await showDialog()
   await destination(/^Design/).click()
   await note.fill('ab')
@@ -233,7 +233,7 @@ test('an emoji comes to the caret unless the note is full, and a mention that go
   await expect.poll(() => sent).toMatchObject([{ caption: 'Elif Aydin and <@e2> ' }])
 })
 
-test('undo takes an emoji and a mention back, and brings the words that they have replaced', async () => {
+test('undo removes an emoji or a mention, and restores the text that it has replaced', async () => {
   await showDialog()
   const undo = '{Control>}z{/Control}'
   await note.click()
@@ -249,7 +249,7 @@ test('undo takes an emoji and a mention back, and brings the words that they hav
   await expect.element(note).toHaveValue('See below @elif')
 })
 
-test('undo brings people back with their names, and leaves the one who was mentioned before', async () => {
+test('undo restores people together with their names, and keeps the one who was mentioned before', async () => {
   const { sent } = await showDialog()
   const undo = '{Control>}z{/Control}'
   await destination(/^Design/).click()
@@ -269,7 +269,7 @@ test('undo brings people back with their names, and leaves the one who was menti
   await expect.poll(() => sent).toMatchObject([{ caption: '<@e1> @elif' }])
 })
 
-test('a mention in a full note takes the place of its last words', async () => {
+test('a mention in a full note replaces the last words', async () => {
   await showDialog()
   await note.fill(`@elif ${'x'.repeat(3993)}`)
   await press('{Control>}{Home}{/Control}{ArrowRight>5/}')
@@ -277,7 +277,7 @@ test('a mention in a full note takes the place of its last words', async () => {
   await expect.element(note).toHaveValue(`@Elif Aydin ${'x'.repeat(3988)}`)
 })
 
-test('people are found for what is left of a name, and the text behind it stays', async () => {
+test('people are found for the rest of a shortened name, and the text after it stays', async () => {
   await showDialog()
   await note.fill('@elifxyz later')
   await press('{Home}{ArrowRight>5/}')
@@ -289,7 +289,7 @@ test('people are found for what is left of a name, and the text behind it stays'
 })
 
 test.for(['en-US', 'ar-EG'] as const)(
-  'a mention is marked where it stands in the scrolled note: %s',
+  'a mention is highlighted at its place in the scrolled note: %s',
   async locale => {
     await speak(locale)
     await showDialog()

@@ -27,7 +27,7 @@ const openColumn = () => {
   return { shell, addNeighbour }
 }
 
-test('the list folds while anything needs its place, and comes back only to those who did not fold it', async () => {
+test('the list is hidden while its space is needed, and only comes back if the user has not hidden it', async () => {
   const { shell, addNeighbour } = openColumn()
   const [pane, preview] = [addNeighbour(), addNeighbour()]
   expect(await pane.change({ needsRoom: true })).toBe(true)
@@ -41,7 +41,7 @@ test('the list folds while anything needs its place, and comes back only to thos
   expect(await pane.change({ needsRoom: false })).toBe(true)
 })
 
-test('a list that the user opens closes what has needed its place, and nothing folds it behind their back', async () => {
+test('opening the list closes whatever has needed its space, and behind another screen the list never changes', async () => {
   const { shell, addNeighbour } = openColumn()
   const pane = addNeighbour()
   await pane.change({ needsRoom: true })

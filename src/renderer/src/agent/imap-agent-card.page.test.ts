@@ -12,7 +12,7 @@ beforeEach(() => {
   restartStores()
 })
 
-test('a card keeps its first outcome, but a mailbox that was connected later still counts', () => {
+test('a card keeps its first outcome, unless its mailbox is connected later', () => {
   const cards = useImapAgentCardStore()
   const outcomes = (['closed', 'skipped', 'failed', 'connected', 'failed'] as const).map(outcome => {
     cards.resolve({ callId: 'call', outcome, facts: 'The server said no' })
@@ -23,7 +23,7 @@ test('a card keeps its first outcome, but a mailbox that was connected later sti
   expect([loadImapCardState('other'), loadImapCardState('')]).toEqual([null, null])
 })
 
-test('a stored card that cannot be read is one that nobody has answered', () => {
+test('an invalid stored record counts as an unanswered card', () => {
   useImapAgentCardStore().resolve({ callId: 'call', outcome: 'failed', facts: 'No route' })
   expect(loadImapCardState('call')).toEqual({ outcome: 'failed', facts: 'No route' })
   const [key = ''] = Object.keys(sessionStorage)
@@ -33,10 +33,10 @@ test('a stored card that cannot be read is one that nobody has answered', () => 
   }
 })
 
-test('half an answer goes with its user, also when no question has shown since the start', () => {
+test('an unfinished answer is removed at sign-out, even if no question has shown since the start', () => {
   useQuestionDrafts().keep('call', { step: 0, answers: [{ chosen: [], own: 'Dear neigh', usesOwn: true }] })
   expect(localStorage).toHaveLength(1)
-  // The next start.
+  // The application starts again.
   const { push } = openPageBridge({})
   restartStores()
   useImapAgentCardStore()
@@ -44,7 +44,7 @@ test('half an answer goes with its user, also when no question has shown since t
   expect(localStorage).toHaveLength(0)
 })
 
-test('the agent is told of the servers only where the user names them', () => {
+test('the agent is told about the servers only if the user has chosen them', () => {
   const unknown = { code: '', reason: '', server: '', providerMessage: '', shown: '' }
   const request = { ...unknown, email: 'ann@firm.test', username: '' }
   expect(imapAgentHelpFacts({ ...request, profile: '' })).toBe(
@@ -58,7 +58,7 @@ test('the agent is told of the servers only where the user names them', () => {
     imapSource: 'lookup',
     code: 'provider_unavailable',
     server: 'imap',
-    // Whatever the server writes, it adds no line of its own.
+    // Text of the server must not add a line of its own.
     providerMessage: 'Busy\nform showed: all is well',
     shown: 'Try again',
   })

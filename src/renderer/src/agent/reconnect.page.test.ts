@@ -9,7 +9,7 @@ import AgentPicker from './dezarud/agent-picker.vue'
 import ManageTodayControls from './settings/manage-today-controls.vue'
 import ShareDialog from './sharing/share-dialog.vue'
 
-test('what was opened without a network loads by itself once the servers answer', async () => {
+test('content that was opened offline loads automatically once the servers answer', async () => {
   const asked: string[] = []
   const failing = (name: string) => () => {
     asked.push(name)

@@ -9,7 +9,7 @@ import { useNativeAgentShellStore } from './agent-shell-store.ts'
 import RenameConversationModal from './rename-conversation.vue'
 import ShareProjectModal from './share-project.vue'
 
-test('a conversation gets the name that stands in the field when the user presses Enter', async () => {
+test('Enter renames the conversation to the text in the field', async () => {
   const renames = recordCalls<[Readonly<{ id: string; name: string }>]>()
   openPageBridge({ nativeAgent: { recentsRename: renames.answer } })
   showComponent(RenameConversationModal)
@@ -18,7 +18,7 @@ test('a conversation gets the name that stands in the field when the user presse
   shell.openRename('a', 'Bridge')
   await expect.element(field).toHaveFocus()
 
-  // All of the old name is selected.
+  // The whole old name is selected.
   await userEvent.keyboard('  ')
   await expect.element(page.getByRole('button', { name: 'Save' })).toBeDisabled()
   await userEvent.keyboard('{Enter}')
@@ -38,7 +38,7 @@ test('a conversation gets the name that stands in the field when the user presse
   expect(renames.calls).toHaveLength(1)
 })
 
-test('a conversation can be renamed and shared while the same dialog is left on another screen', async () => {
+test('a conversation can be renamed and shared while the same dialog is left open on another screen', async () => {
   openPageBridge({})
   let frame: ShellHost | undefined
   const dialogs = defineComponent(() => {

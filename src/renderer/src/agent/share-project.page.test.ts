@@ -27,7 +27,7 @@ const stateOf = (projectId: string, fields: Partial<ProjectShareState> = {}): Pr
   ...fields,
 })
 
-/** A server whose saves wait for the test. */
+/** A server whose saves wait until the test continues them. */
 const openSharing = (fields: Partial<ProjectShareState> = {}) => {
   const stored = new Map<string, ProjectShareState>()
   const read = (id: string) => stored.get(id) ?? stateOf(id, fields)
@@ -84,7 +84,7 @@ const people = () =>
   [...document.querySelectorAll('.people li')].map(row => row.querySelector('.one-line')?.textContent.trim())
 const focused = () => document.activeElement?.ariaLabel ?? document.activeElement?.textContent.trim()
 
-test('the owner goes on inviting when a save does not tell who they are', async () => {
+test('the owner can continue to invite people if the answer of a save does not say who they are', async () => {
   const { open, saves, changeElsewhere } = openSharing()
   open('a')
   await field().fill('new@example.com')
@@ -97,7 +97,7 @@ test('the owner goes on inviting when a save does not tell who they are', async 
   await expect.element(field()).toHaveValue('next@exa')
 })
 
-test('that a change has failed is not taken back by a dialog that has closed before it could show the list', async () => {
+test('the error of a failed change stays if its dialog closes before it can show the current list', async () => {
   const { shell, open, saves } = openSharing()
   open('a')
   await field().fill('new@example.com')
@@ -110,13 +110,13 @@ test('that a change has failed is not taken back by a dialog that has closed bef
   saves[0]?.end(false)
   const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
   await expect.poll(toasts).toHaveLength(1)
-  // Its answer comes after that of the closed one.
+  // The answer of this dialog arrives after that of the closed one.
   open('b')
   await expect.poll(people).toEqual(['ada@example.com', ANN, TOM])
   expect(toasts()).toEqual(['Who has access to “Plans a” could not be changed.'])
 })
 
-test('with the keyboard alone people are invited, get another role, and lose their access', async () => {
+test('people can be invited, get another role and lose their access with the keyboard alone', async () => {
   const { open, saves } = openSharing()
   open('a')
   await expect.poll(focused).toBe('Invite people by e-mail address')
@@ -159,7 +159,7 @@ test('with the keyboard alone people are invited, get another role, and lose the
   await expect.element(dialog()).not.toBeInTheDocument()
 })
 
-test('whom another device has taken out meanwhile stays out when somebody is invited here', async () => {
+test('people whom another device has removed stay removed when someone is invited here', async () => {
   const { open, saves, changeElsewhere } = openSharing()
   open('a')
   await expect.poll(people).toEqual(['ada@example.com', ANN, TOM])
@@ -172,7 +172,7 @@ test('whom another device has taken out meanwhile stays out when somebody is inv
   await expect.poll(people).toEqual(['ada@example.com', 'new@example.com', TOM])
 })
 
-test('a second change waits for the first, and what is refused leaves all as it was', async () => {
+test('a second change has to wait for the first, and a refused one changes nothing', async () => {
   const { open, saves } = openSharing()
   open('a')
   await privacy().click()
@@ -226,7 +226,7 @@ test.each([
   expect(buttons.map(button => button.ariaLabel ?? button.textContent.trim())).toEqual(['Close', 'Copy link'])
 })
 
-test('a change goes on when its dialog closes, shows in no other, and is not undone by the next one', async () => {
+test('a change continues after its dialog has closed, does not affect other dialogs, and is not undone by the next one', async () => {
   const { shell, open, saves } = openSharing()
   const remove = async (email: string) => {
     await page.getByRole('button', { name: new RegExp(`^Access of ${email}`) }).click()
@@ -253,7 +253,7 @@ test('a change goes on when its dialog closes, shows in no other, and is not und
   expect(document.querySelector('.flash')).toBeNull()
 })
 
-test('what cannot be loaded can be asked for again', async () => {
+test('sharing that could not be loaded can be requested again', async () => {
   const { open, setReachable } = openSharing()
   setReachable(false)
   open('a')
@@ -263,7 +263,7 @@ test('what cannot be loaded can be asked for again', async () => {
   await expect.poll(people).toHaveLength(3)
 })
 
-test('in a low window the choice of who else opens it stands above its button', async () => {
+test('in a low window, the privacy menu opens above its button', async () => {
   await page.viewport(800, 360)
   openSharing().open('a')
   await privacy().click()
@@ -276,7 +276,7 @@ test('in a low window the choice of who else opens it stands above its button', 
   await expect.poll(place).toEqual({ isAbove: true, width: 198, indent: 44 })
 })
 
-test('who seemed not to be invited without a network shows once the servers answer', async () => {
+test('a person whose invitation seemed to fail offline appears once the servers answer', async () => {
   const { open, saves, changeElsewhere, reconnect } = openSharing()
   open('a')
   await field().fill('new@example.com')
@@ -289,13 +289,13 @@ test('who seemed not to be invited without a network shows once the servers answ
   await reconnect()
   await expect.poll(people).toEqual(['ada@example.com', TOM])
   await expect.element(failure).toBeVisible()
-  // It has arrived, and only its answer was lost.
+  // The change has arrived, and only its answer was lost.
   changeElsewhere('a', { writePermissions: ['new@example.com'] })
   await reconnect()
   await expect.poll(people).toContain('new@example.com')
   await expect.element(failure).not.toBeInTheDocument()
 
-  // So does who the owner is.
+  // The identity of the owner also appears.
   changeElsewhere('b', { currentUserDorovId: null, currentUserEmail: null })
   open('b')
   await expect.element(page.getByText('Only the owner can change who has access.')).toBeVisible()

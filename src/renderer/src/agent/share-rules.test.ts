@@ -15,7 +15,7 @@ test.each([
   ['no-address; \n ann@x.com', 'no-address; \n ', 'ann@x.com'],
   ['ann@x.com,', 'ann@x.com,', ''],
   ['ann@x.com，Jo Lind', 'ann@x.com，', 'Jo Lind'],
-])('of "%s" only the end is looked up', (text, prefix, query) => {
+])('only the end of "%s" is searched', (text, prefix, query) => {
   expect(inviteContactCompletion(text)).toEqual({ prefix, query })
 })
 
@@ -48,6 +48,6 @@ test.each([
   ['tom@x.com', 'TO'],
   ['_é@x.com', 'É'],
   ['Grace Lindholm', 'GL'],
-])('%s is drawn as %s', (person, letters) => {
+])('%s has the initials %s', (person, letters) => {
   expect(initialsOf(person)).toBe(letters)
 })

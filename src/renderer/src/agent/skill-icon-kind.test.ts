@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { resolveIcon } from './skill-icon-kind.ts'
 
-test('a skill has the icon of the first telling word, that of its slug before any other', () => {
+test('the first known word determines the icon of a skill, starting with its slug', () => {
   const kinds = [
     resolveIcon('meeting-prep', 'help', 'Prepare'),
     resolveIcon('x-1', 'newspaper', 'Questions'),

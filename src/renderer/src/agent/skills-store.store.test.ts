@@ -14,7 +14,7 @@ const openSkills = async () => {
   return { ...world, skills, ids, settled: () => expect.poll(() => skills.loading).toBe(false) }
 }
 
-test('every screen has the same lists, and a refused one stays as it was until somebody asks again', async () => {
+test('all screens share the same lists, and a list that failed keeps its content until it is requested again', async () => {
   const { main, backend, skills, ids, settled } = await openSkills()
   useVelmoraSkills()
   await settled()
@@ -32,7 +32,7 @@ test('every screen has the same lists, and a refused one stays as it was until s
   expect(skills.customSkillsLoadFailed).toBe(false)
 })
 
-test('a skill that was removed meanwhile does not come back with an older answer', async () => {
+test('a removed skill does not return with an older answer', async () => {
   const { backend, skills, ids, settled } = await openSkills()
   await settled()
   const held = Promise.withResolvers<void>()
@@ -45,7 +45,7 @@ test('a skill that was removed meanwhile does not come back with an older answer
   expect(ids()).toEqual(['client-update'])
 })
 
-test('the text of a skill is read from whoever has written it', async () => {
+test('the instructions of a skill are loaded from its owner', async () => {
   const { main, skills, settled } = await openSkills()
   await settled()
   expect(await skills.getSkillPrompt('client-update')).toMatch(/at most five sentences/)
@@ -59,7 +59,7 @@ test('the text of a skill is read from whoever has written it', async () => {
   expect(main.callsOf('homeSkillBody').at(-1)).toEqual({ slug: preset.id, ownerDorovId: 'ada' })
 })
 
-test('the next user sees no skill of the last one, whenever an answer comes', async () => {
+test('the next user sees no skills of the previous one, whenever an answer arrives', async () => {
   const { window, backend, skills, settled } = await openSkills()
   await settled()
   const held = Promise.withResolvers<void>()

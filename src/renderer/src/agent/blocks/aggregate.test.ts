@@ -19,7 +19,7 @@ const blockOf = <Type extends TranscriptBlock['type']>(
 ): Extract<TranscriptBlock, { type: Type }> | undefined =>
   blocks.find((block): block is Extract<TranscriptBlock, { type: Type }> => block.type === type)
 
-test('steps share a group until something else shows, and a turn ends with its files and its text', () => {
+test('steps share a group until another block follows, and a turn ends with its files and its text', () => {
   const blocks = aggregateBlocks([
     userMessage('1'),
     answer('a', 'I look.', toolCall('c1', 'read'), toolCall('c2', 'glob')),
@@ -53,7 +53,7 @@ test('steps share a group until something else shows, and a turn ends with its f
   expect(blockOf(blocks, 'turn-actions')).toMatchObject({ text: 'I look.\n\nHere it is.', msgId: 'd' })
 })
 
-test('a note of the server for the model neither separates steps nor is copied with the answer', () => {
+test('a note for the model neither separates steps nor is copied with the answer', () => {
   const note = '[System: Empty message content sanitised to satisfy protocol]'
   const blocks = aggregateBlocks([
     userMessage('1'),
@@ -65,7 +65,7 @@ test('a note of the server for the model neither separates steps nor is copied w
   expect(blockOf(blocks, 'turn-actions')?.text).toBe('Here it is.')
 })
 
-test('what the user has opened stays the same block when older messages are loaded above it', () => {
+test('blocks keep their keys when older messages are loaded above them', () => {
   const turn = (id: string) => [
     userMessage(id),
     answer(`a${id}`, '', toolCall(`c${id}`, 'read')),
@@ -75,7 +75,7 @@ test('what the user has opened stays the same block when older messages are load
   expect(showKeys(...turn('1'), ...turn('2')).slice(-shown.length)).toEqual(shown)
 })
 
-test('a message of the user shows with anything that it carries, under its short label', () => {
+test('a message of the user shows with all of its attachments, under its short label', () => {
   const empty = { content: '' }
   const skill = { slug: 'sum-up', displayName: 'Sum up' }
   const dezarudMention = { agentId: 'z', displayName: 'Zara', pixel: [] }
@@ -91,7 +91,7 @@ test('a message of the user shows with anything that it carries, under its short
   expect(block).toMatchObject({ content: 'Sum up', msgId: '1' })
 })
 
-test('each call shows in its own way', () => {
+test('each type of call gets its own block', () => {
   const widget = { widget_code: ' <svg/> ', title: '' }
   const page = { html_url: 'https://files.example/p.html', file_name: 'p.html' }
   const calls = [
@@ -114,7 +114,7 @@ test('each call shows in its own way', () => {
   ])
   expect(showKeys(userMessage('1'), ...messages)).toEqual([
     'u-1',
-    // A plan stands at the beginning of its turn.
+    // A plan shows at the beginning of its turn.
     'todo-c3',
     'int-c0',
     'int-c1',
@@ -131,7 +131,7 @@ test('each call shows in its own way', () => {
   ])
 })
 
-test('a turn shows its newest plan, below the words with which it began', () => {
+test("a turn shows only its newest plan, below the agent's first words", () => {
   const plan = (id: string) => answer(`a${id}`, '', toolCall(id, 'todowrite'))
   expect(
     showKeys(
@@ -171,7 +171,7 @@ test('a draft and its delivery are one file, two deliveries to different folders
   ])
 })
 
-test('two drafts of one name are two files, until one is delivered over the other', () => {
+test('two drafts with the same name are two files, until one replaces the other', () => {
   const deliver = (id: string, texts: Readonly<Record<string, string>>, folders: readonly string[]) => [
     {
       ...answer(`a${id}`, '', toolCall(id, 'deliver_files')),
@@ -204,7 +204,7 @@ test('two drafts of one name are two files, until one is delivered over the othe
   expect(listFiles(onlyBen)).toEqual([['Reply.vedovud', '/agents/ann/Reply.vedovud', 'Dear Ann'], ofBen])
 })
 
-test('a draft that the agent has written anew in the same turn has its newest text', () => {
+test('a draft that the agent has rewritten in the same turn shows its newest text', () => {
   const path = 'out/Reply.vedovud'
   const deliver = (id: string, content: string): readonly AgentMessage[] => [
     {
@@ -216,7 +216,7 @@ test('a draft that the agent has written anew in the same turn has its newest te
   const messages = [...deliver('c1', 'Hello'), ...deliver('c2', 'Dear Ann')]
   const files = (count: number) => blockOf(aggregateBlocks(messages.slice(0, count)), 'turn-files')?.files
   expect(files(4)).toEqual([expect.objectContaining({ content: 'Dear Ann', path })])
-  // It is delivered already, though its new receipt has not come yet.
+  // The file was already delivered, and only its new receipt is missing.
   expect(files(3)).toEqual(files(4))
 })
 
@@ -225,7 +225,7 @@ test.for<readonly [states: string, shown: string]>([
   ['error success pending', 'success 1'],
   ['error error pending', 'error 1'],
   ['pending pending', 'pending 1'],
-])('of one deck that is rendered as %s, the first place shows %s', ([states, shown]) => {
+])('if one deck is rendered as %s, the first place shows %s', ([states, shown]) => {
   const messages = states.split(' ').flatMap((state, index) => {
     const id = `c${index}`
     const deck = index === 0 ? 'Opening.slides' : 'Opening'
@@ -255,7 +255,7 @@ test.for<readonly [states: string, shown: string]>([
   })
 })
 
-test('of failures of one kind in a row only the first shows', () => {
+test('only the first of several similar failures in a row shows', () => {
   const render = (id: string, kind: string, text = '') => [
     answer(`a${id}`, text, toolCall(id, `render_${kind}`)),
     failedResult(id),
@@ -274,7 +274,7 @@ test('of failures of one kind in a row only the first shows', () => {
   expect(blocks.filter(({ quietFailure }) => quietFailure).map(({ key }) => key)).toEqual(['rr-4'])
 })
 
-test('a streamed word and an arriving result change the blocks that show them, and no other', () => {
+test('a new word or result changes only the block that shows it', () => {
   const files = [{ name: 'plan.md', path: 'plan.md', openUrl: '/open' }]
   const draft = { filePath: '/agents/Reply.vedovud', content: 'Hello', description: '' }
   const answerSoFar = answer('b', 'It', toolCall('c5', 'bash'), toolCall('c6', 'question'))
@@ -308,7 +308,7 @@ test('a streamed word and an arriving result change the blocks that show them, a
   expect(changedAfter(...longer)).toEqual(['int-c6'])
 })
 
-test('whatever a tool sends, the rest of the conversation shows', () => {
+test('an invalid result of a tool does not affect the rest of the conversation', () => {
   const broken = ['', '{"deck":', '[]', 'null', '7', '{"command":7,"todos":"x"}']
   const tools = [
     'bash',
@@ -321,7 +321,7 @@ test('whatever a tool sends, the rest of the conversation shows', () => {
     'render_',
   ]
   const messages = broken.flatMap((text, index) => [
-    // Without an id of its own a call has that of its tool.
+    // A call without an id gets the name of its tool.
     answer(`a${index}`, '', ...tools.map(name => toolCall(name, name, text))),
     ...tools.map(name => ({ ...toolResult(name, text), id: `r${name}${index}` })),
     { ...answer(`x${index}`, ''), role: 'system' },

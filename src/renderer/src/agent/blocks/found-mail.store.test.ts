@@ -5,7 +5,7 @@ import { buildRelevanceFilterPrompt } from '../chat/keep-relevant.ts'
 import { aggregateBlocks } from './aggregate.ts'
 import { attachVedovudSourcesToTurns } from './turn-sources.ts'
 
-test('the user can open what the agent has found, and have the agent keep only what matters', async () => {
+test('the user can open e-mails that the agent has found, and ask it to keep only the relevant ones', async () => {
   const { agent, backend, open } = await openConversations({ isLifelike: true })
   agent.conduct.isLifelike = false
   const { messages } = backend.store.of(mailboxes).of('gmail')

@@ -53,7 +53,7 @@ test.for<readonly [tool: string, result: unknown, card: object | null]>([
   else expect(data).toBeNull()
 })
 
-test('a result whose content has not come yet is no failure, unless it reports one', () => {
+test('a result without content is pending, unless it reports a failure', () => {
   const failed = failedResult('c')
   const states = [
     null,

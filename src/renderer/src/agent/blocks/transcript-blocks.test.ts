@@ -18,14 +18,14 @@ const CONVERSATION: readonly AgentMessage[] = [
   answer('c', '', toolCall('c3', 'bash', LIST_MAIL), toolCall('question', 'question')),
   toolResult('c3', FOUND),
   answer('d', 'One moment.'),
-  // It comes late, for a call of the turn before.
+  // A late result for a call of the previous turn.
   toolResult('c2'),
   userMessage('4'),
-  // This server gives its calls no ids.
+  // This server sends calls without ids.
   answer('e', 'And you?', toolCall('question', 'question')),
 ]
 
-test('blocks that are made turn by turn are those of the whole conversation, and only what changes is new', () => {
+test('blocks that are built turn by turn equal those of the whole conversation, and only changed ones are new objects', () => {
   const makeBlocks = createTranscriptBlocks()
   for (const [index, message] of CONVERSATION.entries())
     for (const isAnswering of [true, false]) {

@@ -10,7 +10,7 @@ import type { AgentMessage, TurnEmailSourcesBlock } from '../session/types.ts'
 import { aggregateBlocks } from './aggregate.ts'
 import { attachVedovudSourcesToTurns } from './turn-sources.ts'
 
-/** A command of the agent and what it has printed. */
+/** A command of the agent, and its output. */
 type Run = readonly [command: string, output: unknown]
 
 const play = (...runs: readonly Run[]): readonly AgentMessage[] =>
@@ -28,7 +28,7 @@ const sourcesOf = (...runs: readonly Run[]): TurnEmailSourcesBlock | undefined =
 const GMAIL_ID = '18c2f0a1b2c3d4e5'
 const LIST = 'zub gmail list --account ann@harbour.example'
 
-test('a row of a list is read in the words of any provider', () => {
+test('reads the fields of a listed e-mail under the names of any provider', () => {
   const rows = [
     {
       provider_id: GMAIL_ID,
@@ -86,7 +86,7 @@ test('a row of a list is read in the words of any provider', () => {
   ])
 })
 
-test('what the agent has read replaces the list in which it has looked, and keeps what that has told', () => {
+test('e-mails that the agent has read replace the list that it has searched, and keep the details of that list', () => {
   const row = { provider_id: GMAIL_ID, id: 'm1', subject: 'Railing', relevance: { verdict: 'matched' } }
   const sources = sourcesOf(
     [LIST, { emails: [row, { id: 'm2' }], relevance_summary: { scanned: 40 } }],
@@ -135,12 +135,12 @@ test.for<readonly [command: string, output: unknown, ids: readonly string[]]>([
   expect(sourcesOf([command, output])?.references.map(({ message_id: id }) => id) ?? []).toEqual(ids)
 })
 
-test('a stranger cannot stop the window with a long line in their e-mail', { timeout: 5000 }, () => {
+test("a long line in a stranger's e-mail does not freeze the window", { timeout: 5000 }, () => {
   const sources = sourcesOf(['zub email read --id m1 | jq -r .body', `a${' '.repeat(500_000)}b`])
   expect(sources?.references).toHaveLength(1)
 })
 
-test('a refused command says why, unless the turn has found something after all', () => {
+test('a refused command shows its reason, unless the turn has found e-mails after all', () => {
   const refusal = [LIST, { data: { status: 'error', reason: ' No access to this mailbox ' } }] as const
   const blocks = blocksOf(play(refusal))
   expect(blocks.map(({ type }) => type)).toEqual(['turn-email-sources', 'step-group'])
@@ -151,7 +151,7 @@ test('a refused command says why, unless the turn has found something after all'
   ).toHaveLength(1)
 })
 
-test('the sources stand below the answer, and a turn that still runs shows none', () => {
+test('the sources show below the answer, but not while the turn is running', () => {
   const found = (id: string): readonly AgentMessage[] => [
     answer(`a${id}`, '', toolCall(id, 'bash', { command: LIST })),
     toolResult(id, { emails: [{ id: 'm1' }] }),
@@ -172,18 +172,18 @@ test('the sources stand below the answer, and a turn that still runs shows none'
   expect(keysOf(false)).toEqual([...first, 'turn-email-sources-email-refs-c4', 'ta-ac1'])
 })
 
-test('the card of a turn keeps its objects while the next turn is written', () => {
+test('the card of a turn keeps its objects while the next turn is being written', () => {
   const messages = [...play([LIST, { emails: [{ id: 'm1' }] }]), userMessage('1')]
   const [before, after] = ['It', 'It is'].map(text => blocksOf([...messages, answer('z', text)], true)[0])
   expect(before?.type).toBe('turn-email-sources')
   expect(after).toBe(before)
 })
 
-test('references without an account get that of their turn when there is only one', () => {
+test('e-mails without an account get the one of their turn if there is only one', () => {
   const list = (name: string): Run => {
     const address = `${name}@harbour.example`
     const row = { id: `of-${name}`, account_id: `gmail-${address}`, account_email: address }
-    // Only the shell knew which account the command named.
+    // The command names its account by a shell variable, which cannot be read.
     return ['zub gmail list --account "$ACCOUNT"', { emails: [row, { id: `other-of-${name}` }] }]
   }
   const accountsOf = (...runs: readonly Run[]) =>

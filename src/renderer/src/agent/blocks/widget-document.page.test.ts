@@ -2,7 +2,9 @@ import '#renderer/styles/all.css'
 import { expect, onTestFinished, test } from 'vitest'
 import { buildWidgetDoc } from './widget-document.ts'
 
-/** Runs a widget as its card does, and remembers what it tells. Its window can be looked into only here. */
+/**
+ * Runs a widget in a frame as its card does, and records its messages. Only in this test can the frame's window be accessed.
+ */
 const openWidget = async (code: string, theme: 'light' | 'dark' = 'light') => {
   const frame = document.createElement('iframe')
   const told: Readonly<Record<string, unknown>>[] = []
@@ -32,7 +34,7 @@ const openWidget = async (code: string, theme: 'light' | 'dark' = 'light') => {
   }
 }
 
-test('a widget is as high as its content, also when that shrinks', async () => {
+test('a widget is as high as its content, even after the content has shrunk', async () => {
   const widget = await openWidget('<div id="box" style="height: 40px">Tide</div>')
   expect(widget.height()).toBe(100)
   for (const [content, height] of [
@@ -45,14 +47,14 @@ test('a widget is as high as its content, also when that shrinks', async () => {
   }
 })
 
-test('a widget is high enough for what hangs out of its layout', async () => {
+test('a widget is high enough for content that reaches beyond its layout', async () => {
   const { height } = await openWidget(
     '<p style="margin: 30px 0; height: 80px">Tide</p><p style="position: absolute; top: 400px; height: 50px; margin: 0">Menu</p>',
   )
   await expect.poll(height).toBe(450)
 })
 
-test('the code of a widget can hand a prompt to the chat', async () => {
+test('the code of a widget can send a prompt to the chat', async () => {
   const { told } = await openWidget('<script>sendPrompt(42)</script>')
   expect(told).toContainEqual({ type: 'viriroro_visualize_send_prompt', text: '42' })
 })

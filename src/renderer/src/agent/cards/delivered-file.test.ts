@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
 import { describeDeliveredFile } from './delivered-file.ts'
 
-test('a file is told by its name, its kind and the words of the agent', () => {
+test("a file shows its name, its kind and the agent's description", () => {
   const cases = [
     [
       { name: 'archive.tar.gz', description: ' All plans ' },
@@ -30,7 +30,7 @@ test('a file is told by its name, its kind and the words of the agent', () => {
   }
 })
 
-test('the kind of a file is named in the language of the user', () => {
+test("the kind of a file is in the user's language", () => {
   i18n.global.setLocaleMessage('de-DE', {
     agent: { card: { fileKind: { spreadsheet: 'Tabelle' } } },
   } as never)

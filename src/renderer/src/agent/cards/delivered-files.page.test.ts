@@ -39,14 +39,14 @@ const card = (name: string) => page.getByRole('listitem').filter({ hasText: name
 
 beforeEach(() => openPageBridge({}))
 
-test('a file opens from its whole card or its button, and only once while it does', async () => {
+test('a file opens from its whole card or its button, and ignores presses while it is opening', async () => {
   const { props, open } = show([fileOf('notes/Plan.md'), fileOf('Report.pptx')])
   await card('Plan').click({ position: { x: 4, y: 4 } })
   await card('Plan').getByRole('button', { name: 'Open' }).click()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}{Enter} ')
   expect(open.mock.calls).toEqual(Array(4).fill(['Plan.md', true]))
 
-  // Whoever shows the card says why this file does not open.
+  // The parent component then says why this file does not open.
   await expect.element(card('Report').getByRole('button', { name: 'Open' })).toBeDisabled()
   await card('Report').getByRole('button', { name: 'Report.pptx' }).click()
   expect(open).toHaveBeenLastCalledWith('Report.pptx', false)
@@ -60,7 +60,7 @@ test('a file opens from its whole card or its button, and only once while it doe
   await expect.element(card('Plan')).toHaveAttribute('aria-busy', 'true')
 })
 
-test('a skill is added where that is allowed, and can always be downloaded', async () => {
+test('a skill can be added where that is allowed, and can always be downloaded', async () => {
   const { props, open, install, download } = show([fileOf('out/tides.skill'), fileOf('known.SKILL')])
   const tides = card('tides')
   await tides.click({ position: { x: 4, y: 4 } })
@@ -82,7 +82,7 @@ test('a skill is added where that is allowed, and can always be downloaded', asy
   expect(open).not.toHaveBeenCalled()
 })
 
-test('a draft says what has become of it, also under its name alone, and never for one of another folder', async () => {
+test('a draft shows whether it was sent or discarded, found by its path or its name alone, but never by the path of another folder', async () => {
   const draft = (path: string) => fileOf(path, { kind: 'vedovud', name: path })
   show([
     draft('a/reply.vedovud'),
@@ -101,14 +101,14 @@ test('a draft says what has become of it, also under its name alone, and never f
       .map(item => item.querySelector('.chip')?.textContent.trim())
   await nextTick()
   expect(badges()).toEqual(['✓ Sent', undefined, '✓ Scheduled', '✓ Confirmed'])
-  // Whoever knows no path gets the one draft of that name.
+  // Without a path, the name alone finds the draft.
   expect(draftTerminalState('project', { name: 'reply.vedovud' })).toBe('sent')
   clearDraftTerminal('project', 'a/reply.vedovud')
   await nextTick()
   expect(badges()[0]).toBeUndefined()
 })
 
-test('what has become of a draft is asked for again once the servers answer', async () => {
+test('the state of a draft is requested again once the servers answer', async () => {
   const asked = vi.fn(() => ({ success: false, error: { message: 'offline' } }) as const)
   const { push } = openPageBridge({ nativeAgent: { homeProjectFiles: asked } })
   show([fileOf('reply.vedovud', { kind: 'vedovud' })])

@@ -23,7 +23,7 @@ const referenceOf = (id: string, more: Partial<AgentEmailReference> = {}): Agent
   ...more,
 })
 
-/** One address can have a mailbox at two providers. */
+/** Accounts of two providers can have the same address. */
 const ACCOUNTS = [
   { id: 'other', email: 'ann@x.test', platform: 'imap' },
   { id: 'found', email: 'Ann@x.test', platform: 'gmail' },
@@ -54,7 +54,7 @@ const show = (references: readonly AgentEmailReference[], more: object = {}) => 
 const rows = () => page.getByRole('listitem')
 const unreadMarks = () => page.getByRole('img', { name: 'Unread' })
 
-test('rows take from the cache what they lack, once, and only when they show', async () => {
+test('rows fill their gaps from the cache, once, and only when they are visible', async () => {
   const empty = Array.from({ length: 10 }, (_, index) => referenceOf(`m${index}`))
   const { props, read, filter } = show([referenceOf('told', { subject: 'Told' }), ...empty])
   await expect.element(rows().nth(2).getByText('About m1')).toBeVisible()
@@ -78,7 +78,7 @@ test('rows take from the cache what they lack, once, and only when they show', a
   expect(read).toHaveBeenCalledTimes(10)
 })
 
-test('an opened e-mail is marked as read, and one whose mark fails is unread again', async () => {
+test('an opened e-mail is marked as read, and becomes unread again if that fails', async () => {
   const unread = { unread: true, subject: 'Hello', account_id: '' }
   const { mark, open } = show([
     referenceOf('mine', { ...unread, account_email: 'ann@X.test', thread_id: 't' }),
@@ -105,7 +105,7 @@ test('an opened e-mail is marked as read, and one whose mark fails is unread aga
   })
 })
 
-test('the card says why it lists nothing, and what can no longer be opened', async () => {
+test('the card says why it is empty, and which e-mails are no longer available', async () => {
   const { props } = show([], { unavailableReason: 'The mailbox is closed.' })
   await expect.element(page.getByRole('status').getByText('The mailbox is closed.')).toBeVisible()
   Object.assign(props, {
@@ -118,7 +118,7 @@ test('the card says why it lists nothing, and what can no longer be opened', asy
   await expect.element(rows().getByText('This e-mail is no longer available.')).toBeVisible()
 })
 
-test('after midnight the time of an e-mail gives way to its day', async () => {
+test('after midnight, an e-mail shows its date instead of its time', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const received = new Date(2026, 2, 11, 10, 24)

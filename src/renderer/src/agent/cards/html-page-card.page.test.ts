@@ -25,7 +25,7 @@ const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
       },
     },
   })
-  // The window itself does not scroll.
+  // The page of the tests itself does not scroll.
   const style = 'block-size: 500px; overflow: auto'
   showComponent(() =>
     h(
@@ -40,7 +40,7 @@ const show = (count: number, htmlUrl: string, fileName = 'Sign.html') => {
   return { events, openFile, namesOf, push, frames: () => [...document.querySelectorAll('iframe')] }
 }
 
-test('of many pages only those load that are scrolled to, each once', async () => {
+test('only the pages that the user scrolls to are loaded, each once', async () => {
   const { frames, namesOf } = show(100, OWN)
   await expect.poll(() => frames().length).toBe(2)
   expect(frames().map(({ src }) => fromAgentFileProxyUrl(fromWebAddress(src)))).toEqual([OWN, OWN])
@@ -54,12 +54,12 @@ test('of many pages only those load that are scrolled to, each once', async () =
   expect(frames().length).toBeLessThan(6)
 })
 
-test('a page in the storage of this run is shown', async () => {
+test('shows a page from the storage of this run', async () => {
   const { frames } = show(1, STORED)
   await expect.poll(() => frames().length).toBe(1)
 })
 
-test('a page from elsewhere opens in the browser, and without one the user is told', async () => {
+test('a page from another host opens in the browser, and the user is told if that fails', async () => {
   const { frames, events, openFile } = show(1, ELSEWHERE)
   await page.getByRole('button', { name: 'Open this page in your browser' }).click()
   expect(openFile).toHaveBeenCalledExactlyOnceWith({ url: ELSEWHERE })
@@ -74,7 +74,7 @@ test('a page from elsewhere opens in the browser, and without one the user is to
     .toMatchObject([{ text: expect.stringContaining('Your browser could not be opened') }])
 })
 
-test('a page that was opened without a network comes once the servers answer, and then stays', async () => {
+test('a page that was opened offline loads once the servers answer, and then stays', async () => {
   const { push, frames } = show(1, OWN)
   const isComing = () => document.querySelector('.skeleton') !== null
   const hasLoaded = new Promise(load =>

@@ -14,7 +14,7 @@ beforeEach(() => sessionStorage.clear())
 const toolCall = { id: 'c1', function: { name: 'question', arguments: '{}' } }
 const setup = { requestId: 'r1', reason: 'For your offers', prefill: { email: 'ann@firm.test' } }
 
-/** With the store that the component uses. */
+/** Renders a card, and returns the store that it uses. */
 const show = (component: typeof ImapConnectorCard | typeof ImapConnectAgain, props: object) => {
   const pinia = createPinia()
   setActivePinia(pinia)
@@ -35,7 +35,7 @@ const showCard = () => {
 const card = page.getByRole('dialog', { name: 'Connect a mailbox' })
 const button = (name: string) => card.getByRole('button', { name })
 
-test('the card opens the form, and tells the agent only the first outcome', async () => {
+test('the card opens the form, and reports only the first outcome to the agent', async () => {
   const { cards, events, state } = showCard()
   await button('Connect').click()
   await expect.element(button('Connecting…')).toHaveAttribute('aria-disabled', 'true')
@@ -43,7 +43,7 @@ test('the card opens the form, and tells the agent only the first outcome', asyn
   expect([cards.openNonce, cards.openTarget]).toEqual([1, { callId: 'c1', prefill: setup.prefill }])
 
   cards.resolve({ callId: 'c1', outcome: 'closed' })
-  // In the same moment another card is told.
+  // Another card gets its result at the same moment.
   cards.resolve({ callId: 'other', outcome: 'connected' })
   await button('Connect').click()
   await button('Skip').click()
@@ -61,14 +61,14 @@ test('the card opens the form, and tells the agent only the first outcome', asyn
   expect(events).toHaveLength(4)
 })
 
-test('a failed attempt goes to the agent with its facts', async () => {
+test('a failed attempt is reported to the agent with its details', async () => {
   const { cards, events } = showCard()
   await button('Connect').click()
   cards.resolve({ callId: 'c1', outcome: 'failed', facts: 'error: unknown' })
   expect(events).toEqual([['r1', [['failed:imap_email', 'error: unknown']]], 'c1'])
 })
 
-test('a mailbox can be connected later, and a sign-out forgets what the cards knew', async () => {
+test('a mailbox can be connected later, and a sign-out clears the records of all cards', async () => {
   const main = openPageBridge({})
   const events: unknown[] = []
   const again = page.getByRole('button', { name: 'Connect this mailbox' })
@@ -96,18 +96,18 @@ test('a mailbox can be connected later, and a sign-out forgets what the cards kn
   expect(cards.openTarget).toBeNull()
 })
 
-test('the agent hears of a mailbox that is connected after its question has ended', async () => {
+test('the agent is told about a mailbox that is connected after its question has ended', async () => {
   const events: string[] = []
   const onConnected = (address: string) => events.push(address)
   const { cards } = show(ImapConnectAgain, { callId: 'c1', setup, onConnected })
   const again = page.getByRole('button', { name: 'Connect this mailbox' })
   await expect.element(again).toBeVisible()
-  // The user has begun in the card of the question.
+  // The user has connected the mailbox in the card of the question.
   cards.resolve({ callId: 'c1', outcome: 'connected' })
   expect(events).toEqual(['ann@firm.test'])
   await expect.element(again).not.toBeInTheDocument()
 
-  // The card of the question still stood here then, and the agent took its answer no more.
+  // The card of the question was still on screen, but the agent no longer accepted its answer.
   show(ImapConnectAgain, { callId: 'c1', setup, onConnected })
   await expect.poll(() => events).toHaveLength(2)
 })

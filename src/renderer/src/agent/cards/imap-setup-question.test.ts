@@ -17,7 +17,7 @@ const asking = (payload: unknown, header = 'connector_setup') => ({
 })
 const setupFor = (payload: unknown) => parseImapConnectorSetup(callWith({ questions: [asking(payload)] }))
 
-test('only a single question for mailboxes over IMAP gets the card', () => {
+test('only a single question for an IMAP mailbox gets the card', () => {
   const imap = { services: ['imap'] }
   for (const [services, isSetup] of [
     [[' IMAP-SMTP ', 'other_email'], true],
@@ -43,7 +43,7 @@ test('only a single question for mailboxes over IMAP gets the card', () => {
   expect(parseImapConnectorSetup(other)).toBeNull()
 })
 
-test('the answer goes to the request, and only a sound address and a known provider fill the form', () => {
+test('the answer refers to the request, and only a valid address and a known provider fill the form', () => {
   const questions = [asking({ services: ['imap'], reason: ' Your offers ', imap: { profile: 'icloud' } })]
   expect(parseImapConnectorSetup(callWith({ questions, request_id: 'r1' }))).toEqual({
     requestId: 'r1',
@@ -64,7 +64,7 @@ test('the answer goes to the request, and only a sound address and a known provi
     )
 })
 
-test('the agent reads back what was answered, and a mailbox that is not connected can be connected later', () => {
+test('the outcome can be read from the answer, and a mailbox that is not connected can be connected later', () => {
   expect(imapCardAnswer('failed', 'No route')).toEqual([['failed:imap_email', 'No route']])
   expect(imapCardAnswer('failed', '')).toEqual([['failed:imap_email']])
   expect(imapCardAnswer('skipped', 'No route')).toEqual([['skipped:imap_email']])

@@ -21,10 +21,10 @@ const show = (args: unknown, more: Record<string, unknown> = {}) => {
 const card = page.getByRole('region', { name: 'Permission' })
 const button = (name: string) => card.getByRole('button', { name, exact: true })
 
-/** Also one that counts as disabled. */
+/** Also clicks a button with `aria-disabled`. */
 const press = (name: string) => button(name).click({ force: true })
 
-test('the first answer counts, and the card then shows what has come of it', async () => {
+test('the first reply counts, and the card then shows the outcome', async () => {
   const { replies, state } = show({ permission: 'archive', patterns: ['old/*', 5], request_id: 'r1' })
   await expect.element(card.getByText('Allow the agent to archive? old/*')).toBeVisible()
   await button('Allow once').dblClick()
@@ -43,7 +43,7 @@ test('the first answer counts, and the card then shows what has come of it', asy
   await expect.element(button('Allow once')).not.toBeInTheDocument()
 })
 
-test('the second click of a double click allows nothing that was asked only after the first one', async () => {
+test('the second click of a double click does not allow the next request', async () => {
   const { replies } = show({ permission: 'delete' })
   await expect.element(button('Allow once')).toBeVisible()
   const secondClick = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 })
@@ -53,7 +53,7 @@ test('the second click of a double click allows nothing that was asked only afte
   expect(replies).toEqual([['c1', 'once']])
 })
 
-test('a rejection can carry a message, and a composition sends none', async () => {
+test('a rejection can include a message, and Enter does not send it while an input method is composing', async () => {
   const { replies } = show({ scope: 'this_request' })
   await expect.element(card.getByText('Allow the agent to run this action?')).toBeVisible()
   await expect.element(button('Always allow')).not.toBeInTheDocument()
@@ -69,7 +69,7 @@ test('a rejection can carry a message, and a composition sends none', async () =
   expect(replies).toEqual([['c1', 'reject', 'Only the oldest']])
 })
 
-test('the words of a rejection are still there when the user comes back to finish them', async () => {
+test('an unfinished reason for a rejection is still there when the user comes back', async () => {
   show({ permission: 'archive' })
   await button('Reject').click()
   await card.getByRole('textbox').fill('Only the old')
@@ -77,7 +77,7 @@ test('the words of a rejection are still there when the user comes back to finis
   await expect.element(card.getByRole('textbox').nth(1)).toHaveValue('Only the old')
 })
 
-test('a card that cannot answer any more only shows', async () => {
+test('a card that can no longer be answered has no active buttons', async () => {
   const { replies } = show([], { readOnly: true })
   for (const name of ['Allow once', 'Always allow', 'Reject']) await press(name)
   expect(replies).toEqual([])

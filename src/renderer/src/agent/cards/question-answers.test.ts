@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { answerOf, readQuestions, readStoredAnswers } from './question-answers.ts'
 
-test('received answers are read from JSON and from quoted pairs', () => {
+test('reads received answers from JSON and from quoted pairs', () => {
   for (const [content, answers] of [
     ['{"answers":[["a","b"],[],"c",[null,{"toString":1}]]}', [['a', 'b'], [], [], ['', '']]],
     [
@@ -16,7 +16,7 @@ test('received answers are read from JSON and from quoted pairs', () => {
     expect(readStoredAnswers(content), content).toEqual(answers)
 })
 
-test('an answer holds the chosen options in their order, then the own words that count', () => {
+test("an answer contains the chosen options in their order, followed by the user's own words", () => {
   const [question, empty] = readQuestions({
     id: 'c1',
     function: {

@@ -47,10 +47,10 @@ const radio = (name: string) => panel.getByRole('radio', { name, exact: false })
 const button = (name: string) => panel.getByRole('button', { name, exact: true })
 const ownWords = panel.getByRole('textbox', { name: 'In your own words' })
 
-test('three questions are answered by keyboard alone, and sent once', async () => {
+test('three questions can be answered with the keyboard alone, and are sent once', async () => {
   const { events } = showPanel(DAY, GUESTS, GREETING)
   radio('Friday').element().focus()
-  // An arrow only leads to a choice: making it leads on to the next question.
+  // An arrow key only moves the focus. Choosing an option continues with the next question.
   await userEvent.keyboard('{ArrowDown}')
   await expect.element(radio('Saturday')).toHaveFocus()
   await expect.element(radio('Saturday')).not.toBeChecked()
@@ -74,7 +74,7 @@ test('three questions are answered by keyboard alone, and sent once', async () =
   await expect.element(panel).toHaveFocus()
 })
 
-test('a double click answers only the question on which it fell', async () => {
+test('a double click answers only one question', async () => {
   const { events } = showPanel(DAY, DAY)
   await radio('Friday').dblClick()
   await expect.element(panel.getByText('2 of 2')).toBeVisible()
@@ -86,13 +86,13 @@ test('a double click answers only the question on which it fell', async () => {
   expect(events).toEqual([['r1', [['Friday'], []]], 'c1'])
 })
 
-test('a double click on an arrow leads two questions further', async () => {
+test('a double click on an arrow skips two questions', async () => {
   showPanel(DAY, DAY, DAY)
   await button('Next question').dblClick()
   await expect.element(panel.getByText('3 of 3')).toBeVisible()
 })
 
-test('a held Enter answers one question', async () => {
+test('a held Enter key answers only one question', async () => {
   const { events } = showPanel(DAY, DAY)
   radio('Friday').element().focus()
   await holdEnter(async () => {
@@ -103,7 +103,7 @@ test('a held Enter answers one question', async () => {
   expect(events).toEqual([])
 })
 
-test('what is begun survives the panel, and own words take the place of a choice', async () => {
+test('unfinished answers survive the panel, and own words replace a choice', async () => {
   const { events, shown } = showPanel(DAY)
   await expect.element(button('Send answer')).toHaveAttribute('aria-disabled', 'true')
   await ownWords.fill('On Monday')
@@ -121,7 +121,7 @@ test('what is begun survives the panel, and own words take the place of a choice
   await expect.element(panel.getByRole('status')).toMatchTextContent(/Answer sent/)
 })
 
-test('only the frame around the own words shows that they are being written', async () => {
+test('only the frame around the text field shows its focus', async () => {
   showPanel(GREETING)
   await ownWords.click()
   const field = ownWords.element()
@@ -129,16 +129,16 @@ test('only the frame around the own words shows that they are being written', as
   expect(frames).toEqual(['none', 'solid'])
 })
 
-test('what is begun outlives the application', async () => {
+test('unfinished answers survive a restart', async () => {
   showPanel(DAY, GREETING)
   await radio('Saturday').click()
   await ownWords.fill('Dear neigh')
-  // Its stores are new.
+  // After a restart, the stores are new.
   showPanel(DAY, GREETING)
   await expect.element(ownWords.nth(1)).toHaveValue('Dear neigh')
 })
 
-test('the card in the transcript leads to the panel, and then shows the answers', async () => {
+test('the card in the transcript refers to the panel, and then shows the answers', async () => {
   const state = shallowReactive<Record<string, unknown>>({ toolCall: askingFor(DAY, GUESTS), isDocked: true })
   showComponent(() => h(QuestionCard, state as never))
   const card = page.getByRole('group', { name: 'Question' })

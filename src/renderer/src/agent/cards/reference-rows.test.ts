@@ -22,7 +22,7 @@ const arrange = (references: readonly AgentEmailReference[], scanTotal?: number)
   return [listed.map(({ message_id: id }) => id).join(' '), counts && Object.values(counts)]
 }
 
-test('what matches best comes first, and what is uncertain is only counted', () => {
+test('the best matches come first, and uncertain ones are only counted', () => {
   const plain = [referenceOf('a'), referenceOf('b')]
   const uncertain = [referenceOf('u1', { verdict: 'uncertain' }), referenceOf('u2', { verdict: 'uncertain' })]
   const mixed = [

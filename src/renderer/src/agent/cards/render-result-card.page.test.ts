@@ -51,7 +51,7 @@ const SLIDES = {
   height: 720,
 }
 
-test('slides open in the application from the card, its button and its first slide, each press once', async () => {
+test('slides open from the card, its button and its first slide, once for each press', async () => {
   const { card, requests, preview, open } = show('mcp_0a1b2c3d_render_slides', SLIDES)
   await expect.element(card).toHaveTextContent('The openingSlides · 1 slidePreview')
   requests[0]?.answer(deckOf('https://store.blob.core.windows.net/01.html'))
@@ -74,7 +74,7 @@ test('slides open in the application from the card, its button and its first sli
   expect(open).not.toHaveBeenCalled()
 })
 
-test('the first slide is shown whole, and of two quick changes only the second', async () => {
+test('the first slide is completely visible, and after two quick changes only the second one shows', async () => {
   const { props, requests, card } = show('render_deck', { project_id: 'p', deck_name: 'A' })
   const frame = () => document.querySelector('iframe')
   const address = () => fromAgentFileProxyUrl(fromWebAddress(frame()?.src ?? ''))
@@ -118,7 +118,7 @@ test.each([
   expect(open.mock.calls).toEqual(tool === 'render_doc' ? [] : [[{ url: '/agents?id=a%26b', kind }]])
 })
 
-test('without a project there is nothing to open', async () => {
+test('a result without a project cannot be opened', async () => {
   const { card, open } = show('render_map', { engine: 'places', title: 'Pier 4' })
   await expect.element(card).toHaveTextContent('Pier 4MapNothing to open')
   await expect.element(card.getByRole('button')).toBeDisabled()
@@ -126,7 +126,7 @@ test('without a project there is nothing to open', async () => {
   expect(open).not.toHaveBeenCalled()
 })
 
-test('each kind of result has words for its card, its wait and its failure', async () => {
+test('each kind of result has texts for its card, its pending state and its failure', async () => {
   const kinds = [null, ...RENDER_KIND_SPECS.map(({ kind }) => kind)]
   const { data } = show('render_map', { engine: 'places' }).props
   showComponent(() =>
@@ -138,11 +138,11 @@ test('each kind of result has words for its card, its wait and its failure', asy
   )
   await nextTick()
   expect(document.body.textContent).not.toContain('agent.render')
-  // Only the quiet failure comes without a sign.
+  // All failures but the unobtrusive one have an icon.
   expect(document.querySelectorAll('[role=status] svg')).toHaveLength(kinds.length - 1)
 })
 
-test('a first slide that could not be read without a network comes once the servers answer', async () => {
+test('the first slide of a deck that was opened offline loads once the servers answer', async () => {
   const { requests, push } = show('mcp_0a1b2c3d_render_slides', SLIDES)
   requests[0]?.answer({ success: true, data: null })
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })

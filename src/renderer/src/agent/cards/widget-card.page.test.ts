@@ -36,7 +36,7 @@ const show = (...widgets: readonly string[]) => {
   }
 }
 
-test('a widget is as high as it says, within limits, and never changes another one', async () => {
+test('a widget has the height that it reports, within limits, and never affects another one', async () => {
   const { tell, windowOf, heights } = show('Tides', 'Spans')
   expect(heights()).toEqual([200, 200])
   for (const [height, expected] of [
@@ -59,7 +59,7 @@ test('a widget is as high as it says, within limits, and never changes another o
   expect(heights()).toEqual([2000, 200])
 })
 
-test('a widget is drawn anew for another theme, and keeps its height until it reports another', async () => {
+test('a widget is redrawn when the theme changes, and keeps its height until it reports another one', async () => {
   const { tell, windowOf, heights, documentOf } = show('Tides')
   await tell(windowOf('Tides'), { type: HEIGHT, height: 640 })
   for (const theme of ['dark', 'light'] as const) {
@@ -71,7 +71,7 @@ test('a widget is drawn anew for another theme, and keeps its height until it re
   expect(heights()).toEqual([640])
 })
 
-test('a widget that is too large to be shown can still be saved', async () => {
+test('a widget that is too large to show can still be saved', async () => {
   const { props } = show('Tides')
   props.widgetCode = 'x'.repeat(2_000_000)
   await nextTick()

@@ -31,7 +31,7 @@ const showTranscript = () => {
     pane,
     grow,
     distance: () => pane.scrollHeight - HEIGHT - pane.scrollTop,
-    /** Settles when the page has heard of it. */
+    /** Resolves when the page has handled the scroll event. */
     scrollTo(top: number) {
       const isHeard = nextScroll(pane)
       pane.scrollTop = top
@@ -50,12 +50,12 @@ const select = async (node: Node): Promise<void> => {
   await isHeard
 }
 
-test('the view follows a growing answer until the user scrolls up, and again once they are back at the end', async () => {
+test('the view follows a growing answer until the user scrolls up, and again after they have returned to the end', async () => {
   const { pane, toBottomVisible, distance, scrollTo, answerMore, autoScrollToBottom } = showTranscript()
   answerMore()
   expect(distance()).toBe(0)
   await nextScroll(pane)
-  // Nothing has moved, so the next scroll is the user's.
+  // Nothing moves here, so the next scroll event comes from the user.
   autoScrollToBottom()
   await scrollTo(pane.scrollTop - 40)
   expect(toBottomVisible.value).toBe(false)
@@ -64,7 +64,7 @@ test('the view follows a growing answer until the user scrolls up, and again onc
   answerMore()
   expect(pane.scrollTop).toBe(400)
 
-  // The first scroll after the answer has grown may come from that.
+  // The first scroll event after the answer has grown may be automatic.
   await scrollTo(500)
   await scrollTo(pane.scrollHeight - HEIGHT - 40)
   expect(toBottomVisible.value).toBe(false)
@@ -72,7 +72,7 @@ test('the view follows a growing answer until the user scrolls up, and again onc
   expect(distance()).toBe(0)
 })
 
-test('a view that content has moved goes on to follow', async () => {
+test('the view continues to follow after changing content has moved it', async () => {
   const { pane, toBottomVisible, distance, scrollTo, grow, answerMore } = showTranscript()
   grow(500)
   await scrollTo(300)
@@ -80,7 +80,7 @@ test('a view that content has moved goes on to follow', async () => {
   answerMore()
   expect(distance()).toBe(0)
 
-  // What shrinks puts users at the end who have left it, and who go on reading.
+  // Shrinking content can put a user at the end who has scrolled up and is still reading.
   await nextScroll(pane)
   await scrollTo(pane.scrollTop - 100)
   pane.lastElementChild?.remove()
@@ -89,7 +89,7 @@ test('a view that content has moved goes on to follow', async () => {
   expect([distance(), toBottomVisible.value]).toEqual([0, true])
 })
 
-test('selected text of the transcript stays in place, and the button follows again', async () => {
+test('selected text stays in place, and the button makes the view follow again', async () => {
   const { pane, distance, grow, answerMore, jumpToBottom } = showTranscript()
   answerMore()
   const top = pane.scrollTop
@@ -109,7 +109,7 @@ test('selected text of the transcript stays in place, and the button follows aga
   answerMore()
   expect(distance()).toBe(0)
 
-  // Selected text can be replaced.
+  // Selected text can be replaced without an event.
   grow(20)
   await select(pane.lastElementChild as Node)
   pane.lastElementChild?.remove()

@@ -30,7 +30,7 @@ const openAtMeeting = async () => {
   return { inputs, submitted, attach }
 }
 
-test('a prompt is about the event that the composer names, also after the user has gone on to another one', async () => {
+test('a prompt is about the event in the composer, even after the user has opened another one', async () => {
   const { inputs, attach } = await openAtMeeting()
   inputs.attachCalendar = eventOf('Lunch')
   await expect.element(page.getByText('Lunch')).toBeVisible()
@@ -44,7 +44,7 @@ test('a prompt is about the event that the composer names, also after the user h
   expect(attach?.event()?.title).toBe('Lunch')
 })
 
-test('a prompt that waits for its picture stays about the event with which it was sent', async () => {
+test('a prompt that waits for its picture keeps the event that it was sent with', async () => {
   const uploaded = Promise.withResolvers<void>()
   openPageBridge({
     mail: {

@@ -28,7 +28,7 @@ const emailOf = (messageId: string) => ({
   accountEmail: '',
 })
 
-/** Opens a conversation in which the agent is at work. */
+/** Opens a conversation in which the agent is working. */
 const openRunningTurn = async (messages: readonly WireRecord[]) => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const { push } = openPageBridge({
@@ -46,7 +46,7 @@ const openRunningTurn = async (messages: readonly WireRecord[]) => {
   return { push, reqId }
 }
 
-test('a turn whose connection was given up is followed again when the servers answer', async () => {
+test('a turn whose connection was lost is followed again when the servers answer', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const { push } = openPageBridge({
     mail: { opsGetNetworkState: () => success({ state: 'offline' }) },
@@ -78,7 +78,7 @@ test('a turn whose connection was given up is followed again when the servers an
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-test('a result that the agent has not finished is said to be on its way only while it works on it', async () => {
+test('an unfinished result shows as pending only while the agent is working on it', async () => {
   const call = { id: 'c', function: { name: 'render_generated_image', arguments: '{}' } }
   const messages = [
     { id: 'u', role: 'user', content: 'Draw a boat' },
@@ -91,7 +91,7 @@ test('a result that the agent has not finished is said to be on its way only whi
   await expect.element(drawing).not.toBeInTheDocument()
 })
 
-test('what the agent does stays in one line until the user opens it', async () => {
+test("the agent's steps stay in one line until the user expands them", async () => {
   const args = JSON.stringify({ description: 'Count the boats', command: 'ls boats' })
   const call = { id: 'c', function: { name: 'bash', arguments: args } }
   const messages = [
@@ -103,7 +103,7 @@ test('what the agent does stays in one line until the user opens it', async () =
   await expect.element(step).toHaveAttribute('aria-expanded', 'false')
 })
 
-test('a message that the agent has not taken can still be sent again after a later one', async () => {
+test('a message that the agent has not received can still be sent again after a later one', async () => {
   const starts: AgentStartRequest[] = []
   const sent = recordCalls<[AgentSendRequest]>()
   const { push } = openPageBridge({
@@ -139,7 +139,7 @@ test('a message that the agent has not taken can still be sent again after a lat
   await expect.element(box).toHaveFocus()
 })
 
-test('a screen reader tells that the agent has answered, and not that it was stopped', async () => {
+test('a screen reader announces that the agent has answered, but not that it was stopped', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
   showComponent({ setup: () => () => h(ChatView, { embedded: true }) })
@@ -175,7 +175,7 @@ test('a screen reader tells that the agent has answered, and not that it was sto
   await expect.element(news).toHaveAttribute('aria-live', 'polite')
 })
 
-test('whoever copies something from an answer goes on in the box', async () => {
+test('after copying from an answer, the user can continue to type in the composer', async () => {
   const answer = { id: 'a', role: 'assistant', content: '```\n18:40\n```' }
   openPageBridge({
     nativeAgent: {
@@ -191,7 +191,7 @@ test('whoever copies something from an answer goes on in the box', async () => {
   await expect.element(box).toHaveValue('And where?')
 })
 
-test('a copied answer has only the words that show, and not the proposal that a card shows', async () => {
+test('a copied answer contains only the visible text, without the proposal that a card shows', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   onTestFinished(() => write.mockRestore())
   const code = '```\n18:40\n```'
@@ -210,12 +210,12 @@ test('a copied answer has only the words that show, and not the proposal that a 
   })
   showComponent({ setup: () => () => h(ChatView, { projectId: 'past', embedded: true }) })
   await expect.element(page.getByText('Without the second one')).toBeVisible()
-  // The only such button: the second answer has no words.
+  // There is only one such button, because the second answer has no text.
   await page.getByRole('button', { name: 'Copy the answer' }).click()
   expect(write.mock.calls).toEqual([[`These would help.\n\n${code}`]])
 })
 
-test('the keyboard goes on in the box when the last message that waits is removed', async () => {
+test('the focus returns to the composer when the last waiting message is removed', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const { push } = openPageBridge({
     nativeAgent: {
@@ -241,7 +241,7 @@ test('the keyboard goes on in the box when the last message that waits is remove
   await expect.element(box).toHaveFocus()
 })
 
-test('what is sent with a skill while the agent works is its next task', async () => {
+test('a message with a skill that is sent while the agent is working becomes its next task', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const sent = recordCalls<[AgentSendRequest]>()
   const inject = recordCalls()
@@ -280,7 +280,7 @@ test('what is sent with a skill while the agent works is its next task', async (
   expect(inject.calls).toEqual([])
 })
 
-/** While the agent works on another one. */
+/** Asks about the next e-mail while the agent is working on another one. */
 const askAboutNextEmail = async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const sent = recordCalls<[AgentSendRequest]>()
@@ -302,7 +302,7 @@ const askAboutNextEmail = async () => {
 
   inputs.attachEmail = emailOf('Harbour')
   await expect.element(page.getByRole('button', { name: 'Remove Harbour' })).toBeVisible()
-  // What the user writes next does not overtake it.
+  // Later questions do not overtake earlier ones.
   for (const question of ['Until when?', 'How deep?']) {
     await page.getByRole('textbox').fill(question)
     await userEvent.keyboard('{Enter}')
@@ -311,7 +311,7 @@ const askAboutNextEmail = async () => {
   return { reqId, tell, sent, inject }
 }
 
-test('a question about the next e-mail waits until the agent is done with the first one', async () => {
+test('a question about the next e-mail waits until the agent has finished with the first one', async () => {
   const { reqId, tell, sent, inject } = await askAboutNextEmail()
   const joinsTurn = page.getByRole('button', { name: 'Remove', exact: true })
   expect([sent.calls, joinsTurn.elements()]).toEqual([[], []])
@@ -328,7 +328,7 @@ test('a question about the next e-mail waits until the agent is done with the fi
   expect(inject.calls).toEqual([])
 })
 
-test('questions that wait when the user stops the agent come back with the e-mail that they are about', async () => {
+test('when the user stops the agent, waiting questions return with their e-mail', async () => {
   await askAboutNextEmail()
   await page.getByRole('button', { name: 'Stop' }).click()
   await expect.element(page.getByRole('textbox')).toHaveValue('Until when?\n\nHow deep?')
@@ -346,7 +346,7 @@ test.each([
   ],
   ['draft', 'Letter', { prefill: { text: '', context: DRAFT } }, /Dear Ann/],
 ])(
-  'a question that is stopped before the agent has it stays about its %s',
+  'a question that is stopped before the agent has received it keeps its %s',
   async (_, title, inputs, told) => {
     const started = recordCalls<[AgentStartRequest]>()
     openPageBridge({ nativeAgent: { start: started.answer } })
@@ -371,7 +371,7 @@ test.each([
 )
 
 const SKILL = { slug: 'brief', displayName: 'Brief', bodyMd: 'Be short.' }
-/** As the home hands it over. */
+/** A question in the form in which the home passes it on. */
 const SKILL_QUESTION = {
   seed: foldSkillIntoSeed('Is it urgent?', SKILL, 'en'),
   seedDisplay: 'Is it urgent?',
@@ -393,7 +393,7 @@ test.each([
   ],
   ['a skill', SKILL_QUESTION, 'Brief', /Be short\./],
 ])(
-  'a question from the home that is stopped before the agent has it keeps %s',
+  'a question from the home that is stopped before the agent has received it keeps %s',
   async (_, inputs, title, told) => {
     const started = recordCalls<[AgentStartRequest]>()
     openPageBridge({ nativeAgent: { start: started.answer } })
@@ -410,7 +410,7 @@ test.each([
   },
 )
 
-test('a question that is stopped before the agent has it stays about its e-mail when the next one is open', async () => {
+test('a question that is stopped before the agent has received it keeps its e-mail when the next one is open', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   openPageBridge({ nativeAgent: { start: started.answer } })
   const first = emailOf('Tides')
@@ -434,7 +434,7 @@ test.each([
   ['an event', { attachCalendar: EVENT }, 'Meeting', /event_id=e1/],
   ['a skill', SKILL_QUESTION, 'Brief', /Be short\./],
 ])(
-  'a question about %s that the agent has not got when the column closes is about it still',
+  'a question about %s that the agent has not received when the column closes keeps its subject',
   async (_, inputs, title, told) => {
     const started = recordCalls<[AgentStartRequest]>()
     openPageBridge({ nativeAgent: { start: started.answer } })
@@ -446,7 +446,7 @@ test.each([
       await userEvent.keyboard('{Enter}')
     }
     await expect.poll(() => started.calls).toHaveLength(1)
-    // By now the user has another one before them, and looks at one more before they send it again.
+    // By now the user has opened another e-mail, and opens one more before sending the question again.
     for (const next of ['Harbour', 'Lake']) {
       chat.value = null
       await nextTick()
@@ -461,7 +461,7 @@ test.each([
   },
 )
 
-test('an own skill that was chosen for half-written words is there again when the column opens beside another e-mail', async () => {
+test('a selected skill is still there for unfinished text when the column opens beside another e-mail', async () => {
   const own = { slug: 'brief', label: 'Brief', enabled: true, preset: false } as NativeAgentSkill
   openPageBridge({
     nativeAgent: {
@@ -485,7 +485,7 @@ test('an own skill that was chosen for half-written words is there again when th
   await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
 })
 
-test('a skill stays with half-written words when the column closes', async () => {
+test('unfinished text keeps its skill when the column closes', async () => {
   const own = { slug: 'brief', label: 'Brief', enabled: true, preset: false } as NativeAgentSkill
   openPageBridge({
     nativeAgent: {
@@ -508,7 +508,7 @@ test('a skill stays with half-written words when the column closes', async () =>
   await expect.element(page.getByRole('button', { name: 'Remove Brief' })).toBeVisible()
 })
 
-test('a question that waits for its picture when the column closes is still about its e-mail beside another one', async () => {
+test('a question that waits for its picture when the column closes keeps its e-mail beside another one', async () => {
   openPageBridge({ mail: { uploadInlineImage: () => new Promise(() => {}) } })
   const title = ref('Tides')
   showComponent({
@@ -528,7 +528,7 @@ test('a question that waits for its picture when the column closes is still abou
   await expect.element(chip).toBeVisible()
 })
 
-test('a question from the home keeps its e-mail also when it is stopped together with a later one', async () => {
+test('a question from the home keeps its e-mail even if it is stopped together with a later one', async () => {
   const started = recordCalls<[AgentStartRequest]>()
   openPageBridge({ nativeAgent: { start: started.answer } })
   const inputs = { seed: 'Is it urgent?', seedEmailAttachment: emailOf('Tides') }
@@ -545,7 +545,7 @@ test('a question from the home keeps its e-mail also when it is stopped together
 
 const TEAM_AGENT = { ownerId: 'ada', agentId: 'studio', serverId: 'srv', serverSlug: 'ellison' }
 
-test('what an agent of a team has got already does not come back when the user stops it', async () => {
+test("messages that a team's agent has received do not return when the user stops it", async () => {
   const started = recordCalls<[AgentStartRequest]>()
   const { push } = openPageBridge({ nativeAgent: { start: started.answer } })
   const seedEmailAttachment = emailOf('Tides')
@@ -565,7 +565,7 @@ test.each([
   ['the agent', null],
   ['an agent of a team', TEAM_AGENT],
 ])(
-  'an e-mail that was sent without a word comes back when %s is stopped before it has it',
+  'an e-mail that was sent without text returns when %s is stopped before it was received',
   async (_, executionTarget) => {
     const started = recordCalls<[AgentStartRequest]>()
     openPageBridge({ nativeAgent: { start: started.answer } })
@@ -582,7 +582,7 @@ test.each([
   },
 )
 
-/** The agent has proposed a change of a rule there. */
+/** Opens a conversation in which the agent has proposed a change of a rule. */
 const openRuleChat = (inputs: Readonly<{ attachEmail?: ReturnType<typeof emailOf> }> = {}) => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const sent = recordCalls<[AgentSendRequest]>()
@@ -607,7 +607,7 @@ const openRuleChat = (inputs: Readonly<{ attachEmail?: ReturnType<typeof emailOf
   return { push, resumed, sent }
 }
 
-test('an e-mail that the agent has got stays out of the prompt when the user stops what a button asks', async () => {
+test('an e-mail that the agent has received does not return to the prompt when the user stops the request of a button', async () => {
   const { push, resumed, sent } = openRuleChat({ attachEmail: emailOf('Harbour') })
   await expect.poll(() => resumed.calls).toHaveLength(1)
   const { reqId } = resumed.calls[0]?.[0] ?? { reqId: '' }
@@ -632,7 +632,7 @@ test('an e-mail that the agent has got stays out of the prompt when the user sto
   await expect.element(chip).not.toBeInTheDocument()
 })
 
-test('the keyboard stays on the card of a rule that is read again', async () => {
+test('the focus stays on the card of a rule that is read again', async () => {
   openRuleChat()
   const card = page.getByRole('region', { name: 'Rule for your mail' })
   const retry = card.getByRole('button', { name: 'Try again' })
@@ -642,7 +642,7 @@ test('the keyboard stays on the card of a rule that is read again', async () => 
   await expect.element(card).toHaveFocus()
 })
 
-test('older messages leave the view where the user has scrolled to meanwhile', async () => {
+test('loading older messages keeps the current scroll position', async () => {
   const says = (id: string) => ({ id, role: 'user', content: `${id}\n`.repeat(60) })
   const older = Promise.withResolvers<void>()
   const failures = ['Network offline']
@@ -689,40 +689,43 @@ test('older messages leave the view where the user has scrolled to meanwhile', a
 })
 
 const KEYS_TO_BEGINNING = ['{Home}', '{Meta>}{ArrowUp}{/Meta}']
-test.each(KEYS_TO_BEGINNING)('only %s leads at once to the beginning of a long conversation', async keys => {
-  const messages = Array.from({ length: 200 }, (_, index) => ({
-    id: `${index}`,
-    role: 'user',
-    content: `Message ${index}\n\nand more`,
-  }))
-  openPageBridge({
-    nativeAgent: {
-      homeProjectMessages: () =>
-        success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
-    },
-  })
-  const place = { style: 'display: flex; block-size: 400px' }
-  showComponent({ setup: () => () => h('div', place, h(ChatView, { projectId: 'past' })) })
-  const scroller = () => document.querySelector('.scroller') as Element
-  const topMessage = (): string => {
-    const { left, top, width } = scroller().getBoundingClientRect()
-    const shown = document
-      .elementsFromPoint(left + width - 40, top + 40)
-      .map(({ textContent }) => textContent)
-    return shown.find(text => text.startsWith('Message')) ?? ''
-  }
-  await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
-  scroller().scrollTo({ top: 0 })
-  const before = topMessage()
-  await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
-  expect([before, topMessage()]).toEqual([expect.stringContaining('Message 18'), before])
+test.each(KEYS_TO_BEGINNING)(
+  'only %s scrolls directly to the beginning of a long conversation',
+  async keys => {
+    const messages = Array.from({ length: 200 }, (_, index) => ({
+      id: `${index}`,
+      role: 'user',
+      content: `Message ${index}\n\nand more`,
+    }))
+    openPageBridge({
+      nativeAgent: {
+        homeProjectMessages: () =>
+          success({ messages, history: [], currentSessionId: null, compactSessionId: null }),
+      },
+    })
+    const place = { style: 'display: flex; block-size: 400px' }
+    showComponent({ setup: () => () => h('div', place, h(ChatView, { projectId: 'past' })) })
+    const scroller = () => document.querySelector('.scroller') as Element
+    const topMessage = (): string => {
+      const { left, top, width } = scroller().getBoundingClientRect()
+      const shown = document
+        .elementsFromPoint(left + width - 40, top + 40)
+        .map(({ textContent }) => textContent)
+      return shown.find(text => text.startsWith('Message')) ?? ''
+    }
+    await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
+    scroller().scrollTo({ top: 0 })
+    const before = topMessage()
+    await expect.poll(() => scroller().scrollTop).toBeGreaterThan(0)
+    expect([before, topMessage()]).toEqual([expect.stringContaining('Message 18'), before])
 
-  await userEvent.keyboard(keys)
-  scroller().scrollTo({ top: 0 })
-  await expect.poll(topMessage).toContain('Message 0')
-})
+    await userEvent.keyboard(keys)
+    scroller().scrollTo({ top: 0 })
+    await expect.poll(topMessage).toContain('Message 0')
+  },
+)
 
-test('what was spoken to the agent is still there after a look at something else', async () => {
+test('dictated text is still there after a look at something else', async () => {
   vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockReturnValue(new Promise(() => {}))
   onTestFinished(() => void vi.restoreAllMocks())
   const dictations = recordCalls<[Readonly<{ sessionId: string }>]>()

@@ -37,7 +37,7 @@ const open = async () => {
   await expect.element(box).toBeVisible()
   if (!composer.value || !handoff) throw new Error('There is no composer')
   const { target, ...rest } = handoff
-  /** Settles when it is there, if nothing is in its way. */
+  /** Resolves when the question is in the composer, if nothing blocks it. */
   const give = async (request: AgentComposerHandoff): Promise<void> => {
     target.value(request)
     await nextTick()
@@ -46,7 +46,7 @@ const open = async () => {
   return { composer: composer.value, busy, submitted, give, ...rest }
 }
 
-test('a check is asked at once in place of what the host has attached, other questions wait for that', async () => {
+test('a send check replaces an automatic context at once, while other questions wait for it', async () => {
   const { composer, submitted, give, needsReplacement, apply } = await open()
   composer.setAttachContext(EVENT, { automatic: true })
   await give(CHECK)
@@ -66,7 +66,7 @@ test('a check is asked at once in place of what the host has attached, other que
   expect(submitted).toEqual([])
 })
 
-test('the last question waits for the agent and for what the user writes, and is asked once', async () => {
+test("the latest question waits for the agent and for the user's text, and is asked once", async () => {
   const { busy, submitted, give, pending, apply, cancel } = await open()
   busy.value = true
   await give(WRITING)
@@ -91,7 +91,7 @@ test('the last question waits for the agent and for what the user writes, and is
   expect(submitted).toHaveLength(2)
 })
 
-test('a question that had to wait for the agent leaves the focus to whoever writes on meanwhile', async () => {
+test('a question that had to wait for the agent does not take the focus from a user who has continued to type', async () => {
   const { busy, submitted, give } = await open()
   const mail = document.body.appendChild(document.createElement('textarea'))
   const giveWhileBusy = async (question: AgentComposerHandoff, writesOn = true) => {

@@ -16,7 +16,7 @@ import { createSkillActions } from './install-skill.ts'
 import { createFileActions } from './open-produced-file.ts'
 import { useSlashCommands } from './prompt/slash-skills.ts'
 
-/** A conversation of the past. */
+/** A past conversation. */
 const PROJECT = 'sample-bridge'
 const DRAFT = { name: 'Answer.vedovud', path: 'drafts/Answer.vedovud', kind: 'vedovud' } as const
 
@@ -40,7 +40,7 @@ const openFiles = async (inputs: ChatViewProps, project: string | null = PROJECT
       backend.store.of(projectFiles).put(PROJECT, { path, content }),
     open: async (file: TurnFile) => files.openProducedFile(describeDeliveredFile(file).file),
     openRenderResult: files.openRenderResult,
-    /** From the line of a step. */
+    /** Opens a file from the line of a step. */
     openStep: (name: string, content?: string) => files.openFile({ name, kind: 'file', content }),
     failures: () =>
       usageEvents().flatMap(([name, told]) => (name === 'agent_file_open_failed' ? [told] : [])),
@@ -48,7 +48,7 @@ const openFiles = async (inputs: ChatViewProps, project: string | null = PROJECT
 }
 
 test.for(PLACES)(
-  'a file of the conversation opens $place, and one that is gone is told',
+  'a file of the conversation opens $place, and a missing one is reported',
   async ({ inputs }) => {
     const { shell, modal, window, open, failures } = await openFiles(inputs)
     const shown = () => (inputs.embedded ? modal.file : shell.paneFile)
@@ -87,7 +87,7 @@ test.for([
   ['the newest words are not saved', () => writeVedovudTerminalContent(SCOPE, ['newer'], 'newest'), false],
   ['it was sent', () => markDraftTerminal(PROJECT, DRAFT.path, 'sent'), false],
 ] as const)(
-  'without its project, a draft opens as the agent wrote it unless that would undo something: %s',
+  "without its project, a draft opens with the agent's text unless that would undo changes: %s",
   async ([, change, isOpened]) => {
     for (const { inputs } of PLACES) {
       dismissAllToasts()
@@ -107,7 +107,7 @@ test.for([
   ['it was sent', () => markDraftTerminal(PROJECT, DRAFT.path, 'sent')],
   ['this device has the newer text', () => writeVedovudTerminalContent(SCOPE, [FIRST_TEXT], 'newer')],
 ] as const)(
-  'without its project, a draft does not open from a step as if nothing had become of it: %s',
+  'without its project, a draft with later changes does not open from a step: %s',
   async ([, change]) => {
     const { shell, main, window, openStep } = await openFiles({})
     main.intercept('homeProjectFiles', () => ({ success: false, error: { message: 'offline' } }))
@@ -118,7 +118,7 @@ test.for([
   },
 )
 
-test('an address that leads to an older text of a draft is not used while its project cannot be asked', async () => {
+test('the address of an older draft text is not used while the project cannot be reached', async () => {
   const { shell, main, deliver } = await openFiles({})
   deliver(DRAFT.path, FIRST_TEXT)
   await shell.refreshChatFiles(PROJECT)
@@ -133,7 +133,7 @@ test('an address that leads to an older text of a draft is not used while its pr
 })
 
 test.for(PLACES)(
-  'a step shows its own text $place, but a draft, or what it has no text of, as it is now',
+  'a step opens its own text $place, while drafts and files without a text open in their current version',
   async ({ inputs }) => {
     const { shell, modal, window, deliver, openStep } = await openFiles(inputs)
     const shown = () => (inputs.embedded ? modal.file : shell.paneFile)
@@ -155,7 +155,7 @@ test.for(PLACES)(
       .toMatchObject({ name: 'Drawings as built.pdf', downloadUrl: expect.stringContaining('http') })
     openStep('photo.png', 'Image read successfully')
     await expect.poll(window.toastTexts).toEqual(['“photo.png” could not be opened'])
-    // With its project, each change would be written to where only the agent can write.
+    // With the project, changes would be written to a path where only the agent can write.
     openStep('/workspace/Unfinished.vedovud', 'as far as it is')
     await expect.poll(shown).toEqual({
       name: 'Unfinished.vedovud',
@@ -166,7 +166,7 @@ test.for(PLACES)(
   },
 )
 
-test('an e-mail that opens beside the mail leaves the agent’s own screen, where it would keep its older text', async () => {
+test("a draft that opens beside the mail closes on the agent's own screen, where it would keep its older text", async () => {
   const { shell, modal, deliver, open } = await openFiles({ embedded: true })
   deliver(DRAFT.path, 'as it is')
   shell.openProject(PROJECT)
@@ -177,7 +177,7 @@ test('an e-mail that opens beside the mail leaves the agent’s own screen, wher
   expect([shell.paneOpen, modal.file?.content]).toEqual([false, 'as it is'])
 })
 
-test('what cannot be shown goes to the browser, and without one or an address the user is told', async () => {
+test('files that cannot be shown open in the browser, and the user is told if there is no browser or no address', async () => {
   const { main, window, open, openRenderResult, failures } = await openFiles({ embedded: true }, null)
   const openUrl = 'https://files.example/photos.zip'
   await open({ name: 'photos.zip', path: 'photos.zip', openUrl })
@@ -199,12 +199,12 @@ test('what cannot be shown goes to the browser, and without one or an address th
   await waitFor('the notice', () => window.toastTexts().some(text => text.includes('default browser')))
 })
 
-test('a delivered skill is added once, from the place where this conversation has it, until it comes again', async () => {
+test('a delivered skill is added once, from the path in this conversation, until it is delivered again', async () => {
   const { open, main, window, backend } = await openConversations({ isLifelike: true })
   const conversation = open()
   conversation.startNew('skill')
   await conversation.untilIdle()
-  // Another conversation is open on the agent's own screen, with a file of the same name.
+  // On the agent's own screen, another conversation with a file of the same name is open.
   const shell = useNativeAgentShellStore()
   shell.openProject(PROJECT)
   shell.chatFiles = [

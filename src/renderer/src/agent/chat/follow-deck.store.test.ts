@@ -7,7 +7,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { useLiveDeck } from './follow-deck.ts'
 
-/** The agent writes what the test tells it to. A helper of it writes the deck "Care". */
+/** The agent writes the given scenes. One of its helpers writes the deck "Care". */
 const openTurn = async () => {
   const { agent, open } = await openConversations()
   const decks = Promise.withResolvers<Readonly<{ plan: SceneDeck; care: SceneDeck }>>()
@@ -44,7 +44,7 @@ const openTurn = async () => {
   }
 }
 
-test('the side pane follows the deck that the agent writes, until the user closes it', async () => {
+test('the side pane follows the deck that the agent is writing, until the user closes it', async () => {
   const { plan, conversation, shell, pane, showsSlides, endTurn } = await openTurn()
   await plan.writeSlide(1, '<h1>Two</h1>')
   await waitFor('the deck', pane)
@@ -64,7 +64,7 @@ test('the side pane follows the deck that the agent writes, until the user close
   expect(shell.paneOpen).toBe(false)
 })
 
-test('the deck of a helper shows when the user asks for it, and the other one does not take its place', async () => {
+test('the deck of a helper shows when the user asks for it, and the other deck does not replace it', async () => {
   const { plan, care, conversation, watchLive, pane, showsSlides, endTurn } = await openTurn()
   await plan.writeSlide(0, '<h1>One</h1>')
   await showsSlides('Plan', 1)

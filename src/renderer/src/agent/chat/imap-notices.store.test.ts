@@ -26,7 +26,7 @@ const openAtWork = async () => {
 const FACTS = 'address: bo@firm.example\nerror: auth_failed'
 const HELP = `The mailbox could not be connected. Please help me with it.\n\n${FACTS}`
 
-test('the agent hears of mailboxes one after the other, and never while it works', async () => {
+test('the agent is told about mailboxes one after the other, and never while it is working', async () => {
   const { conversation, notices, prompts, endWork } = await openAtWork()
   notices?.tellConnected('c1', 'ann@firm.example')
   notices?.tellConnected('c1', 'ann@firm.example')
@@ -42,7 +42,7 @@ test('the agent hears of mailboxes one after the other, and never while it works
   expect(loadConnectAgainTold('c1')).toBe(true)
 })
 
-test('a request for help with a mailbox that still waits when the view closes goes back to the composer, whole', async () => {
+test('a request for help that is still waiting when the view closes returns to the composer with all details', async () => {
   const { conversation, notices } = await openAtWork()
   notices?.tellConnected('c1', 'ann@firm.example')
   notices?.tellHandedBack('bo@firm.example', FACTS)

@@ -7,7 +7,7 @@ import { recordCalls } from '#tests/support/page/recorded-calls.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ChatView from './chat-view.vue'
 
-test('what was said in another view comes when the servers answer again', async () => {
+test('messages from another view appear when the servers answer again', async () => {
   const resumed = recordCalls<[Readonly<{ reqId: string }>]>()
   const history = { isAway: false, asked: 0, messages: [] as readonly WireRecord[] }
   const { push } = openPageBridge({

@@ -4,7 +4,7 @@ import { answer, userMessage } from '#tests/support/agent/example-messages.ts'
 import type { AgentMessage } from '../session/types.ts'
 import { useSteadyMessages } from './steady-messages.ts'
 
-test('words that arrive together are drawn together, and a new message or the end of the answer at once', () => {
+test('words that arrive together are drawn together, while a new message or the end of the answer shows at once', () => {
   vi.useFakeTimers()
   const scope = effectScope()
   onTestFinished(() => {

@@ -20,7 +20,7 @@ const attachment = {
 test.each<[string, AttachContext]>([
   ['event_id=e1', { kind: 'calendar', title: 'Review' }],
   ['message_id=m2', { kind: 'email', title: 'Lamps', attachment }],
-])('a team gets what is longer than its messages may be by its ids: %s', (id, attachContext) => {
+])("a team's agent gets only the ids of a context that exceeds the length limit: %s", (id, attachContext) => {
   const payload = { ...WORDS, attachContext }
   const promptFor = (isForTeam: boolean) =>
     composePrompt(payload, { event, agentLanguage: 'en-US', isForTeam, t: key => key }).prompt
@@ -30,7 +30,7 @@ test.each<[string, AttachContext]>([
   expect(promptFor(false)).toContain('How many?')
 })
 
-test('what a team gets has room for the note about the last draft', () => {
+test("a prompt for a team's agent leaves space for the note about the last draft", () => {
   const lengthWith = (description: string): number => {
     const payload = { ...WORDS, attachContext: { kind: 'calendar', title: 'Review' } as const }
     const about = { event: { ...event, description_html: description }, agentLanguage: 'en-US', t: String }

@@ -12,7 +12,7 @@ const useTranscriptOf = (conversation: Parameters<typeof useTranscript>[0]) => {
   return scope.run(() => useTranscript(conversation))
 }
 
-test('of two open questions the user is asked the newer one first, as the card of the other says', async () => {
+test('if two questions are open, the composer shows the newer one, and the older card says so', async () => {
   const { agent, open } = await openConversations()
   const ask = (header: string) => ({ header, question: `${header}?`, options: [] })
   agent.scenes.push({
@@ -45,7 +45,7 @@ test('a question can be answered while the next message waits for the end of the
   expect(conversation.lines().at(-2)).toBe('user: hello')
 })
 
-test('what the agent says stands above a message that waits for the end of the turn', async () => {
+test("the agent's text shows above a message that waits for the end of the turn", async () => {
   const { open } = await openConversations()
   const conversation = open()
   const transcript = useTranscriptOf(conversation)
@@ -55,7 +55,7 @@ test('what the agent says stands above a message that waits for the end of the t
   expect(transcript?.blocks.value.at(-1)).toMatchObject({ type: 'user', content: 'hello' })
 })
 
-test('a sandbox that has not told its first step yet leaves the sign that the agent works', async () => {
+test('while the sandbox has not reported its first step, the progress indicator stays', async () => {
   const { agent, open } = await openConversations()
   const started = Promise.withResolvers<void>()
   agent.scenes.push({
@@ -81,7 +81,7 @@ const target = {
   serverSlug: 'ellison-partner',
 }
 
-test('questions of a team agent can still be answered after another message, the newest first', async () => {
+test("questions of a team's agent can still be answered after another message, the newest first", async () => {
   const { open } = await openConversations()
   const conversation = open({ dezarudTarget: () => target })
   const transcript = useTranscriptOf(conversation)
@@ -102,7 +102,7 @@ test('questions of a team agent can still be answered after another message, the
   }
 })
 
-test('a team agent that works on a later message is not given the answer to an earlier question', async () => {
+test("a team's agent that is working on a later message does not receive the answer to an earlier question", async () => {
   const { agent, open } = await openConversations()
   agent.scenes.push({
     name: 'search',
@@ -121,7 +121,7 @@ test('a team agent that works on a later message is not given the answer to an e
   expect([again.lines().at(-1), transcript?.question.value]).toEqual(['assistant: [search]', null])
 })
 
-test('all steps that the agent has begun together run, also those on the other side of a helper', async () => {
+test('all steps that the agent has started together show as running, including those after a helper', async () => {
   const { agent, open } = await openConversations()
   const work = () => new Promise<string>(() => {})
   agent.scenes.push({
@@ -145,7 +145,7 @@ test('all steps that the agent has begun together run, also those on the other s
   expect(groups()).toEqual([true, true])
 })
 
-test('a helper of a turn that was stopped does not seem to work again in the next one', async () => {
+test('a helper of a stopped turn does not show as running in the next one', async () => {
   const { agent, open, relay } = await openConversations()
   agent.scenes.push({
     name: 'delegate',
@@ -156,7 +156,7 @@ test('a helper of a turn that was stopped does not seem to work again in the nex
   })
   const conversation = open()
   const transcript = useTranscriptOf(conversation)
-  /** Whether the agent waits for them. */
+  /** Whether the agent is waiting for each helper. */
   const helpers = () =>
     transcript?.blocks.value.flatMap(({ type, key }) => (type === 'task' ? transcript.isAwaited(key) : []))
   conversation.startNew('delegate')

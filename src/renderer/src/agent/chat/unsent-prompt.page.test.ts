@@ -12,7 +12,7 @@ import { useUnsentPrompt } from './unsent-prompt.ts'
 
 const box = page.getByRole('textbox', { name: 'Message to the agent' })
 
-/** `sent` has reached nobody when the view closes. */
+/** `sent` is a message that no one has received when the view closes. */
 type Chat = ChatViewProps & Readonly<{ sent?: string }>
 
 const NOTHING = { text: '', images: [], files: [] }
@@ -23,7 +23,7 @@ const openChats = async () => {
   const { push } = openPageBridge({
     nativeAgent: {
       prewarm: () => ({ success: true, data: true }),
-      // The server takes its time.
+      // The server never answers.
       recentsDelete: () => new Promise<never>(() => {}),
     },
   })
@@ -41,7 +41,7 @@ const openChats = async () => {
     return () => h(PromptComposer, { ref: composer })
   })
   showComponent({ setup: () => () => h(ChatView, { key: shown.number }) })
-  /** In the place of the chat before. Answers what stands in its composer. */
+  /** Replaces the current chat. Returns the text in the new composer. */
   const open = async (chat: Chat = {}): Promise<string> => {
     Object.assign(shown, { chat, number: shown.number + 1 })
     for (let render = 0; render < 4; render++) await nextTick()
@@ -53,7 +53,7 @@ const openChats = async () => {
   }
 }
 
-test('what nobody has got is in the next view of the same conversation, once', async () => {
+test('unsent text appears once in the next view of the same conversation', async () => {
   const { open } = await openChats()
   await open({ sent: 'Hello' })
   await box.fill('Are you there?')
@@ -76,7 +76,7 @@ test.each<[string, (shell: ReturnType<typeof useNativeAgentShellStore>) => void]
     },
   ],
   ['the user deletes', shell => void shell.deleteRecent('gone')],
-])('what was being written in a conversation that %s waits in a new one', async (_, deleteIt) => {
+])('unsent text from a conversation that %s waits for a new one', async (_, deleteIt) => {
   const { open } = await openChats()
   await open({ projectId: 'gone' })
   await box.fill('Half a thought')
@@ -84,7 +84,7 @@ test.each<[string, (shell: ReturnType<typeof useNativeAgentShellStore>) => void]
   expect(await open()).toBe('Half a thought')
 })
 
-test('words that still wait are not lost to those of a view that has not shown them', async () => {
+test('text that is still waiting is not replaced by text from a view that has not shown it', async () => {
   const { open } = await openChats()
   await open()
   await box.fill('Plan my trip')
@@ -97,7 +97,7 @@ test.each([
   ['about an e-mail', 'Thank her', 'Thank her\n\nAbout this email thread:\nSubject: Lamps'],
   ['for a new rule', 'File bills', buildEmailRuleCreatorSeed('File bills')],
 ])(
-  'words %s are those of the user, though their bubble shows no more than they have typed',
+  "text %s counts as the user's own, although its bubble shows only what they have typed",
   async (_, typed, seed) => {
     const { open } = await openChats()
     await open({ seed, seedDisplay: typed, sent: typed })
@@ -105,7 +105,7 @@ test.each([
   },
 )
 
-test('the next user finds nothing of it', async () => {
+test('the next user does not see it', async () => {
   const { open, signOut } = await openChats()
   await open()
   await box.fill('My salary')

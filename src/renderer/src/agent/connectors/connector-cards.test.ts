@@ -40,7 +40,7 @@ const shortOf = ({ kind, key, installed }: ConnectorCard): string =>
 const cardsOf = (given: Partial<ConnectorState>): readonly string[] =>
   connectorCards(stateOf(given), ORIGIN).map(shortOf)
 
-test('nothing new is offered that the organisation does not allow, and what is connected stays', () => {
+test('connectors that the organisation does not allow are not offered, but connected ones stay', () => {
   const state = {
     installed: { customTools: [tool('SLACK'), tool('stripe')], mcpTools: [] },
     catalog: [entry('slack'), entry('notion')],
@@ -59,7 +59,7 @@ test('nothing new is offered that the organisation does not allow, and what is c
   for (const [allowlist, expected] of cases) expect(cardsOf({ ...state, allowlist })).toEqual(expected)
 })
 
-test('each connector has one card, whatever lists name it', () => {
+test('each connector has one card, even if several lists contain it', () => {
   const installed = {
     customTools: [
       tool('Gmail'),
@@ -113,7 +113,7 @@ test('cards are counted by category, and found by title, description and key', (
   expect(cards[2]?.icon).toBe(`${ORIGIN}/user-upload-image/manual/icons/custom_tools/hubspot_icon.svg`)
 })
 
-test('an address that would end the access to the mailboxes is known in every form', () => {
+test('recognises every form of an address that would revoke access to the mailboxes', () => {
   const ends = ['/api/oauth/google/revoke', `${ORIGIN}/api/oauth/microsoft/revoke?all=1`]
   const ownAccess = ['/api/oauth/google_drive/revoke', '/api/oauth/notion/revoke', 'http://[']
   expect([...ends, ...ownAccess].filter(isMailSuiteRevokeUrl)).toEqual(ends)

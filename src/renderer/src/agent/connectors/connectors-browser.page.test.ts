@@ -28,11 +28,11 @@ const banner = (text: string) => page.getByText(text)
 afterEach(() => void vi.useRealTimers())
 
 const openPanel = (installed: readonly string[] = [], fails = false) => {
-  /** A test changes it. */
+  /** The server's state, which a test can change. */
   const server = {
     installed: new Set(installed),
     fails,
-    /** Holds the next lists back. */
+    /** Delays the next lists. */
     listsWait: Promise.resolve(),
     keyWait: Promise.resolve(),
     revokeWait: Promise.resolve(),
@@ -90,7 +90,7 @@ const openPanel = (installed: readonly string[] = [], fails = false) => {
   }
 }
 
-test('a failed disconnection says so and changes nothing, and what is gone from the server shows at once', async () => {
+test('a failed disconnection shows an error and changes nothing, and a removed service disappears at once', async () => {
   const { server, events, readCount, changed } = openPanel(['notion', 'slack'])
   server.fails = true
   await button('Connected Notion').click()
@@ -104,7 +104,7 @@ test('a failed disconnection says so and changes nothing, and what is gone from 
   await expect.element(button('Connected Slack')).not.toBeInTheDocument()
 })
 
-test('a disconnection that fails once the panel is closed is told too', async () => {
+test('a disconnection that fails after the panel has closed is reported too', async () => {
   const { server, isOpen } = openPanel(['notion'])
   const answer = Promise.withResolvers<void>()
   server.revokeWait = answer.promise
@@ -119,7 +119,7 @@ test('a disconnection that fails once the panel is closed is told too', async ()
     .toMatchObject([{ text: 'That did not work. Try again.', subtext: isolate('Notion') }])
 })
 
-test('only the latest lists count, and failed ones leave the cards where they are', async () => {
+test('only the latest lists count, and failed ones keep the cards as they are', async () => {
   const { server, changed, readCount } = openPanel()
   await expect.element(button('Connect Notion')).toBeVisible()
   const late = Promise.withResolvers<void>()
@@ -143,7 +143,7 @@ test('only the latest lists count, and failed ones leave the cards where they ar
   await expect.element(banner('Not all connectors could be loaded')).not.toBeInTheDocument()
 })
 
-test('of two services that are disconnected one after the other, both stay busy until the latest lists', async () => {
+test('two services that are disconnected one after the other both stay busy until the latest lists arrive', async () => {
   const { server, readCount } = openPanel(['notion', 'slack'])
   const [earlier, latest] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   await expect.element(button('Connected Notion')).toBeVisible()
@@ -154,14 +154,14 @@ test('of two services that are disconnected one after the other, both stay busy 
   await button('Connected Slack').click()
   await expect.poll(readCount).toBe(3)
   earlier.resolve()
-  // By then a card that does not wait would be drawn as free.
+  // By then, a card that does not wait would show as available again.
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
   await expect.element(button('Connected Notion')).toHaveAttribute('aria-disabled', 'true')
   latest.resolve()
   await expect.element(button('Connected Notion')).toHaveAttribute('aria-disabled', 'false')
 })
 
-test('nothing but an error and a way out shows when the first lists fail', async () => {
+test('if the first lists fail, only an error and a button to retry show', async () => {
   const { server } = openPanel([], true)
   await expect.element(banner('The connectors could not be loaded')).toBeVisible()
   server.fails = false
@@ -169,11 +169,11 @@ test('nothing but an error and a way out shows when the first lists fail', async
   await expect.element(button('Connect Notion')).toBeVisible()
 })
 
-test('a service that nobody allows in the browser can be tried again after two minutes', async () => {
+test('a service that the user has not allowed in the browser can be tried again after two minutes', async () => {
   const { events } = openPanel()
   await expect.element(button('Connect Notion')).toBeVisible()
   const connect = button('Connect Notion').element() as HTMLElement
-  // The tool's own clicks move a faked clock, by as much as the machine is slow.
+  // Uses fake timers only here, because clicks of the test tool would advance them too.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   connect.click()
   await nextTick()
@@ -185,7 +185,7 @@ test('a service that nobody allows in the browser can be tried again after two m
   expect(events).toEqual(['agent_connector_install_started'])
 })
 
-test('a key is sent once all fields hold something, and connects also when the form is closed meanwhile', async () => {
+test('a key can be sent once all fields are filled, and connects even if the form is closed meanwhile', async () => {
   const { server, events, closings } = openPanel()
   await button('Connect PayPal').click()
   await userEvent.keyboard('client{Tab} {Enter}')
@@ -204,7 +204,7 @@ test('a key is sent once all fields hold something, and connects also when the f
   expect(closings).toEqual(['close'])
 })
 
-test('a key that is refused once its form is closed is told too', async () => {
+test('a key that is refused after its form has closed is reported too', async () => {
   const { server } = openPanel()
   const checked = Promise.withResolvers<void>()
   server.keyWait = checked.promise
@@ -216,7 +216,7 @@ test('a key that is refused once its form is closed is told too', async () => {
   await expect.element(page.getByRole('alert')).toHaveTextContent('That did not work. Try again.')
 })
 
-test('whoever is led to a mail with the key finds the form again as they have left it', async () => {
+test('a user who opens an e-mail to find the key gets the form back as it was', async () => {
   const { isScreenShown } = openPanel()
   await button('Connect PayPal').click()
   const form = page.getByRole('dialog', { name: 'Connect PayPal' })

@@ -40,14 +40,14 @@ test.for([
   expect(stripAgentPromptMetadata(prompt)).toBe('Is it true?')
 })
 
-test('the agent gets the ids that the prompt does not name', () => {
+test('the agent gets the ids that the prompt does not contain', () => {
   expect(ensureAgentPromptAnchors('Read m1', { ...EMAIL, platform: 'gmail' })).toBe(
     'Read m1\n\n[anchors: thread_id=t1 account_email=me@x.example platform=gmail]',
   )
   expect(ensureAgentPromptAnchors('m1 of t1, me@x.example', EMAIL)).toBe('m1 of t1, me@x.example')
 })
 
-test('an e-mail is told with its messages, long ones cut, and what a sender writes stays on its line', () => {
+test("an e-mail is described with its messages, long ones are shortened, and a sender's text stays on its line", () => {
   const thread = [
     { from: 'Ann', to: ['Bo', 'Cy'], date: '2024-05-06', body: ' x '.padEnd(9) },
     { body: ' \n' },
@@ -78,7 +78,7 @@ test('an e-mail is told with its messages, long ones cut, and what a sender writ
   )
 })
 
-test('an event is told in full, and its chip has the right title, times and place', () => {
+test('an event is described completely, and its chip has the right title, times and place', () => {
   const block = buildCalendarContextBlock(EVENT)
   expect(block.split('\n').slice(0, 7)).toEqual([
     'About this calendar event:',
@@ -126,7 +126,7 @@ test.for([
   expect(edited).toContain('In pending_edit, null time fields mean unchanged')
 })
 
-test('to-dos and the commands of the agent name e-mails in one form', () => {
+test("to-dos and the agent's commands refer to e-mails in the same form", () => {
   const reference = { ...EMAIL, subject: 'Railing', from: '', messageId: 'imap:a/1', platform: 'imap' }
   const { messageId, threadId, accountEmail } = reference
   expect(buildEmailAttachment({ subject: ' Railing ', messageId, threadId, accountEmail })).toEqual(reference)
@@ -141,7 +141,7 @@ test('to-dos and the commands of the agent name e-mails in one form', () => {
   expect(emailPayloadToRef({})).toMatchObject({ messageId: '', platform: '' })
 })
 
-test('a conversation about a to-do begins with what is known of it', () => {
+test('a conversation about a to-do begins with its brief', () => {
   const sections = [
     { title: ' Facts ', body: ' Two quotes. ' },
     { title: 'Empty', body: ' ' },
@@ -156,7 +156,7 @@ test('a conversation about a to-do begins with what is known of it', () => {
   expect(todoBriefForChatSeed({ brief: null })).toBe('')
 })
 
-test('long texts are cut wherever they stand, and of a tail the end stays', () => {
+test('long texts are shortened at any depth, and a tail keeps its end', () => {
   const long = `a${'x'.repeat(8000)}z`
   const capped = capStrings({ patch: [long], tail: long, lines: 9000, nested: { note: 'short' } })
   expect(capped).toEqual({

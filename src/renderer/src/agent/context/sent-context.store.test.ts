@@ -25,7 +25,7 @@ const EVENT = {
   start_time: '2024-05-06T09:00:00Z',
 } as CalendarAttachPayload
 
-test('the agent hears what the user sees, and the user sees only what they have typed', async () => {
+test('the agent is told what the user sees, while the user sees only their own text', async () => {
   const { agent, open } = await openConversations()
   const frame = effectScope()
   afterUse(() => frame.stop())
@@ -56,7 +56,7 @@ test('the agent hears what the user sees, and the user sees only what they have 
       extension_prompt: expect.stringContaining('"selected_email_id":"m1"'),
       hidden_extension_prompt: true,
     },
-    // It would have been too long.
+    // The context was too long, so it is left out.
     { user_timezone: expect.any(String) },
     expect.objectContaining({ extension_prompt: expect.stringContaining('"last_mail_view":null') }),
   ])

@@ -52,7 +52,7 @@ const openFrame = (mode: ShellMode = 'mail') => {
 const observed = (hasCalendarAttachment = false) =>
   JSON.parse(observeClientUi(hasCalendarAttachment).split('\n')[1] ?? '{}')
 
-test('the agent hears which mail the user sees or has just left, and no hidden mail beside an event', () => {
+test('the agent is told about the open mail or the last one, but not about hidden mail beside an event', () => {
   openPageBridge({})
   const { shell, view } = openFrame()
   const { observed_at: _, ...mailView } = observed().last_mail_view
@@ -99,7 +99,7 @@ test.for([
   expect(observed().last_mail_view.folder).toMatchObject(folder)
 })
 
-test('the last frame of a window is the one that counts, and the next user starts with nothing', () => {
+test('the last frame of a window counts, and the next user starts without any observations', () => {
   const { push } = openPageBridge({})
   const first = openFrame()
   const second = openFrame('brain')

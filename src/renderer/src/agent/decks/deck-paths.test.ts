@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { agentQevServeFromProxyUrl, toAgentQevServeUrl } from '#shared/agent/file-url.ts'
 import { buildQevDocUrl, deckDirName, deckFromWritePaths, qevServeUrl } from './deck-paths.ts'
 
-test('of several decks, the one that was begun last shows, each page once', () => {
+test('of several decks, returns the one that was begun last, with each page once', () => {
   const written = [
     '/home/agent/work/Old.slides/slides/01.html',
     'Old.slides/slides/02.html',
@@ -27,7 +27,7 @@ test.each([
   expect([deckFromWritePaths([path]), deckDirName(path)]).toEqual([null, null])
 })
 
-test('the main process understands the addresses of slides and documents, whatever their names are', () => {
+test('the main process accepts the addresses of slides and documents with any name', () => {
   const ask = (servePath: string) => agentQevServeFromProxyUrl(toAgentQevServeUrl(servePath))
   const slide = 'Is it #1?.slides/slides/Fünf & sechs.html'
   expect(ask(qevServeUrl('slide_serve', 'p/1', slide, 'a&b'))).toMatchObject({
@@ -42,7 +42,7 @@ test('the main process understands the addresses of slides and documents, whatev
   })
 })
 
-test('nothing else of a project has such an address', () => {
+test('other files of a project have no such address', () => {
   expect([
     qevServeUrl('slide_serve', 'p1', 'A.slides/../secrets.txt', ''),
     qevServeUrl('slide_serve', 'p1', 'notes.txt', ''),

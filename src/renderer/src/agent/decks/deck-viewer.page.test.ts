@@ -31,13 +31,13 @@ test.each<[string, Partial<QevDeckRef>]>([
   ['with paths of other files', { slides: ['notes.txt', '../Plan.slides/slides/1.html', ''] }],
   ['without a project', { projectId: '', slides: pages(2) }],
   ['that is a document without a name', { mode: 'doc', name: '' }],
-])('a deck %s says that there is nothing to show, and has no frame', async (_, deck) => {
+])('a deck %s shows a message instead of a frame', async (_, deck) => {
   show(deck)
   await expect.element(page.getByText('There is nothing to show here yet')).toBeVisible()
   expect(frames()).toHaveLength(0)
 })
 
-test('slides are chosen with buttons, mouse and keys, and only those in view are loaded', async () => {
+test('slides can be chosen with buttons, mouse and keys, and only visible ones are loaded', async () => {
   const props = show({ slides: [...pages(3), 'notes.txt', ...pages(40).slice(3)], width: -5, height: 0 })
   const slide = (position: string) => page.getByRole('button', { name: position, exact: true })
   const next = page.getByRole('button', { name: 'Next slide' })
@@ -53,7 +53,7 @@ test('slides are chosen with buttons, mouse and keys, and only those in view are
     await userEvent.keyboard('{Tab}{Tab}{Tab} ')
     return shownPath()
   }
-  // On a busy machine a frame can load between two keys, and take them.
+  // On a busy machine, a frame can load between two key presses and take the focus.
   await expect.poll(chooseThird).toBe('/p1/Plan.slides/slides/3.html')
   await slide('40 / 40').click()
   await expect.poll(shownPath).toBe('/p1/Plan.slides/slides/40.html')
@@ -67,7 +67,7 @@ test('slides are chosen with buttons, mouse and keys, and only those in view are
   await expect.poll(() => page.getByRole('button').elements()).toHaveLength(0)
 })
 
-test('a document that was opened without a network comes once the servers answer', async () => {
+test('a document that was opened offline loads once the servers answer', async () => {
   const { push } = openPageBridge({})
   const hasLoaded = new Promise(load =>
     document.addEventListener('load', load, { capture: true, once: true }),

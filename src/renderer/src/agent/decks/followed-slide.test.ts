@@ -19,7 +19,7 @@ const follow = () => {
   return { active, change }
 }
 
-test('the agent is followed, also to a slide that is not there yet', async () => {
+test('follows the agent, even to a slide that does not exist yet', async () => {
   const { change } = follow()
   expect(await change({ agentIndex: 3 })).toBe(2)
   expect(await change({ count: 4 })).toBe(3)

@@ -30,7 +30,7 @@ test('a deck grows slide by slide, and only the changed slide is a new object', 
   expect(before?.fileContents[2]).toEqual({ content: '<h1>' })
 })
 
-test('fields of a wrong form change nothing, and a wrong number does not fill the memory', () => {
+test('invalid fields change nothing, and a wrong index does not fill the memory', () => {
   const state: LiveSessionState = { meta_data: { current_deck: 'Plan' }, file_contents: [{ content: 'a' }] }
   const before = structuredClone(state)
   const wrong = [
@@ -48,7 +48,7 @@ test('fields of a wrong form change nothing, and a wrong number does not fill th
   expect(state).toEqual(before)
 })
 
-test('pieces of a text come together at intervals, and all at once when asked for', () => {
+test('pieces of a text are combined at intervals, or all at once on request', () => {
   const applied: string[] = []
   const buffer = createProjectFieldDeltaBuffer((name, text) => void applied.push(`${name}:${text}`))
   buffer.push('a', '1')

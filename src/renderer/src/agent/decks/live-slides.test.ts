@@ -28,7 +28,7 @@ test.each<[item: Fields, whileRunning: string, afterwards: string]>([
   ])
 })
 
-test('a deck is being edited while the agent is on a slide, or has done only some of them', () => {
+test('a deck counts as being edited while the agent is working on a slide, or has finished only some', () => {
   const [ready, empty] = [{ content: 'a', phase: 'ready' }, {}]
   const stateOf = (items: readonly Fields[], agentIndex: number | null, isRunning = true) =>
     deriveDeckState(slidesOf(...items), agentIndex, isRunning)
@@ -40,7 +40,7 @@ test('a deck is being edited while the agent is on a slide, or has done only som
   ])
 })
 
-test('slides have the size of their deck unless they say another, and those of an earlier deck are left out', () => {
+test('slides have the size of their deck unless they name another one, and those of an earlier deck are left out', () => {
   const old = { content: 'old', file_path: 'Old.slides/slides/01.html' }
   const own = { content: 'new', file_path: '/home/agent/Plan.slides/slides/02.html', width: 800 }
   const slides = mapLiveSlides([old, own, old], { current_deck: 'Plan', width: -1, height: 720 })
@@ -51,7 +51,7 @@ test('slides have the size of their deck unless they say another, and those of a
   expect(slides).toHaveLength(2)
 })
 
-test('the live slides show in place of the saved ones while the agent works on that very deck', () => {
+test('the live slides replace the saved ones while the agent is working on that deck', () => {
   const live: LiveDeck = { deck: 'Plan', metaData: { show_index: 2 }, fileContents: [{}], isAsking: true }
   const shown: QevDeckRef = { mode: 'slides', projectId: 'p1', name: 'Plan' }
   expect(isLiveDeckActiveFor(live, shown)).toBe(true)

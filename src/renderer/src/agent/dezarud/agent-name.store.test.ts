@@ -5,7 +5,7 @@ import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useAgentConversationSelection } from './conversation-agent.ts'
 
-test('the agent of a conversation has its name once the servers answer', async () => {
+test('the agent of a conversation gets its name once the servers answer', async () => {
   const { agent, push } = openStores(await openQuietMailbox(0))
   const target = { ownerId: 'ada', agentId: 'agent_1', serverId: 'srv_1', serverSlug: 'studio' }
   const stopFailing = agent.intercept('dezarudChatAgents', () => ({

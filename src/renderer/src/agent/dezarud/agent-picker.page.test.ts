@@ -60,7 +60,7 @@ const showPicker = async (more: { selected?: DezarudChatAgent; top?: number } = 
   return { state, choices, focusLosses, directory, askForAgents, push }
 }
 
-test('an agent is found and chosen with the keyboard alone, and the picker never seems to lose the focus', async () => {
+test('an agent can be found and chosen with the keyboard alone, and the focus always counts as inside the picker', async () => {
   const { choices, focusLosses } = await showPicker()
   toggle.element().focus()
   await press('{Enter}')
@@ -85,7 +85,7 @@ test('an agent is found and chosen with the keyboard alone, and the picker never
   expect(choices[1]).toBeNull()
 })
 
-test('agents that cannot be read are asked for again, and the default one stays', async () => {
+test('agents that could not be loaded are requested again, and the default one stays', async () => {
   const { directory, askForAgents } = await showPicker()
   const { answer } = directory
   directory.answer = { success: false, error: { message: 'away' } }
@@ -106,7 +106,7 @@ test('agents that cannot be read are asked for again, and the default one stays'
   await expect.element(toggle).toHaveFocus()
 })
 
-test('an agent that can go offline is looked after while the menu is closed, also after a sign-in and when the user is back', async () => {
+test('the state of an agent that can go offline is checked while the menu is closed, also after a sign-in and when the user is back', async () => {
   const { state, directory, askForAgents, push } = await showPicker({ selected: DESK })
   expect(askForAgents).not.toHaveBeenCalled()
   const { answer } = directory
@@ -124,7 +124,7 @@ test('an agent that can go offline is looked after while the menu is closed, als
   await expect.element(toggle).toHaveTextContent('Site office')
 })
 
-test('a sign-out takes the agents along, and an answer that comes later too', async () => {
+test('a sign-out removes the agents, and ignores a late answer', async () => {
   const { askForAgents, directory, push } = await showPicker()
   const held = Promise.withResolvers<Answer>()
   askForAgents.mockReturnValueOnce(held.promise)
@@ -139,7 +139,7 @@ test('a sign-out takes the agents along, and an answer that comes later too', as
   await expect.element(menu.getByRole('button', { name: /^Drawing desk/ })).not.toBeInTheDocument()
 })
 
-test('the menu opens to the side with more room, and closes when its surroundings move or it may not choose', async () => {
+test('the menu opens on the side with more space, and closes when the page scrolls or the picker is disabled', async () => {
   const { state, directory } = await showPicker({ top: 400 })
   const agents = Array.from({ length: 40 }, (_, index) => agentNamed(`Agent ${index}`))
   directory.answer = { success: true, data: { ownerId: 'ada', agents } }

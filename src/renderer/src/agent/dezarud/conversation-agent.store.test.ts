@@ -25,7 +25,7 @@ const STORED = {
   status: '',
 }
 
-/** A view with its conversation, as the assistant's panel has them. */
+/** Opens a view with its conversation, as the agent's column does. */
 const openView = async ({ hasFeature = true, stored }: { hasFeature?: boolean; stored?: string } = {}) => {
   const world = await openConversations()
   world.window.signIn('ada')
@@ -69,7 +69,7 @@ test.for([
   ['off', false, false, 'Studio computer'],
   ['on, and a directory that fails', true, true, STUDIO.agentId],
 ] as const)(
-  'a conversation that is opened again names its agent: the feature is %s',
+  'a reopened conversation shows its agent: the feature is %s',
   async ([, hasFeature, hasFailingDirectory, name]) => {
     const warnings = vi.spyOn(console, 'warn')
     const { main, open, openConversation, view, selection, nameShown } = await openView({ hasFeature })
@@ -107,7 +107,7 @@ test.for([
   expect(nameShown()).toBe(name)
 })
 
-test('a chosen agent answers from the next conversation on, and the one before keeps its own', async () => {
+test('a chosen agent runs the next conversation, and the previous one keeps its own', async () => {
   const { view, selection, openConversation, nameShown, user } = await openView()
   const answer = await callMain(main => main.nativeAgent?.dezarudChatAgents())
   if (!answer.success) throw new Error('There are no agents')
@@ -118,7 +118,7 @@ test('a chosen agent answers from the next conversation on, and the one before k
     await nextTick()
     return [view.key, nameShown()]
   }
-  // Nothing has been said yet, so the conversation in view may have it.
+  // Nothing was said yet, so this conversation can still use the new agent.
   expect(await choose(STUDIO.agentId)).toEqual([0, 'Studio computer'])
   const conversation = openConversation()
   conversation.startNew('hello')
@@ -149,7 +149,7 @@ test('a chosen agent answers from the next conversation on, and the one before k
   expect(nameShown()).toBeUndefined()
 })
 
-test('the next user does not get the agent of the one before, who finds it again', async () => {
+test('the next user does not get the agent of the previous one, who finds it again later', async () => {
   const { window, user, nameShown } = await openView({ stored: JSON.stringify(STORED) })
   const shown = [nameShown()]
   for (const userId of ['ben', 'ada']) {
@@ -159,7 +159,7 @@ test('the next user does not get the agent of the one before, who finds it again
     window.signIn(userId)
     Object.assign(user, { isDogfood: true, dogfoodLoaded: true })
     await nextTick()
-    // The selection has asked before, so it has its answer by then.
+    // The selection has sent its request earlier, so its answer has arrived by then.
     await callMainPlain(main => main.auth?.getSession())
     shown.push(nameShown())
   }

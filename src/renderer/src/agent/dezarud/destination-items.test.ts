@@ -98,7 +98,7 @@ test.each<[string, Partial<DestinationSource>, readonly string[]]>([
   expect(list(source)).toEqual(lines)
 })
 
-test('an agent gets its message directly, or in the channel that was chosen with it', () => {
+test('an agent receives its message directly, or in the channel that was chosen with it', () => {
   const source = { ...FULL, mode: 'agent', query: '', isLoading: false, isSearchingPeople: false } as const
   const [direct, inChannel, other] = buildDezarudNavItems(source, 'desk').map(
     item => item.kind !== 'human' && selectionOf(item),

@@ -47,10 +47,10 @@ const active = () => document.querySelector('[role="option"][aria-selected="true
 const press = (keys: string) => userEvent.keyboard(keys)
 
 let scene: Scene
-/** Keys that the field gets, and what is chosen. */
+/** The keys that reach the text field, and the chosen items. */
 let heard: string[]
 
-/** A text field that opens the picker for what is typed after "@", as the hosts of the picker do. */
+/** Shows a text field that opens the picker for text after "@", as the hosts of the picker do. */
 beforeEach(async () => {
   scene = reactive({
     mode: 'agent',
@@ -78,7 +78,7 @@ beforeEach(async () => {
       onKeydown(event: KeyboardEvent) {
         if (event.defaultPrevented || event.key.length === 1) return
         heard.push(event.key)
-        // Sends the message.
+        // Stands for sending the message.
         if (event.key === 'Enter') event.preventDefault()
       },
     }),
@@ -113,7 +113,7 @@ beforeEach(async () => {
   await box.click()
 })
 
-test('the arrows find an agent and one of its channels while the text keeps focus and caret', async () => {
+test('the arrow keys reach an agent and its channels while the text keeps focus and caret', async () => {
   await press('to @')
   await expect.element(option(/^Desk/)).toBeVisible()
   await press('{ArrowDown}')
@@ -130,7 +130,7 @@ test('the arrows find an agent and one of its channels while the text keeps focu
   expect((box.element() as HTMLTextAreaElement).selectionStart).toBe('to @'.length)
 })
 
-test('a key that means nothing to the list is the text field’s', async () => {
+test('keys that the list does not use go to the text field', async () => {
   await press('@')
   await expect.element(option(/^Site/)).toBeVisible()
   await press('{Enter}{ArrowUp}{ArrowRight}')
@@ -159,7 +159,7 @@ test('a key that means nothing to the list is the text field’s', async () => {
   expect(scene.text).toBe('@si')
 })
 
-test('a refreshed list keeps the highlight on its agent, and the mouse takes it over only from the arrows', async () => {
+test('a refreshed list keeps its highlighted agent, and the mouse moves the highlight only after the arrow keys', async () => {
   await press('@')
   await option(/^Desk/).hover()
   expect(active()).toBeUndefined()
@@ -178,7 +178,7 @@ test('a refreshed list keeps the highlight on its agent, and the mouse takes it 
   await expect.element(box).toHaveFocus()
 })
 
-test('from a button it brings a search field, and one Escape leads back', async () => {
+test('when opened from a button, the picker has a search field, and one Escape closes it', async () => {
   const button = page.getByRole('button', { name: 'Destination' })
   const search = page.getByRole('combobox', { name: 'Search by name' })
   await button.click()
@@ -203,7 +203,7 @@ test.each([
   ['ar-EG', 'top right', 'inset: 10px 10px auto auto'],
   ['ar-EG', 'bottom left', 'inset: auto auto 10px 10px'],
 ] as const)(
-  'stands at the caret of a scrolled text and inside the window: %s, %s',
+  'opens at the caret of a scrolled text and inside the window: %s, %s',
   async (locale, _, place) => {
     await speak(locale)
     scene.agents = Array.from({ length: 30 }, (_, index) => agentNamed(`Agent ${index}`))

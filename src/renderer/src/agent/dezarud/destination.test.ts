@@ -16,7 +16,7 @@ const agent: DezarudAgent = {
 }
 const person = { actorId: 'user_1', serverId: 'srv_1', displayName: 'Mira', avatar: '' }
 
-test('a turn names the agent, the person or the channel that it was addressed to', () => {
+test('a message shows the agent, the person or the channel that it was addressed to', () => {
   const channel = { workspace, kind: 'channel', channelId: 'ch_1', channelName: ' design ' } as const
   const dm = { workspace, kind: 'dm', channelName: 'design' } as const
   const scout = { agentId: 'agent_1', displayName: 'Scout', pixel: ['kkkkkkkk'] }
@@ -42,7 +42,7 @@ test('a turn names the agent, the person or the channel that it was addressed to
   for (const [selection, mention] of cases) expect(toDezarudMentionRef(selection)).toStrictEqual(mention)
 })
 
-test('what goes to the main process is complete, has nothing empty that may be absent, and stays as it is', () => {
+test('the copy for the main process is complete, leaves out empty optional fields, and does not change', () => {
   const stored = JSON.parse(
     '{"workspace":{"id":"srv_1"},"agent":{"id":"agent_1","displayName":"Scout","serverId":"srv_1"},"kind":"agent","channelId":""}',
   ) as DezarudSelection

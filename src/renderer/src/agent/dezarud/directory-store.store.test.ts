@@ -26,7 +26,7 @@ const openDirectory = async () => {
   }
 }
 
-test('the server is asked once a minute, and without a network the device still knows the directory', async () => {
+test('the server is asked at most once a minute, and the stored directory shows without a network', async () => {
   const { main, window, refreshCount } = await openDirectory()
   const first = useDezarudDirectoryStore()
   const [loading, ...others] = [first.refreshDezarudDirectory(), first.refreshDezarudDirectory(true)]
@@ -54,7 +54,7 @@ test('the server is asked once a minute, and without a network the device still 
   expect(next).toMatchObject({ ...lists, dezarudDirectoryResolved: false, dezarudDirectoryFailed: true })
 })
 
-test('another user gets a directory of their own, also when only its owner tells of the change', async () => {
+test('another user gets their own directory, even if only its owner reveals the change', async () => {
   const { main, window, teamChat, search, known } = await openDirectory()
   const directory = useDezarudDirectoryStore()
   await directory.refreshDezarudDirectory()
@@ -77,7 +77,7 @@ test('another user gets a directory of their own, also when only its owner tells
   expect(directory.dezarudAgents).toHaveLength(3)
 })
 
-test('people are found at once the next time, the last ones first, and once for all workspaces', async () => {
+test('people are found at once the next time, the latest first, and each once for all workspaces', async () => {
   const { main, window, search, known } = await openDirectory()
   const members = useDezarudMemberStore()
   await members.hydrateDezarudMemberSearchCache()
@@ -85,7 +85,7 @@ test('people are found at once the next time, the last ones first, and once for 
   expect(same).toEqual({ people: found, hasFailed: false })
   expect(main.callsOf('dezarudMemberSearch')).toHaveLength(2)
   expect(known(' ')).toEqual([])
-  // The server also looks in addresses.
+  // The server also searches addresses.
   const byName = found.filter(({ displayName }) => /a/i.test(displayName))
   expect(known('A')).toEqual(namesOf(byName))
 
@@ -102,7 +102,7 @@ test('people are found at once the next time, the last ones first, and once for 
   expect(known('ada ren')).toEqual(['Áda Renamed'])
 })
 
-test('whoever joins a search hears of its failure', async () => {
+test('a call that shares a running search gets its failure too', async () => {
   const { main, search } = await openDirectory()
   main.intercept('dezarudMemberSearch', () => AWAY)
   const failed = { people: [], hasFailed: true }
@@ -110,7 +110,7 @@ test('whoever joins a search hears of its failure', async () => {
   expect(main.callsOf('dezarudMemberSearch')).toHaveLength(WORKSPACES.length)
 })
 
-test('people of a workspace that cannot be asked are still found among those whom the device knows', async () => {
+test('if a workspace cannot be reached, its stored people are still found', async () => {
   const { search } = await openDirectory()
   const members = useDezarudMemberStore()
   await members.hydrateDezarudMemberSearchCache()
@@ -124,7 +124,7 @@ test('people of a workspace that cannot be asked are still found among those who
   expect(answer).toEqual({ people: [ava, ...known], hasFailed: true })
 })
 
-test('a search that the user has left tells the next one nothing, and is stored for nobody', async () => {
+test('the result of an abandoned search is neither shown nor stored for the next user', async () => {
   const { main, window, search, known, stored } = await openDirectory()
   const members = useDezarudMemberStore()
   await members.hydrateDezarudMemberSearchCache()

@@ -16,7 +16,7 @@ test('every motif is a framed square of eight by eight', () => {
   )
 })
 
-test('an agent shows what the server has drawn, else what its texts say', () => {
+test('an agent shows its picture from the server, or else a motif that fits its texts', () => {
   const drawn = Array.from({ length: 8 }, () => 'rrrrzzzz')
   const tester = { id: 'agent_1', display_name: 'Finn', description: 'Tests every release' }
   expect(pixelForAgent({ ...tester, pixel: drawn })).toEqual(drawn)
@@ -39,7 +39,7 @@ test('a colour word changes only the motifs that allow it', () => {
   expect(classifyRole('Blue tester', 'agent_1')).toEqual(MOTIFS.qaBug([]))
 })
 
-test('an agent of whom nothing is known keeps its picture when its name changes', () => {
+test('an agent without other information keeps its picture when its name changes', () => {
   const all = Array.from({ length: 200 }, (_, index) => pixelForAgent({ id: `agent_${index}`, name: 'Ida' }))
   expect(all).toEqual(all.map((_, index) => pixelForAgent({ id: `agent_${index}`, name: 'Otto' })))
   expect(new Set(all.map(rows => rows.join())).size).toBeGreaterThan(MOTIF_NAMES.length * HASH_PALETTE.length)

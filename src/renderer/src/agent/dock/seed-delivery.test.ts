@@ -11,7 +11,7 @@ const openPanel = (waiting: AgentSeedRequest | null = null) => {
   const showView = (name: string): void => {
     chat.value = { receiveComposerHandoff: ({ question }) => taken.push(`${name}: ${question}`) }
   }
-  /** The workspace hears of it with the next render. */
+  /** The workspace clears the request with the next render. */
   const forgetRequest = async (): Promise<void> => {
     await nextTick()
     slot.request = null
@@ -46,7 +46,7 @@ const ask = (question: string): AgentSeedRequest => {
   return { text: question, continuation }
 }
 
-test('of two requests in one render the later begins a conversation, once', async () => {
+test('of two requests in one render, only the later one begins a conversation', async () => {
   const { seed, settle, taken, slot, showView } = openPanel()
   seed({ text: 'Summary of the first' })
   seed({ text: 'Summary of the second' })
@@ -56,7 +56,7 @@ test('of two requests in one render the later begins a conversation, once', asyn
   expect([taken, slot.request]).toEqual([['begin: Summary of the second'], null])
 })
 
-test('a question about a draft reaches one view, as soon as there is one, and gives way to a newer question', async () => {
+test('a question about a draft is delivered once, as soon as there is a view, and a newer question replaces it', async () => {
   const { seed, settle, taken, slot, showView } = openPanel(ask('Is it polite?'))
   await settle()
   expect(taken).toEqual([])
@@ -68,7 +68,7 @@ test('a question about a draft reaches one view, as soon as there is one, and gi
   expect([taken, slot.request]).toEqual([['first: Is it short?'], null])
 
   seed(ask('Is it true?'))
-  // It is on its way, and has not arrived.
+  // The first question is on its way, but has not arrived.
   await Promise.resolve()
   seed(ask('Is it kind?'))
   await settle()

@@ -24,7 +24,7 @@ const FILE = `<vedovud-to>bo@mail.test, Ada</vedovud-to>
 <vedovud-html><p>They are ready.</p></vedovud-html>
 `
 
-/** The user has received it. */
+/** An attachment that the user has received. */
 const PLAN = `<vedovud-attachment>
 <vedovud-attachment-name>plan.pdf</vedovud-attachment-name>
 <vedovud-attachment-origin-message-id>o1</vedovud-attachment-origin-message-id>
@@ -45,12 +45,12 @@ const showCard = (path: string, file = FILE, accounts = [GMAIL]) => {
   const saved: VedovudDraftParams[] = []
   const previews: AttachmentPreviewInit[] = []
   const deleted: string[] = []
-  /** The mailboxes in which a file was looked for. */
+  /** The accounts in which a file was searched. */
   const asked: string[] = []
   const server = {
     save: (): VedovudDraftSaveResult | Promise<VedovudDraftSaveResult> => SAVED,
     read: (id: string): IpcResult<EmailRow> => ok(readDraft(id)),
-    /** Of the messages that have files. */
+    /** The ids of messages that have files. */
     ids: [] as readonly string[],
   }
   const uploads: PromiseWithResolvers<ReturnType<typeof storedAt>>[] = []
@@ -128,7 +128,7 @@ const attach = (name: string): void => {
 
 const namesOf = (draft: VedovudDraftParams | undefined) => draft?.attachments?.map(({ filename }) => filename)
 
-test('a draft of the agent waits for the person whom it names without an address, also when it is opened again', async () => {
+test('a draft of the agent waits for the address of a person that it only names, even after it was opened again', async () => {
   const { sent, written } = showCard('out/Open name.vedovud')
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   const send = page.getByRole('button', { name: 'Send', exact: true })
@@ -144,7 +144,7 @@ test('a draft of the agent waits for the person whom it names without an address
   await expect.poll(() => sent).toMatchObject([{ to: ['bo@mail.test', 'ada@mail.test'] }])
 })
 
-test('a name that is all the user has added to a draft of the agent is kept when they leave', async () => {
+test('a name without an address is kept when the user leaves a draft of the agent, even as the only change', async () => {
   const { written, close } = showCard('out/Name only.vedovud', FILE.replace(', Ada', ''))
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   await userEvent.type(to, 'Mira')
@@ -152,7 +152,7 @@ test('a name that is all the user has added to a draft of the agent is kept when
   await expect.poll(() => written.at(-1)).toContain('<vedovud-to>bo@mail.test, Mira</vedovud-to>')
 })
 
-test('a name with a comma that waits for its address in a draft of the agent stays one person', async () => {
+test('a name with a comma that waits for its address stays one person in a draft of the agent', async () => {
   const { written } = showCard('out/Comma.vedovud')
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   await to.fill('Lovelace, Ada; Grace')
@@ -162,7 +162,7 @@ test('a name with a comma that waits for its address in a draft of the agent sta
   await expect.element(to.nth(1)).toHaveValue('Lovelace, Ada; Grace')
 })
 
-test('a draft of the agent that was only looked at is in no mailbox, also when a picture in it was uploaded', async () => {
+test('a draft of the agent that was only opened is not saved in the mailbox, even if a picture in it was uploaded', async () => {
   const picture = '<img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7">'
   const file = FILE.replace(', Ada', '').replace('ready.', `ready. ${picture}`) + PLAN
   const { wouldQuitLoseWords, saved } = showCard('out/Picture.vedovud', file)
@@ -175,8 +175,8 @@ test('a draft of the agent that was only looked at is in no mailbox, also when a
   expect(saved.map(({ attachments }) => attachments?.map(({ isInline }) => isInline))).toEqual([[true]])
 })
 
-test('no picture of the agent loads by itself in its draft, and those of the user do, also in Drafts', async () => {
-  // Of this page's own server, which answers for each.
+test('pictures of the agent do not load automatically in its draft, while those of the user do, also in Drafts', async () => {
+  // The page's own server, which answers every request.
   const site = `${location.origin}/drawn`
   const listLoadedFiles = () =>
     performance.getEntriesByType('resource').flatMap(({ name }) => /\/drawn\/(.+)/.exec(name)?.[1] ?? [])
@@ -184,7 +184,7 @@ test('no picture of the agent loads by itself in its draft, and those of the use
     await expect.poll(listLoadedFiles).toEqual(['own'])
     performance.clearResourceTimings()
   }
-  // The list of loaded files is full of the page's own.
+  // The page's own files have filled the list of loaded ones.
   performance.clearResourceTimings()
   const text = page.getByRole('textbox', { name: 'Message', exact: true })
   const escapedSite = site.replace('h', String.raw`\68 `)
@@ -201,7 +201,7 @@ test('no picture of the agent loads by itself in its draft, and those of the use
     .element()
     .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   await expectOwnPictureOnly()
-  // As the browser does when the user formats the text: it writes the whole style anew.
+  // Does the same as the browser when the user formats text: the whole style is written again.
   text.element().querySelector('b')?.style.setProperty('font-size', '20px')
   await page.getByRole('button', { name: 'Save draft' }).click()
   await expect.poll(() => written.length).toBe(1)
@@ -224,7 +224,7 @@ test('no picture of the agent loads by itself in its draft, and those of the use
   await expectOwnPictureOnly()
 })
 
-test('a name without an address that was taken out of a draft of the agent does not come back', async () => {
+test('a name without an address that the user has removed from a draft of the agent does not return', async () => {
   const { wouldQuitLoseWords, written } = showCard('out/Removed name.vedovud')
   await page.getByRole('textbox', { name: 'Subject', exact: true }).fill('Two samples')
   await page.getByRole('button', { name: 'Save draft' }).click()
@@ -234,7 +234,7 @@ test('a name without an address that was taken out of a draft of the agent does 
   expect(written.at(-1)).toContain('<vedovud-to>bo@mail.test</vedovud-to>')
 })
 
-test('whom a draft of the agent names without an address is known in Drafts, and still here after a change there', async () => {
+test('names without addresses in a draft of the agent are known in Drafts, and still here after a change there', async () => {
   const { push, stored, server, close, open } = showCard('out/Named.vedovud')
   useAccountsStore().userId = 'user'
   await page.getByRole('button', { name: 'Save draft' }).click()
@@ -252,7 +252,7 @@ test('whom a draft of the agent names without an address is known in Drafts, and
   open()
   await expect.element(text).toHaveTextContent('Written on the phone.')
   await expect.element(to).toHaveValue('Ada')
-  // The server still takes an earlier save.
+  // The server is still processing an earlier save.
   const held = Promise.withResolvers<VedovudDraftSaveResult>()
   server.save = () => held.promise
   await to.fill('Ode')
@@ -261,7 +261,7 @@ test('whom a draft of the agent names without an address is known in Drafts, and
   held.resolve(SAVED)
 })
 
-test('an answer of the agent that was changed while the original could not be read still quotes it later', async () => {
+test('an answer of the agent that was edited while the original could not be read still quotes it later', async () => {
   const file = `${FILE}<vedovud-reply-to-message-id>o1</vedovud-reply-to-message-id>\n`
   const { server, written, close, open } = showCard('out/Answer.vedovud', file)
   const { read } = server
@@ -279,7 +279,7 @@ test('an answer of the agent that was changed while the original could not be re
   await expect.poll(() => text.query()?.textContent).toMatch(/They are here\..*Any samples\?/)
 })
 
-test('a forward of the agent takes the files along also when the device has only the text of the message', async () => {
+test('a forwarded message of the agent includes the files, even if the device has only the text of the original', async () => {
   const file = `${FILE}<vedovud-forward-from-message-id>o1</vedovud-forward-from-message-id>\n`
   const { server, saved } = showCard('out/Forward.vedovud', file)
   const original = exampleEmail('o1', '2026-03-12T10:24:00Z', {
@@ -294,7 +294,7 @@ test('a forward of the agent takes the files along also when the device has only
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['plan.pdf'])
 })
 
-test('a file goes along to another mailbox out of the former draft when its message was deleted since', async () => {
+test('a file moves to another account from the former draft, if the original message was deleted since', async () => {
   const card = showCard('out/Plan.vedovud', FILE + PLAN, [GMAIL, OUTLOOK])
   const { server, saved, written, uploads, deleted } = card
   const plan = { id: 'a2', filename: 'plan.pdf', mimeType: 'application/pdf', size: 5, contentId: null }
@@ -316,7 +316,7 @@ test('a file goes along to another mailbox out of the former draft when its mess
     .toMatchObject([{ filename: 'plan.pdf', storageUrl: 'private://plan' }])
 })
 
-test('a draft of the agent stays in its mailbox while it alone has a picture that cannot be read', async () => {
+test('a draft of the agent stays in its account while it alone has a picture that cannot be read', async () => {
   const file = FILE.replace('ready.', 'ready. <img src="cid:logo@x">')
   const { server, saved, written, deleted } = showCard('out/Picture.vedovud', file, [GMAIL, OUTLOOK])
   const logo = { id: 'a2', filename: 'logo.png', mimeType: 'image/png', size: 5, contentId: 'logo@x' }
@@ -332,7 +332,7 @@ test('a draft of the agent stays in its mailbox while it alone has a picture tha
   expect(deleted).toEqual([])
 })
 
-test('a draft of the agent stays for its picture also when that could not be read during an earlier save', async () => {
+test('a draft of the agent also stays for a picture that could not be read during an earlier save', async () => {
   const file = FILE.replace('ready.', 'ready. <img src="cid:logo@x">')
   const { server, saved, written, deleted, asked } = showCard('out/Busy.vedovud', file, [GMAIL, OUTLOOK])
   const logo = { id: 'a2', filename: 'logo.png', mimeType: 'image/png', size: 5, contentId: 'logo@x' }
@@ -349,14 +349,14 @@ test('a draft of the agent stays for its picture also when that could not be rea
     .getByRole('dialog')
     .getByTitle(/outlook@/)
     .click()
-  // The last place where it could be.
+  // This account is the last one that is searched.
   await expect.poll(() => asked).toContain(OUTLOOK.id)
   held.resolve(answer)
   await expect.poll(() => saved.at(-1)?.accountId).toBe(OUTLOOK.id)
   expect(deleted).toEqual([])
 })
 
-test('a draft of the agent goes to another mailbox without waiting for a file that the user has just added', async () => {
+test('a draft of the agent moves to another account without waiting for a file that was just added', async () => {
   const { written, uploads, deleted } = showCard('out/Moved.vedovud', FILE, [GMAIL, OUTLOOK])
   await page.getByRole('button', { name: 'Save draft' }).click()
   await expect.poll(() => written.length).toBe(1)
@@ -383,7 +383,7 @@ test('a default sender that is chosen in a draft of the agent shows there as the
     .toHaveAttribute('aria-pressed', 'true')
 })
 
-test('a screen reader does not say each time that a draft of the agent is saved', async () => {
+test('a screen reader does not announce every save of a draft of the agent', async () => {
   showCard('out/Heard.vedovud')
   await page.getByRole('button', { name: 'Save draft' }).click()
   const saved = page.getByText('Draft saved')
@@ -391,7 +391,7 @@ test('a screen reader does not say each time that a draft of the agent is saved'
   expect(saved.element().closest('[role="status"], [role="alert"], [aria-live]')).toBeNull()
 })
 
-test('who writes to the agent goes on there when the card takes over what another device has written', async () => {
+test("the focus stays in the agent's composer when the card shows changes from another device", async () => {
   const { push, stored } = showCard('out/Samples.vedovud')
   const text = page.getByRole('textbox', { name: 'Message', exact: true })
   await page.getByRole('button', { name: 'Save draft' }).click()
@@ -406,7 +406,7 @@ test('who writes to the agent goes on there when the card takes over what anothe
   await expect.element(prompt).toHaveValue('Thanks')
 })
 
-test('a file from another device opens in a draft of the agent also after a save, which gives both new ids', async () => {
+test('a file from another device opens in a draft of the agent even after a save, which changes both ids', async () => {
   const { push, stored, server, saved, previews } = showCard('out/From the phone.vedovud')
   const save = page.getByRole('button', { name: 'Save draft' })
   await save.click()
@@ -428,7 +428,7 @@ test('a file from another device opens in a draft of the agent also after a save
   await expect.poll(() => previews).toMatchObject([{ messageId: 'm2', attachments: [{ id: 'a2' }] }])
 })
 
-test('who leaves a draft of the agent while it is checked before it is sent learns that it was not sent', async () => {
+test('a user who leaves a draft of the agent during the send check is told that it was not sent', async () => {
   const { reviews, sent, close } = showCard('out/Checked.vedovud')
   const to = page.getByRole('combobox', { name: 'To', exact: true })
   await expect.element(to).toHaveValue('Ada')
@@ -445,7 +445,7 @@ test('who leaves a draft of the agent while it is checked before it is sent lear
   expect(sent).toEqual([])
 })
 
-test('a file whose upload ends while a draft of the agent is saved stays in it', async () => {
+test('a file whose upload ends during a save stays in a draft of the agent', async () => {
   const { wouldQuitLoseWords, saved, server, uploads } = showCard('out/Files.vedovud')
   const save = page.getByRole('button', { name: 'Save draft' })
   await expect.element(save).toBeEnabled()
@@ -470,7 +470,7 @@ test('a file whose upload ends while a draft of the agent is saved stays in it',
   await expect.poll(() => namesOf(saved.at(-1))).toEqual(['Offer.txt', 'Plan.txt'])
 })
 
-test('who quits while a file uploads into a draft of the agent is asked first, also when its card has gone', async () => {
+test('quitting during an upload into a draft of the agent asks first, even after the card has closed', async () => {
   const { wouldQuitLoseWords, saved, uploads, close } = showCard('out/Late file.vedovud')
   const save = page.getByRole('button', { name: 'Save draft' })
   await expect.element(save).toBeEnabled()
@@ -485,7 +485,7 @@ test('who quits while a file uploads into a draft of the agent is asked first, a
   expect(await wouldQuitLoseWords()).toBe(false)
 })
 
-test('what was written in a draft of the agent before there is a mailbox is still there when it opens again', async () => {
+test('text in a draft of the agent from before there was an account is still there when it opens again', async () => {
   const { close, open } = showCard('out/Early.vedovud', FILE, [])
   const message = page.getByRole('textbox', { name: 'Message', exact: true })
   await message.fill('Early words.')
@@ -495,7 +495,7 @@ test('what was written in a draft of the agent before there is a mailbox is stil
   await expect.element(message).toHaveTextContent('Early words.')
 })
 
-test('a draft of the agent that was thrown away before there is a mailbox does not come back', async () => {
+test('a draft of the agent that was discarded before there was an account does not return', async () => {
   const { wouldQuitLoseWords, close, open } = showCard('out/Thrown away.vedovud', FILE, [])
   const message = page.getByRole('textbox', { name: 'Message', exact: true })
   await message.fill('Early words.')

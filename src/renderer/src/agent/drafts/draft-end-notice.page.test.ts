@@ -5,7 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import { speak } from '#tests/support/page/speak.ts'
 import DraftEndNotice from './draft-end-notice.vue'
 
-test('in an Arabic window the address of a recipient stays between its brackets', async () => {
+test('in an Arabic window, the address of a recipient stays inside its brackets', async () => {
   await speak('ar-EG')
   const to = 'Tom <tom@x.example>'
   const end = {
@@ -29,7 +29,7 @@ test('in an Arabic window the address of a recipient stays between its brackets'
   expect(places.toSorted((one, other) => one - other)).toEqual(places)
 })
 
-test('of a draft whose time has passed nothing says that it will be sent', async () => {
+test('a scheduled draft whose time has passed no longer says that it will be sent', async () => {
   const at = ref(Date.now() + 60_000)
   const end = () => ({ kind: 'scheduled', at: new Date(at.value).toISOString(), actionId: null }) as const
   showComponent(() => h(DraftEndNotice, { end: end() }))

@@ -10,7 +10,7 @@ type Draft = Readonly<{
   autoSave?: boolean
 }>
 
-/** A mailbox whose saves the test can hold and refuse. */
+/** Opens a mailbox whose saves the test can delay and refuse. */
 const openPlace = () => {
   const log: string[] = []
   const trouble = { upsert: '', remove: '', write: '' }
@@ -49,7 +49,7 @@ const openPlace = () => {
   }
 }
 
-test('what is written while a save runs is saved once, with the last text', async () => {
+test('changes during a save are saved once, with the latest text', async () => {
   const place = openPlace()
   const release = place.holdSaves()
   const saves = ['a', 'b', 'c', 'd'].map(body => place.write(body))
@@ -59,7 +59,7 @@ test('what is written while a save runs is saved once, with the last text', asyn
   expect(place.identity()).toMatchObject({ platform: 'gmail', draftId: 'd1', messageId: 'd1/2' })
 })
 
-test('another mailbox gets a draft of its own, and the old one goes', async () => {
+test('another account gets its own draft, and the old one is removed', async () => {
   const place = openPlace()
   await place.write('a')
   await place.write('a', 'outlook-1')
@@ -70,7 +70,7 @@ test('another mailbox gets a draft of its own, and the old one goes', async () =
   })
 })
 
-test('a failed save is told, and the next one makes up for it', async () => {
+test('a failed save is reported, and the next one saves everything', async () => {
   const place = openPlace()
   place.trouble.upsert = 'offline'
   await expect(place.write('a')).rejects.toThrow('offline')
@@ -91,7 +91,7 @@ test('a draft whose file cannot be written is still sent, with its ids', async (
   expect(place.log).toEqual(['save gmail-1 a'])
 })
 
-test('a discard takes along the draft of a first save whose answer was lost', async () => {
+test('discarding also removes the draft of a first save whose answer was lost', async () => {
   const place = openPlace()
   place.trouble.upsert = 'no answer'
   await expect(place.write('a')).rejects.toThrow('no answer')
@@ -100,7 +100,7 @@ test('a discard takes along the draft of a first save whose answer was lost', as
   expect(place.log).toEqual(['save gmail-1 a', 'save gmail-1 a', 'remove d1'])
 })
 
-test('nothing is saved after a draft was discarded, unless the mailbox keeps it', async () => {
+test('nothing is saved after a draft was discarded, unless the deletion has failed', async () => {
   const place = openPlace()
   const release = place.holdSaves()
   const running = place.write('a')

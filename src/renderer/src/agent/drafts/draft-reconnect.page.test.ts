@@ -10,7 +10,7 @@ import DraftCard from './draft-card.vue'
 
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
-test('words that could not be saved are in the mailbox once the servers answer, replace none from another device, and end with a sign-out', async () => {
+test('unsaved text reaches the mailbox once the servers answer, replaces no text from another device, and is dropped at sign-out', async () => {
   const account = exampleAccount('gmail', [])
   const content = `<vedovud-to>bo@mail.test</vedovud-to>
 <vedovud-account>${account.email}</vedovud-account>
@@ -72,7 +72,7 @@ test('words that could not be saved are in the mailbox once the servers answer, 
   await expect.poll(() => readStored.mock.calls).toHaveLength(1)
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })
   stored.resolve('')
-  // All that follows from it has happened by then.
+  // Everything that the event has caused has happened by then.
   await new Promise(resolve => setTimeout(resolve))
   expect(saved).toHaveLength(4)
 })

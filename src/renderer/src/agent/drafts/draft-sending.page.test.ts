@@ -33,7 +33,7 @@ const PATH = 'out/Samples.vedovud'
 
 const ok = <Data>(data: Data): IpcResult<Data> => ({ success: true, data })
 
-/** A card whose composer holds what the test puts into it. */
+/** Opens a card whose composer contains what the test sets. */
 const openCard = async ({
   file = FILE,
   isSendCheckPassed = true,
@@ -50,9 +50,9 @@ const openCard = async ({
   const errors: Partial<
     Record<'save' | 'send' | 'schedule' | 'file' | 'read' | 'project' | 'draft', IpcError>
   > = {}
-  /** What the project has. */
+  /** The current state of the project. */
   const project = { text: file, isFileDeleted: false }
-  /** `waiting` is null while it cannot be asked. */
+  /** `waiting` is null while the scheduled messages cannot be listed. */
   const server = {
     isSilent: false,
     losesAnswers: false,
@@ -62,9 +62,9 @@ const openCard = async ({
     missingFiles: [] as readonly string[],
     draftReads: 0,
     cacheReads: 0,
-    /** A save of Drafts has not reached the server. */
+    /** A change from Drafts is still waiting to be uploaded. */
     isWaiting: false,
-    /** What Drafts has of the draft. Null once it was sent or thrown away there. */
+    /** The draft as it is in Drafts. Null after it was sent or discarded there. */
     inDrafts: {} as Partial<EmailRow> | null,
     waiting: [] as readonly Partial<ScheduledEmail>[] | null,
   }
@@ -182,7 +182,7 @@ const openCard = async ({
     written.body = body
     card.state.isEdited = true
   }
-  /** The card goes while its server takes no saves. Timers stand still from then on. */
+  /** Closes the card while the server refuses saves. From then on, timers only advance on request. */
   const leaveUnsaved = (body: string): void => {
     errors.save = { message: 'The server is busy' }
     type(body)
@@ -200,7 +200,7 @@ const openCard = async ({
     server.inDrafts = { to: ['Bo <bo@x.example>'], subject: 'Samples', htmlBody }
     push('mail', 'onEmailDetailUpdated', { accountId: account.id, emailId: '18c2f0a1b2c3d4e5' })
   }
-  /** Gmail has given the draft another message. */
+  /** Gmail has given the draft a new message id. */
   const renameDraft = (newId: string) =>
     push('mail', 'onDraftIdRewired', {
       accountId: account.id,
@@ -232,7 +232,7 @@ const openCard = async ({
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 const endInList = () => draftTerminalState('p1', { name: PATH, path: PATH })
 
-test('a sent draft puts away the saved one, and its file says when it left', async () => {
+test('a sent draft removes the saved one, and its file says when it was sent', async () => {
   const { card, written, sent, files, learned } = await openCard()
   await card.saveDraft()
   written.body = '<p>They are ready, dear Bo.</p>'
@@ -250,7 +250,7 @@ test('a sent draft puts away the saved one, and its file says when it left', asy
   expect(sent).toHaveLength(1)
 })
 
-test('a draft stays when the answer that is accepted by sending it names somebody without an address', async () => {
+test('a draft is not sent if the accepted suggestion contains a recipient without an address', async () => {
   const { card, sent } = await openCard()
   let hasOpenName = false
   Object.assign(card.composer ?? {}, {
@@ -264,7 +264,7 @@ test('a draft stays when the answer that is accepted by sending it names somebod
   expect(sent).toEqual([])
 })
 
-test('a draft that its composer holds back stays, and only the composer says why', async () => {
+test('a draft that its composer holds back is not sent, and only the composer says why', async () => {
   const { card, sent } = await openCard()
   let reason = ''
   Object.assign(card.composer ?? {}, {
@@ -281,7 +281,7 @@ test('a draft that its composer holds back stays, and only the composer says why
   expect([sent, toasts(), reason]).toEqual([[], [], 'Still writing'])
 })
 
-test('a sent draft names no mailbox whose picture the user has pasted, and the saved one still does', async () => {
+test('a sent draft does not reveal the account of a pasted picture, while the saved one still refers to it', async () => {
   const { card, written, sent, saved } = await openCard()
   const address = buildInlineAttachmentUrl('imap-private@mail.test', 'm', '2')
   written.body = `<p>See <img src="${address}" alt="Plan"></p>`
@@ -306,14 +306,14 @@ test.for([
     await card.send()
     expect([toasts(), sent.length, saved.length, files.length]).toEqual([[text], 1, 0, 0])
     expect([card.end, endInList()]).toEqual([null, undefined])
-    // The server may have put its draft away, so the last words go there again when the card does.
+    // The server may have removed its draft, so closing the card saves the text again.
     card.saveBeforeLeaving()
     await expect.poll(() => saved).toHaveLength(1)
     close()
   },
 )
 
-test('nothing says any more that a draft was not sent or saved once another card of it has done that', async () => {
+test('an earlier error of a draft disappears when another card of it has sent or saved it', async () => {
   const { card, errors, openAgain } = await openCard()
   errors.send = { message: 'refused' }
   errors.save = { message: 'refused' }
@@ -335,7 +335,7 @@ test('nothing says any more that a draft was not sent or saved once another card
   expect(toasts()).toEqual(['“Samples” was sent', 'Draft saved'])
 })
 
-test('a file that cannot be written neither stops a send nor makes the draft look open', async () => {
+test('a file that cannot be written neither prevents a send nor makes the draft look open', async () => {
   const { card, errors, sent } = await openCard()
   errors.file = { message: 'full' }
   await card.saveDraft()
@@ -343,13 +343,13 @@ test('a file that cannot be written neither stops a send nor makes the draft loo
   await card.send()
   expect([sent.length, card.end?.kind]).toEqual([1, 'sent'])
   await expect.poll(() => toasts()[0]).toMatch(/file could not be updated/)
-  // Or no message to the agent would ever leave again.
+  // Otherwise all messages to the agent would be held back.
   expect(draftSaveGateForTurn('p1')).toEqual({ path: PATH })
   const again = await openCard()
   expect(again.card.end?.kind).toBe('sent')
 })
 
-test('the user hears which files a message has left without', async () => {
+test('the user is told which files are missing from a sent message', async () => {
   const { card, server } = await openCard()
   server.missingFiles = ['Offer.pdf', '']
   await card.send()
@@ -360,7 +360,7 @@ test('the user hears which files a message has left without', async () => {
   })
 })
 
-test('nothing leaves without a recipient, a mailbox or the text that was checked', async () => {
+test('nothing is sent without a recipient, an account or the checked text', async () => {
   const { card, written, sent } = await openCard({ isSendCheckPassed: false })
   await card.sendNow(true)
   written.to = []
@@ -375,7 +375,7 @@ test('nothing leaves without a recipient, a mailbox or the text that was checked
   expect(sent).toEqual([])
 })
 
-test('a draft is scheduled from the earliest time on', async () => {
+test('a draft can be scheduled from the earliest time on', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T09:00:30Z') })
   onTestFinished(() => void vi.useRealTimers())
   const departures: string[] = []
@@ -395,20 +395,20 @@ test('a draft is scheduled from the earliest time on', async () => {
   expect(scheduled.slice(1)).toMatchObject([
     { forwardFromMessageId: 'm1', includeOriginal: true, scheduledTime: earliest.toISOString() },
   ])
-  // By it the server knows the message that it may have already.
+  // With this id, the server recognises a message that it may already have.
   expect(scheduled[1]?.clientSendId).toBe(scheduled[0]?.clientSendId)
   expect(card.end).toMatchObject({ kind: 'scheduled', at: earliest.toISOString() })
   expect(endInList()).toBe('scheduled')
   expect(parseVedovudFile(files[0] ?? '')).toMatchObject({ scheduledActionId: 'action<1>' })
-  // The composer of Drafts goes.
+  // The composer in Drafts closes.
   expect(departures).toHaveLength(1)
 
-  // The user cancels it under "Scheduled".
+  // The user cancels the message in the folder "Scheduled".
   useReturnedSends().add('action<1>')
   expect([card.end, openAgain().end]).toEqual([{ kind: 'returned' }, { kind: 'returned' }])
 })
 
-test('a draft that was corrected after a lost answer leaves neither with its old text nor twice', async () => {
+test('a draft that was edited after a lost answer is sent neither with its old text nor twice', async () => {
   const { card, type, server, errors, scheduled } = await openCard()
   const at = scheduleSendSlots.earliest(new Date(Date.now() + 3_600_000)).toISOString()
   errors.schedule = { message: 'Timeout after 15000ms', code: 'ETIMEDOUT' }
@@ -425,7 +425,7 @@ test('a draft that was corrected after a lost answer leaves neither with its old
   expect(card.end?.kind).toBe('scheduled')
 })
 
-/** What the page remembers is that of an earlier start from then on. */
+/** Makes the stored records look as if they came from an earlier run. */
 const endApplication = (): void => {
   restartStores()
   for (const [key, record] of Object.entries(localStorage))
@@ -433,7 +433,7 @@ const endApplication = (): void => {
       localStorage.setItem(key, JSON.stringify({ ...JSON.parse(record), run: 0 }))
 }
 
-test('a draft tells what has become of it when the application ended while it was scheduled', async () => {
+test('a draft shows its state after the application has ended while scheduling it', async () => {
   const { card, server, project, scheduled, openAgain } = await openCard()
   const at = scheduleSendSlots.earliest(new Date()).toISOString()
   server.isSilent = true
@@ -470,7 +470,7 @@ test('a draft tells what has become of it when the application ended while it wa
     .toMatchObject({ scheduledAt: at, scheduledActionId: 'action 7', html: '<p>Ready.</p>' })
 })
 
-test('a draft that the server has never got can be scheduled again after a crash', async () => {
+test('a draft that never reached the server can be scheduled again after a crash', async () => {
   const { card, server, scheduled, openAgain } = await openCard()
   server.isSilent = true
   void card.scheduleSend(scheduleSendSlots.earliest(new Date()).toISOString())
@@ -484,7 +484,7 @@ test('a draft that the server has never got can be scheduled again after a crash
   expect(toasts()).toEqual(['The message was not sent. Try again.'])
 })
 
-test('the agent gets a draft that the user has not changed, but none that changes on the way', async () => {
+test('a review by the agent receives an unchanged draft, but not one that changes while it is saved', async () => {
   const { card, written, saved } = await openCard()
   const { signal } = new AbortController()
   expect(await card.prepareSendCheckDraft(signal)).toEqual({
@@ -498,7 +498,7 @@ test('the agent gets a draft that the user has not changed, but none that change
   await changed
 })
 
-test('a newer text of the file stays until the draft has left', async () => {
+test('a newer text in the file stays until the draft was sent', async () => {
   const { card, type, project, errors, saved, files } = await openCard()
   await card.saveDraft()
   project.text = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
@@ -515,7 +515,7 @@ test('a newer text of the file stays until the draft has left', async () => {
     .toMatchObject({ sentMessageId: 'm9', html: '<p>Not yet.</p>' })
 })
 
-test('what was written while the agent wrote the draft anew stays in Drafts when the new text is edited', async () => {
+test('text that was written while the agent rewrote the draft stays in Drafts when the new text is edited', async () => {
   const { card, type, project, server, saved, openAgain } = await openCard()
   type('<p>By hand.</p>')
   project.text = FILE.replace('ready', 'on their way')
@@ -528,7 +528,7 @@ test('what was written while the agent wrote the draft anew stays in Drafts when
   expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
 })
 
-test('what the agent writes between the last look at the file and its save stays', async () => {
+test('a text that the agent writes between the last check of the file and the save is kept', async () => {
   const { card, project, server, saved, files } = await openCard()
   const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
   server.beforeSave = () => {
@@ -539,7 +539,7 @@ test('what the agent writes between the last look at the file and its save stays
   expect([card.state.superseded, card.state.saveState]).toEqual([true, 'saved'])
 })
 
-test('a save that has only lost its answer has not failed, and is not repeated', async () => {
+test('a save whose answer was lost does not count as failed, and is not repeated', async () => {
   const { card, written, server, files } = await openCard()
   server.losesAnswers = true
   written.body = '<p>Not yet.</p>'
@@ -547,7 +547,7 @@ test('a save that has only lost its answer has not failed, and is not repeated',
   expect([card.state.saveState, files.length, toasts()]).toEqual(['saved', 1, ['Draft saved']])
 })
 
-test.for(['file', 'conversation'])('a draft is saved in the mailbox also when its %s is gone', async gone => {
+test.for(['file', 'conversation'])('a draft is saved in the mailbox even if its %s is gone', async gone => {
   const { card, errors, project, saved, type } = await openCard()
   if (gone === 'file') project.isFileDeleted = true
   else errors.project = { message: 'There is no such project', status: 404 }
@@ -557,7 +557,7 @@ test.for(['file', 'conversation'])('a draft is saved in the mailbox also when it
   expect([saved.length, card.state.saveState, toasts()]).toEqual([1, 'saved', []])
 })
 
-test('words that could not be saved when the card went are in the mailbox later, also when the agent has written anew', async () => {
+test('text that could not be saved when the card closed reaches the mailbox later, even if the agent has rewritten the file', async () => {
   const { card, close, errors, saved, project, leaveUnsaved } = await openCard()
   leaveUnsaved('<p>By hand.</p>')
   close()
@@ -574,7 +574,7 @@ test('words that could not be saved when the card went are in the mailbox later,
   expect(toasts()).toEqual([])
 })
 
-test('a save that fails as the user signs out is not tried again for the next one', async () => {
+test('a save that fails during a sign-out is not repeated for the next user', async () => {
   const { card, close, saved, signOut, leaveUnsaved } = await openCard()
   leaveUnsaved('<p>By hand.</p>')
   close()
@@ -584,7 +584,7 @@ test('a save that fails as the user signs out is not tried again for the next on
   expect(saved).toHaveLength(1)
 })
 
-test('words that could not be saved make one draft when their card opens again just as they are tried anew', async () => {
+test('unsaved text becomes only one draft if its card opens again during the next attempt', async () => {
   const { card, errors, saved, server, openAgain, leaveUnsaved } = await openCard()
   leaveUnsaved('<p>By hand.</p>')
   await expect.poll(() => card.state.saveState).toBe('error')
@@ -603,7 +603,7 @@ test('words that could not be saved make one draft when their card opens again j
   expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
 })
 
-test('words that are saved late do not replace the newer text that has its own card by then', async () => {
+test('text that is saved late does not replace a newer text that has its own card by then', async () => {
   const { card, type, errors, saved, server, project, openAgain, leaveUnsaved } = await openCard()
   type('<p>Begun.</p>')
   await card.saveDraft()
@@ -622,7 +622,7 @@ test('words that are saved late do not replace the newer text that has its own c
   for (const { draftPersistence } of [next, last]) expect(draftPersistence.identity()?.draftId).toBe('d1')
 })
 
-test('words that are saved late do not replace what the user has written in Drafts since', async () => {
+test('text that is saved late does not replace what the user has written in Drafts since', async () => {
   const { card, type, close, errors, saved, server, leaveUnsaved } = await openCard()
   type('<p>Begun.</p>')
   await card.saveDraft()
@@ -636,7 +636,7 @@ test('words that are saved late do not replace what the user has written in Draf
   expect(saved.at(-1)).toMatchObject({ body: '<p>Begun by hand.</p>', draftId: null })
 })
 
-test('who throws away the old text of a draft keeps the newer one', async () => {
+test('discarding the old text of a draft keeps the newer one', async () => {
   const { card, project } = await openCard()
   const newer = `${FILE}<vedovud-cc>eve@x.example</vedovud-cc>`
   project.text = newer
@@ -644,16 +644,16 @@ test('who throws away the old text of a draft keeps the newer one', async () => 
   expect([card.end?.kind, project.text, endInList()]).toEqual(['discarded', newer, undefined])
 })
 
-test('a draft that left while its user signed out is not offered again', async () => {
+test('a draft that was sent during a sign-out is not offered again', async () => {
   const { card, server, signOut, openAgain, files } = await openCard()
   server.whileSending = async () => signOut()
   await card.send()
   expect(openAgain().end).toMatchObject({ kind: 'sent', messageId: 'm9' })
-  // The next user has nothing to do with the file.
+  // The next user has no access to the file.
   expect(files).toEqual([])
 })
 
-test('the next user hears nothing of a file that the last one could not update', async () => {
+test('the next user is not told about a file that could not be updated for the previous one', async () => {
   const { card, server, errors, signOut, files } = await openCard()
   server.beforeSave = signOut
   errors.file = { message: 'not_authenticated' }
@@ -661,7 +661,7 @@ test('the next user hears nothing of a file that the last one could not update',
   expect([toasts(), files.length]).toEqual([[], 1])
 })
 
-test('a draft that two places show is sent from one of them', async () => {
+test('a draft that is open in two places can be sent from only one of them', async () => {
   const { card, openAgain, sent } = await openCard()
   const other = openAgain()
   await other.setUp()
@@ -672,7 +672,7 @@ test('a draft that two places show is sent from one of them', async () => {
   expect(sent).toHaveLength(1)
 })
 
-test('a draft that opens again while it is being sent waits for the outcome, and keeps the last words', async () => {
+test('a draft that opens again while it is being sent waits for the outcome, and keeps the latest text', async () => {
   const { card, type, server, errors, openAgain } = await openCard()
   const words = '<p>They are ready on Monday.</p>'
   type(words)
@@ -692,7 +692,7 @@ test('a draft that opens again while it is being sent waits for the outcome, and
   await expect.poll(() => opened.slice(1)).toEqual([[false, 'sent', words]])
 })
 
-test('words that could not be saved are there again after a crash, until newer ones are saved', async () => {
+test('unsaved text is restored after a crash, until newer text is saved', async () => {
   const { card, type, errors, project, openAgain } = await openCard()
   const write = (body: string) => {
     type(body)
@@ -710,7 +710,7 @@ test('words that could not be saved are there again after a crash, until newer o
   ])
 })
 
-test('each save names the first one until the mailbox has answered: it may have that draft', async () => {
+test('each save refers to the first one until the mailbox has answered, because that one may have created a draft', async () => {
   const { card, type, errors, saved } = await openCard()
   errors.save = { message: 'no answer' }
   for (const body of ['<p>One.</p>', '<p>Two.</p>', '<p>Three.</p>', '<p>Four.</p>']) {
@@ -726,7 +726,7 @@ test('each save names the first one until the mailbox has answered: it may have 
   ])
 })
 
-test('a draft for an address that two providers have does not leave from another one', async () => {
+test('a draft for an address with accounts at two providers is not sent from another address', async () => {
   const otherMailboxes = [
     { id: 'gmail-home@x.example', email: 'home@x.example', platform: 'gmail', isGlobalDefault: true },
     { id: 'outlook-ada@x.example', email: 'ada@x.example', platform: 'outlook' },
@@ -735,7 +735,7 @@ test('a draft for an address that two providers have does not leave from another
   expect(card.state.activeAccountId).toBe('gmail-ada@x.example')
 })
 
-test('what was written before the first mailbox was connected is saved in it', async () => {
+test('text from before the first account was connected is saved in that account', async () => {
   const { card, type, saved, connectMailbox } = await openCard({ hasMailbox: false })
   type('<p>Early.</p>')
   await card.saveDraft()
@@ -759,7 +759,7 @@ test('a draft that was opened while its server did not answer can be scheduled l
   expect(scheduled).toHaveLength(1)
 })
 
-test('a saved draft is looked for once, also when there is news of the mailboxes while its card opens', async () => {
+test('a saved draft is requested only once, even if the accounts are updated while its card opens', async () => {
   const { card, type, server, openAgain, tellOfMailboxes, saved } = await openCard()
   type('<p>One.</p>')
   await card.saveDraft()
@@ -777,7 +777,7 @@ test('a saved draft is looked for once, also when there is news of the mailboxes
   expect([saved.length, server.draftReads]).toEqual([3, 1])
 })
 
-test('a message to the agent takes along what was typed just now', async () => {
+test('a message to the agent first saves what was typed just now', async () => {
   const { type, errors, saved, files } = await openCard()
   type('<p>Just now.</p>')
   errors.save = { message: 'offline' }
@@ -791,7 +791,7 @@ test('a message to the agent takes along what was typed just now', async () => {
   expect(files.at(-1)).toContain('Just now.')
 })
 
-test('a draft that could not be saved holds back no message once it can be, also when nothing in it has changed', async () => {
+test('a draft whose save has failed stops holding back messages once it can be saved, even without changes', async () => {
   const { card, errors, saved } = await openCard()
   errors.save = { message: 'offline' }
   await card.saveDraft()
@@ -800,11 +800,11 @@ test('a draft that could not be saved holds back no message once it can be, also
   expect([await untilDraftSaved('p1'), saved.length]).toEqual([true, 2])
 })
 
-test('what the user writes on in Drafts takes the place of the card’s text, and of the agent’s file', async () => {
+test("changes in Drafts replace the text of the card and of the agent's file", async () => {
   const { card, type, written, writeInDrafts, project, saved, openAgain } = await openCard()
   type('<p>Of the card.</p>')
   await card.saveDraft({ manual: false })
-  // As its server has written it.
+  // The server has rewritten the HTML.
   writeInDrafts('<div>Of the  card.</div>\n')
   await card.waitForSaves()
   writeInDrafts('<p>Of Drafts.</p>')
@@ -825,7 +825,7 @@ test('what the user writes on in Drafts takes the place of the card’s text, an
   ])
 })
 
-test('the card follows the user who takes words back in Drafts, but no late news of its own earlier text', async () => {
+test('the card shows text that the user has removed in Drafts, but ignores late reports of its own earlier text', async () => {
   const { card, type, server, written, writeInDrafts } = await openCard()
   for (const body of ['<p>One.</p>', '<p>One, two.</p>']) {
     type(body)
@@ -849,7 +849,7 @@ test('the card follows the user who takes words back in Drafts, but no late news
   await expect.poll(() => shown).toEqual(['<p>One, two, three.</p>', '<p>One, two.</p>'])
 })
 
-test('the card goes on following Drafts while the agent’s file cannot be written, as without a network', async () => {
+test("the card still shows changes from Drafts while the agent's file cannot be written, for example offline", async () => {
   const { card, type, written, writeInDrafts, errors } = await openCard()
   type('<p>One.</p>')
   await card.saveDraft({ manual: false })
@@ -864,7 +864,7 @@ test('the card goes on following Drafts while the agent’s file cannot be writt
   expect(card.draftPersistence.identity()?.draftId).toBe('d1')
 })
 
-test('the card shows what was written in Drafts also when the draft gets its next id meanwhile', async () => {
+test('the card shows changes from Drafts even if the draft gets a new id meanwhile', async () => {
   const { card, type, writeInDrafts, renameDraft } = await openCard()
   type('<p>One.</p>')
   await card.saveDraft({ manual: false })
@@ -873,7 +873,7 @@ test('the card shows what was written in Drafts also when the draft gets its nex
   await expect.poll(() => card.state.mailboxDraft?.htmlBody).toBe('<p>Of Drafts.</p>')
 })
 
-test('a message under review keeps its text, and follows Drafts when the review is over', async () => {
+test('a message keeps its text during a review, and shows changes from Drafts afterwards', async () => {
   const { card, type, writeInDrafts, openAgain } = await openCard()
   type('<p>One.</p>')
   await card.saveDraft({ manual: false })
@@ -912,7 +912,7 @@ test('a file that was attached in Drafts is there when the card opens again', as
   }
 })
 
-test('a file that only Drafts has stays there when the card, opened without an answer, gets another one', async () => {
+test('a file that exists only in Drafts stays there when a card that was opened offline gets another file', async () => {
   const { card, type, written, server, errors, saved, openAgain } = await openCard()
   type('<p>One.</p>')
   await card.saveDraft({ manual: false })
@@ -932,7 +932,7 @@ test('a file that only Drafts has stays there when the card, opened without an a
     await next.waitForSaves()
     return next
   }
-  // The file of the agent gets the text, and cannot name the attachment.
+  // The agent's file gets the text, but cannot list the attachment.
   await openNext()
   errors.draft = { message: 'offline' }
   const next = await openNext()
@@ -940,7 +940,7 @@ test('a file that only Drafts has stays there when the card, opened without an a
   written.attachments = [{ ...pdf, filename: 'Plan.pdf', storageUrl: 'https://x.example/plan' }]
   await next.saveDraft()
   expect(saved.map(({ draftId }) => draftId)).toEqual([null, null])
-  // By now the card has a draft of its own, which holds just what it shows.
+  // By now the card has its own draft with exactly the text on screen.
   server.inDrafts = inDrafts('Plan.pdf')
   errors.draft = { message: 'offline' }
   const last = await openNext()
@@ -949,7 +949,7 @@ test('a file that only Drafts has stays there when the card, opened without an a
   expect(saved.at(-1)?.draftId).toBe('d1')
 })
 
-test('a file that was taken out before a save failed leaves no second draft behind', async () => {
+test('removing a file before a failed save leaves no second draft behind', async () => {
   const { card, type, written, server, errors, saved, openAgain } = await openCard()
   const plan = { id: 'a1', filename: 'Plan.pdf', mimeType: 'application/pdf', size: 9, contentId: null }
   written.attachments = [{ ...plan, storageUrl: 'private://plan' }]
@@ -969,7 +969,7 @@ test('a file that was taken out before a save failed leaves no second draft behi
   expect(saved.at(-1)).toMatchObject({ draftId: 'd1', attachments: [] })
 })
 
-test('words that neither Drafts nor the card has from the other stay in two drafts', async () => {
+test('if both Drafts and the card have changes that the other lacks, they stay in two drafts', async () => {
   const { card, type, writeInDrafts, saved } = await openCard()
   type('<p>One.</p>')
   await card.saveDraft({ manual: false })
@@ -983,7 +983,7 @@ test('words that neither Drafts nor the card has from the other stay in two draf
   ])
 })
 
-test('the answered message that a server has added to the draft is no word of the user', async () => {
+test('a quoted message that the server has added to the draft does not count as text of the user', async () => {
   const { card, type, server, saved, writeInDrafts } = await openCard({
     file: `${FILE}<vedovud-forward-from-message-id>m1</vedovud-forward-from-message-id>`,
   })
@@ -1003,7 +1003,7 @@ test('the answered message that a server has added to the draft is no word of th
   expect(saved.map(({ draftId }) => draftId)).toEqual([null, 'd1'])
 })
 
-test('a draft that another device has sent is not sent again without a word', async () => {
+test('a draft that another device has sent is not sent again without a warning', async () => {
   const { card, project, sent } = await openCard()
   project.text = `${FILE}<vedovud-sent-at>2024-05-06T09:00:00Z</vedovud-sent-at>`
   await card.send()
@@ -1018,7 +1018,7 @@ test.each([
   'before its card opened',
   'before its card opened, and was changed since,',
   'while its card was open, was changed since, and opened again,',
-])('a draft that was sent from Drafts %s is not sent again without a word', async when => {
+])('a draft that was sent from Drafts %s is not sent again without a warning', async when => {
   const { card: first, type, server, sent, openAgain } = await openCard()
   type('<p>One.</p>')
   await first.saveDraft()
@@ -1047,7 +1047,7 @@ test.each([
   expect(sent).toHaveLength(1)
 })
 
-test('a draft is saved and sent also when the storage of the device is full', async () => {
+test("a draft can be saved and sent even if the device's storage is full", async () => {
   const { card, saved, sent } = await openCard()
   const store = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('full', 'QuotaExceededError')

@@ -4,7 +4,7 @@ import type { EmailRow } from '#shared/types/email.ts'
 import type { AgentDraftParams } from './card-context.ts'
 import { digestSaved, digestStored } from './draft-words.ts'
 
-test('the card knows the text of a draft again that has a photo and a picture from a phone', () => {
+test('the card recognises the text of a draft with a photo and a picture from a phone', () => {
   const file = { id: '1', mimeType: 'image/jpeg', size: 9, isInlineFromApi: true }
   const files = [
     { ...file, filename: 'Lake.jpg', contentId: 'lake@phone.test' },

@@ -24,7 +24,7 @@ const ended = (...words: readonly string[]): string =>
   [DRAFT, ...words.map(word => `<vedovud-${word}-at>2024-05-06</vedovud-${word}-at>`)].join('\n')
 const action = (end = ''): string => `<qorcal-action>create</qorcal-action>${end}`
 
-/** A project with these texts by their paths. Null for one that cannot be read. Answers what is saved there. */
+/** Opens a project with these texts, by path. Null stands for a file that cannot be read. Returns what is saved there. */
 const openProject = (texts: Readonly<Record<string, string | null>>, beforeAnswer = () => {}) => {
   const saved: unknown[] = []
   openPageBridge({
@@ -61,7 +61,7 @@ const probe = (...paths: readonly string[]) =>
   )
 const endOf = (path: string) => draftTerminalState('p1', { name: path, path })
 
-test("the project's files tell what has become of their drafts", async () => {
+test("reads the state of each draft from the project's files", async () => {
   const files = {
     'a.vedovud': ended('scheduled', 'discarded', 'sent'),
     'b.vedovud': ended('discarded', 'scheduled'),
@@ -88,7 +88,7 @@ test("the project's files tell what has become of their drafts", async () => {
   ])
 })
 
-test('a sent draft stays sent while the project has its older text, and until another one is there', async () => {
+test('a sent draft stays sent while the project has its older text, and until the project has another one', async () => {
   const scope = { projectId: 'p1', path: 'in/a.vedovud' }
   writeVedovudTerminalContent(scope, ['first', DRAFT], ended('sent'))
   const saved = openProject({ [scope.path]: DRAFT })
@@ -100,13 +100,13 @@ test('a sent draft stays sent while the project has its older text, and until an
   expect([endOf(scope.path), readVedovudTerminalContent(scope, DRAFT)]).toEqual([undefined, null])
 })
 
-test('what the user finishes while the files are read is not undone', async () => {
+test('a draft that the user finishes while the files are being read keeps its state', async () => {
   openProject({ 'a.qorcal': action() }, () => markDraftTerminal('p1', 'a.qorcal', 'confirmed'))
   await probe('a.qorcal')
   expect(endOf('a.qorcal')).toBe('confirmed')
 })
 
-test('whoever opens a file waits until it is written, however they name it', async () => {
+test('opening a file waits until it has been written, whichever name refers to it', async () => {
   const write = Promise.withResolvers<void>()
   trackWriteBack('p1', 'in/a.vedovud', write.promise)
   const opened: string[] = []
@@ -120,7 +120,7 @@ test('whoever opens a file waits until it is written, however they name it', asy
   expect(opened).toHaveLength(5)
 })
 
-test('a file remembers its draft, and counts a damaged record as none', () => {
+test('the draft of a file is remembered, and a damaged record counts as none', () => {
   const scope = { projectId: 'p1', path: 'in/a.vedovud' }
   const binding: VedovudDraftBinding = {
     accountId: 'gmail-1',

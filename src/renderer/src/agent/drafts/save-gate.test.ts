@@ -11,7 +11,7 @@ const startSave = (path: string) => {
   return { ...save, pending: draftSaveGateForTurn('p1').pending }
 }
 
-test('a message waits for the latest save of its conversation, and hears how that one ended', async () => {
+test('a message waits for the latest save of its conversation, and gets its outcome', async () => {
   openPageBridge({})
   expect([draftSaveGateForTurn(null), draftSaveGateForTurn('p1')]).toEqual([{}, {}])
   const [first, second] = [startSave('a.vedovud'), startSave('b.vedovud')]
@@ -32,7 +32,7 @@ test('a message waits for the latest save of its conversation, and hears how tha
   expect(draftSaveGateForTurn('p1')).toEqual({ path: 'c.vedovud' })
 })
 
-test('nothing of it is left for the next user', async () => {
+test('the next user starts without any saves', async () => {
   const { push } = openPageBridge({})
   const save = startSave('a.vedovud')
   push('auth', 'onLoggedOut', { reason: 'user_initiated' })

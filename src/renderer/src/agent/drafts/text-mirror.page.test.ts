@@ -13,7 +13,10 @@ test.each([
   expect(htmlToPlainText(html)).toBe(text)
 })
 
-test.each([htmlToPlain, htmlToPlainText])('half a million blanks in a row hold up no window', readText => {
-  const blanks = 500_000
-  expect(readText(`a${'&nbsp;'.repeat(blanks)}b`)).toHaveLength(blanks + 2)
-})
+test.each([htmlToPlain, htmlToPlainText])(
+  'half a million spaces in a row do not freeze the window',
+  readText => {
+    const blanks = 500_000
+    expect(readText(`a${'&nbsp;'.repeat(blanks)}b`)).toHaveLength(blanks + 2)
+  },
+)

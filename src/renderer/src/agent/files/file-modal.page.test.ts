@@ -10,7 +10,7 @@ import FileModal from './file-modal.vue'
 
 const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
 
-/** A screen with one button, which has the focus, below the dialog. */
+/** Opens a screen below the dialog, with a focused button. */
 const openScreen = async () => {
   openPageBridge({ tracking: { event: () => ({ success: true, data: true }) } })
   showComponent(() => [h('button', 'Below'), h(FileModal)])
@@ -23,13 +23,13 @@ const dialog = page.getByRole('dialog')
 const button = (name: string) => dialog.getByRole('button', { name, exact: true })
 const frame = () => document.querySelector('iframe')
 const inFrame = (selector: string) => frame()?.contentDocument?.querySelector<HTMLElement>(selector)
-/** It hears keys from the next animation frame on. */
+/** Waits until the frame handles keys, which it does after the next animation frame. */
 const waitForPage = async (selector: string) => {
   await expect.poll(() => inFrame(selector)).toBeTruthy()
   for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame)
 }
 
-test('each kind of file shows in its own way, and one without a way can be downloaded', async () => {
+test('each kind of file has its viewer, and a file without one can be downloaded', async () => {
   const { modal } = await openScreen()
   const downloadUrl = 'https://storage.example/file'
   const cases: readonly (readonly [AgentPaneFile, string])[] = [
@@ -55,7 +55,7 @@ test('each kind of file shows in its own way, and one without a way can be downl
   }
 })
 
-test('the keyboard stays in the dialog, also with a page in it, and Escape leads back to where it was', async () => {
+test('the focus stays in the dialog even with a page in it, and Escape returns it to its old place', async () => {
   const { below, modal } = await openScreen()
   modal.open({ name: 'out/page.html', content: '<a id="link" href="https://example.com/">Link</a>' })
   await expect.element(dialog).toHaveAccessibleName('page.html')
@@ -82,7 +82,7 @@ test('the keyboard stays in the dialog, also with a page in it, and Escape leads
   expect(snapshotContext().has('agent.file.open')).toBe(false)
 })
 
-test('while the user works with the agent, the dialog is out of the way and keeps what it shows', async () => {
+test('while the user works with the agent, the dialog is hidden and keeps its content', async () => {
   const { below, modal } = await openScreen()
   modal.open({ name: 'page.html', content: '<p id="text">Text' })
   await waitForPage('#text')

@@ -19,7 +19,7 @@ import FileViewer from './file-viewer.vue'
 
 const FILE = { name: 'out/Plan.zip', projectId: 'p1', downloadUrl: 'https://storage.example/old' }
 
-/** A project with one file, and a disk. Addresses that end with "old" have expired. */
+/** Opens a project with one file, and a disk. Addresses that end with "old" have expired. */
 const openProject = () => {
   const listed = {
     name: FILE.name,
@@ -71,7 +71,7 @@ const toastTexts = () => useAppToast().toasts.value.map(({ text, subtext }) => [
 beforeEach(restartStores)
 afterEach(() => vi.unstubAllGlobals())
 
-test('an expired address is replaced once by a fresh one', async () => {
+test('an expired address is replaced once by a new one', async () => {
   const { project, fetched } = openProject()
   const { bytes, urlRefreshed } = await fetchAgentFileBytes(FILE)
   expect([new TextDecoder().decode(bytes), urlRefreshed, project.rosterReads]).toEqual(['PK', true, 1])
@@ -87,7 +87,7 @@ test('an expired address is replaced once by a fresh one', async () => {
   await expect(fetchAgentFileBytes({ name: 'a', downloadUrl: '' })).rejects.toMatchObject({ status: 0 })
 })
 
-test('a file is saved once, and anew when it has changed or its copy is gone', async () => {
+test('a file is saved once, and again only if it has changed or its copy is gone', async () => {
   const { project, saved, shown, events } = openProject()
   expect(isAgentFileDownloaded(FILE)).toBe(false)
   const outcomes = await Promise.all([downloadAgentFile(FILE, 'card'), downloadAgentFile(FILE, 'modal')])
@@ -114,7 +114,7 @@ test('a file is saved once, and anew when it has changed or its copy is gone', a
   ])
 })
 
-test('what only this device has of a draft stays here when the file cannot be read', async () => {
+test('changes of a draft that only this device has are kept when the file cannot be read', async () => {
   openProject()
   const scope = { projectId: 'p1', path: 'out/Answer.vedovud' }
   writeVedovudTerminalContent(scope, ['as the agent wrote it'], 'newer')
@@ -123,7 +123,7 @@ test('what only this device has of a draft stays here when the file cannot be re
   expect(readVedovudTerminalContent(scope, 'as the agent wrote it')).toBe('newer')
 })
 
-test('a draft is saved with what the user has just written in it', async () => {
+test("downloading a draft includes the user's latest changes", async () => {
   const { project, fetched } = openProject()
   const writeBack = async () => {
     await nextTick()
@@ -137,7 +137,7 @@ test('a draft is saved with what the user has just written in it', async () => {
   ])
 })
 
-test('a failed download says so, and the next user finds nothing of the last one', async () => {
+test("a failed download shows an error, and the next user does not see the previous user's downloads", async () => {
   const { project, events, push } = openProject()
   expect(await downloadAgentFile({ name: 'a.zip' }, 'card')).toBe('no_url')
   expect(toastTexts()).toEqual([])
@@ -156,7 +156,7 @@ test('a failed download says so, and the next user finds nothing of the last one
   expect([isAgentFileDownloaded(FILE), toastTexts()]).toEqual([false, []])
 })
 
-test('in place of a file without a view its download is offered', async () => {
+test('a file without a viewer offers its download', async () => {
   const { saved, events } = openProject()
   showComponent(FilePlaceholder, { file: FILE, type: 'binary' })
   await page.getByRole('button', { name: 'Download' }).click()
@@ -168,7 +168,7 @@ test('in place of a file without a view its download is offered', async () => {
   expect(page.getByRole('button').elements()).toHaveLength(1)
 })
 
-test('of two files with one name only the open one is marked', async () => {
+test('of two files with the same name, only the open one is marked', async () => {
   const files = ['a/Plan.md', 'b/Plan.md'].map(path => ({
     name: 'Plan.md',
     path,
@@ -193,7 +193,7 @@ test('of two files with one name only the open one is marked', async () => {
   expect(rows.elements().map(row => row.ariaCurrent)).toEqual(['false', 'true'])
 })
 
-test('a list of files takes all the room, and leaves most of it to a file that is open', async () => {
+test('a list of files fills the pane, but leaves most of it to an open file', async () => {
   const files = Array.from({ length: 12 }, (_, index) => {
     const name = `Note ${index}.md`
     return { name, path: name, kind: 'md', downloadUrl: name }
@@ -220,7 +220,7 @@ test('a list of files takes all the room, and leaves most of it to a file that i
   await expect.element(last).toBeInViewport({ ratio: 1 })
 })
 
-test('a page whose drawings would hold up the window shows without them', async () => {
+test('a page whose drawings would freeze the window shows without them', async () => {
   const content =
     '<h1>Costs</h1><svg><g id="a"><use href="#a"/></g></svg><img src="data:image/svg+xml,<svg><use/><use/>">'
   showComponent(FileViewer, { file: { name: 'Costs.html', content } })
@@ -230,7 +230,7 @@ test('a page whose drawings would hold up the window shows without them', async 
   expect(shown()?.querySelector('img')?.getAttribute('src')).toBe('about:invalid')
 })
 
-test('a drawing has a frame without an origin, and with it a process of its own', async () => {
+test('a drawing shows in a frame without an origin, which therefore runs in its own process', async () => {
   openProject()
   vi.stubGlobal('fetch', async () => new Response('<svg xmlns="http://www.w3.org/2000/svg"/>'))
   showComponent(FileViewer, { file: { ...FILE, name: 'Plan.svg', content: '' } })

@@ -18,7 +18,7 @@ test.for([
   expect(isTextType(type)).toBe(!['pdf', 'binary', 'docx'].includes(type))
 })
 
-test('a file is found by its path, also beside another one of its name', () => {
+test('a file is found by its path, even beside another one with the same name', () => {
   const roster = [
     { name: 'a.csv', path: 'in/a.csv' },
     { name: 'a.csv', path: 'a.csv' },
@@ -35,7 +35,7 @@ test('a file is found by its path, also beside another one of its name', () => {
   ])
 })
 
-test('opening gives up in time, and never over what the user has opened since', async () => {
+test('opening a file has a time limit, and never replaces a file that was opened since', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const work = Promise.withResolvers<string>()

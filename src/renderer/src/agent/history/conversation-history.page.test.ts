@@ -24,14 +24,14 @@ const conversation = (name: string, hoursAgo = 0, fields: Partial<AgentRecent> =
 type Server = {
   rows: readonly AgentRecent[]
   refusal?: string
-  /** How many of them the device has. */
+  /** The number of conversations that the device has stored. */
   cached?: number
   isOut?: boolean
-  /** Another mode shows. */
+  /** Another screen is visible. */
   isHidden?: boolean
 }
 
-/** The list in a column of the window, with what it asks of the main process. */
+/** Shows the list in a column of the window, and answers its requests. */
 const openHistory = (server: Server, props: Record<string, unknown> = {}) => {
   let cached = server.isOut ? 0 : (server.cached ?? server.rows.length)
   let pagesRead = 0
@@ -88,7 +88,7 @@ const showsAtEnd = (name: string) => {
 const focused = () => document.activeElement?.textContent.trim()
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('what another device has begun, renamed and deleted shows once the user is back', async () => {
+test('conversations that another device has created, renamed or deleted are updated once the user is back', async () => {
   const server = shallowReactive<Server>({ rows: [conversation('Lot 3'), conversation('Lot 4')] })
   openHistory(server)
   await expect.poll(names).toEqual(['Lot 3', 'Lot 4'])
@@ -102,7 +102,7 @@ test('what another device has begun, renamed and deleted shows once the user is 
   await expect.poll(names).toEqual(['Travel'])
 })
 
-test('with the keyboard alone a conversation is found, opened and deleted', async () => {
+test('a conversation can be found, opened and deleted with the keyboard alone', async () => {
   const rows = ['Offer for lot 3', 'Untitled', 'Lot 4', 'Travel to Porto'].map(name => conversation(name))
   const { chosen } = openHistory({ rows })
   await expect.element(row('New conversation')).toBeVisible()
@@ -141,7 +141,7 @@ test('with the keyboard alone a conversation is found, opened and deleted', asyn
   await expect.element(page.getByText('No conversation is called “zebra”.')).toBeVisible()
 })
 
-test('a name that is cut off shows in full, until a search takes it away', async () => {
+test('a name that is cut off shows completely, until a search removes it', async () => {
   const name = 'Offer for the long wall behind the garden of lot 3'
   openHistory({ rows: [conversation(name)] })
   await row(name).hover()
@@ -151,7 +151,7 @@ test('a name that is cut off shows in full, until a search takes it away', async
   await expect.poll(tip).toBeUndefined()
 })
 
-test('a conversation that is not deleted is back in its place, and the user is told', async () => {
+test('a conversation that could not be deleted returns to its place, and the user is told', async () => {
   const { push } = openHistory({
     rows: ['One', 'Two', 'Three'].map(name => conversation(name)),
     refusal: 'Only the owner can do this.',
@@ -173,7 +173,7 @@ test('a conversation that is not deleted is back in its place, and the user is t
   expect(names()).toEqual(['One', 'Two', 'Three'])
 })
 
-test('of a long history only the rows near the view are drawn, and its end asks for more until 200', async () => {
+test('a long history draws only rows near the visible area, and loads more at its end, up to 200', async () => {
   const rows = Array.from({ length: 3000 }, (_, number) => conversation(`No. ${number}`, number))
   const { pagesRead } = openHistory({ rows, cached: 50 })
   await expect.element(row('No. 0')).toBeVisible()
@@ -184,7 +184,7 @@ test('of a long history only the rows near the view are drawn, and its end asks 
   expect(document.querySelectorAll('li').length).toBeLessThan(40)
 })
 
-test('a short list asks for more until it fills its place, but not while it is hidden or searched', async () => {
+test('a short list loads more until it fills its space, but not while it is hidden or searched', async () => {
   const rows = Array.from({ length: 60 }, (_, number) => conversation(`No. ${number}`))
   const { pagesRead } = openHistory({ rows, cached: 2 })
   const column = document.querySelector('section')?.parentElement
@@ -193,7 +193,7 @@ test('a short list asks for more until it fills its place, but not while it is h
   const isRefreshed = () =>
     document.querySelector('ul') && !document.querySelector('header [aria-disabled="true"]')
   await expect.poll(isRefreshed).toBe(true)
-  // The list looks whether it is filled when it has been drawn.
+  // The list checks whether it fills its space after it was drawn.
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
   expect(pagesRead()).toBe(0)
   column.hidden = false
@@ -204,7 +204,7 @@ test('a short list asks for more until it fills its place, but not while it is h
   expect(pagesRead()).toBe(1)
 })
 
-test('what could not be listed without a network is there once the server answers', async () => {
+test('conversations that could not be listed offline appear once the server answers', async () => {
   const rows = Array.from({ length: 70 }, (_, number) => conversation(`No. ${number}`, number))
   const server = { rows, cached: 50, isOut: true }
   const { push } = openHistory(server)

@@ -18,7 +18,7 @@ const failure = (code: string) => ({ success: false, error: { message: 'No', cod
 
 const CATEGORY = { id: 'fyi', name: 'Good to know', description: '', collapseView: false }
 
-/** Older ones have left the list. */
+/** A recent to-do, because older ones no longer show. */
 const newTodo = (fields: Partial<Omit<AgentTodo, 'meta'>> = {}, ageMs = 0) =>
   exampleTodo({ updatedAt: new Date(Date.now() - ageMs).toISOString(), ...fields })
 
@@ -27,7 +27,7 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()], moreAnswers =
   let identity = Promise.withResolvers<
     ReturnType<typeof success<AgentHomeIdentity>> | ReturnType<typeof failure>
   >()
-  /** Empty as long as the server cannot be reached. */
+  /** Empty while the server cannot be reached. */
   const library: NativeAgentSkill[] = []
   const feed = { refreshes: 0 }
   const { push } = openPageBridge({
@@ -73,13 +73,13 @@ const openHome = async (todos: readonly AgentTodo[] = [newTodo()], moreAnswers =
     feed,
     answerIdentity(answer: Awaited<typeof identity.promise>): void {
       identity.resolve(answer)
-      // For whoever asks again.
+      // For later requests.
       identity = { ...identity, promise: Promise.resolve(answer) }
     },
   }
 }
 
-test('the to-dos of this computer show at once, stay without network and during an outage, and follow the server when it answers again', async () => {
+test('the stored to-dos show at once, stay during an outage, and are updated when the server answers again', async () => {
   const { answerIdentity, library, push, feed } = await openHome()
   const todo = page.getByText('Answer Ben')
   await expect.element(todo).toBeVisible()
@@ -88,7 +88,7 @@ test('the to-dos of this computer show at once, stay without network and during 
   await expect.element(notice).toBeVisible()
   await expect.element(todo).toBeVisible()
 
-  // The network is back before the server is well.
+  // The network works again before the server does.
   answerIdentity(failure('HttpStatusError'))
   push('mail', 'onOpsNetworkStateChanged', { state: 'online' })
   const outage = page.getByText(/^The server did not answer\./)
@@ -111,7 +111,7 @@ test('the to-dos of this computer show at once, stay without network and during 
   await expect.poll(() => feed.refreshes).toBe(1)
 })
 
-test('the keyboard stays on a skill whose text cannot be read', async () => {
+test('the focus stays on a skill that cannot be loaded', async () => {
   const text = Promise.withResolvers<ReturnType<typeof failure>>()
   const skills = [{ slug: 'travel-plan', label: 'Plan a trip' }]
   await openHome([], { homeLibrarySkills: () => success(skills), homeSkillBody: () => text.promise })
@@ -137,7 +137,7 @@ test('a user without access sees no to-dos, and can try again', async () => {
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
 
-test('only the button that was pressed shows that a section is being cleared', async () => {
+test('only the pressed button shows that a section is being cleared', async () => {
   await openHome([newTodo({ category: 'cleanup' })], { homeTodosUpdate: () => new Promise(() => {}) })
   const markRead = page.getByRole('button', { name: 'Mark all as read' })
   const archive = page.getByRole('button', { name: 'Archive all' })
@@ -149,7 +149,7 @@ test('only the button that was pressed shows that a section is being cleared', a
   ])
 })
 
-test('a run that failed before it had a conversation is told too, and leads nowhere', async () => {
+test('a run that failed before it had a conversation shows its failure, without a link', async () => {
   await openHome([
     newTodo({ id: 'early', runStatus: 'FAILED' }),
     newTodo({ id: 'late', runStatus: 'FAILED', projectId: 'project' }),
@@ -165,7 +165,7 @@ test('a meeting that only the server knows can be edited too', async () => {
   await expect.element(page.getByRole('button', { name: 'Edit', exact: true })).toBeVisible()
 })
 
-test('of many to-dos those in view are drawn, and the keyboard reaches all', async () => {
+test('only visible to-dos are drawn, and the keyboard reaches all of them', async () => {
   await openHome(
     Array.from({ length: 500 }, (_, index) =>
       newTodo({ id: `todo-${index}`, text: `Task ${index}` }, index * 1000),
@@ -179,7 +179,7 @@ test('of many to-dos those in view are drawn, and the keyboard reaches all', asy
   await expect.element(page.getByRole('button', { name: /^Task 30 / })).toHaveFocus()
 })
 
-test('the keyboard goes on from a ticked to-do, also when it stays in sight or was the last', async () => {
+test('after a to-do is completed, the focus moves to the next one, even if the first stays visible or was the last', async () => {
   const texts = ['Answer Ben', 'Call Ada', 'Book a room']
   const todos = texts.map((text, index) => newTodo({ id: text, text }, index * 1000))
   await openHome(todos, { homeTodoUpdate: () => success({ failed: [] }) })
@@ -200,7 +200,7 @@ test('the keyboard goes on from a ticked to-do, also when it stays in sight or w
   await expect.element(completed).toHaveFocus()
 })
 
-test('a double click deals with one to-do, not with the next one that comes below the pointer', async () => {
+test('a double click affects only one to-do, and not the next one that moves below the pointer', async () => {
   const todos = ['Answer Ben', 'Call Ada', 'Book a room'].map((text, index) =>
     newTodo({ id: text, text }, index * 1000),
   )
@@ -211,7 +211,7 @@ test('a double click deals with one to-do, not with the next one that comes belo
       return success({ failed: [] })
     },
   })
-  /** The second click comes when the place belongs to the next one. */
+  /** The second click comes when another to-do has moved to the same place. */
   const doubleClick = async (button: Locator, next: string) => {
     await expect.element(button).toBeVisible()
     const { x, y, width, height } = button.element().getBoundingClientRect()
@@ -229,7 +229,7 @@ test('a double click deals with one to-do, not with the next one that comes belo
     .toEqual(['Answer Ben: completed', 'Call Ada: dismissed', 'Book a room: completed'])
 })
 
-test('the keyboard stays on a to-do that the assistant moves to another category', async () => {
+test('the focus stays on a to-do that the assistant moves to another category', async () => {
   const todos = ['Answer Ben', 'Call Ada'].map((text, index) => newTodo({ id: text, text }, index * 1000))
   await openHome(todos)
   const todo = page.getByRole('button', { name: /^Answer Ben/ })
@@ -240,7 +240,7 @@ test('the keyboard stays on a to-do that the assistant moves to another category
   await expect.element(todo).toHaveFocus()
 })
 
-test('the keyboard goes on from the heading when the preview closes with what was pressed in it', async () => {
+test('the focus moves to the heading when the preview closes together with the pressed button', async () => {
   await openHome([newTodo()], { homeTodoUpdate: () => success({ failed: [] }) })
   await page.getByRole('button', { name: /^Answer Ben/ }).click()
   const done = page.getByRole('button', { name: 'Mark as done' })
@@ -250,7 +250,7 @@ test('the keyboard goes on from the heading when the preview closes with what wa
   await expect.element(page.getByRole('heading', { level: 1 })).toHaveFocus()
 })
 
-test('Escape closes the preview from its row and from its text, but not from the box in which the user writes', async () => {
+test('Escape closes the preview from its row and from its text, but not from the composer', async () => {
   await openHome()
   const row = page.getByRole('button', { name: /^Answer Ben/ })
   const preview = page.getByRole('region', { name: 'Details' })
@@ -268,7 +268,7 @@ test('Escape closes the preview from its row and from its text, but not from the
   await expect.element(preview).not.toBeInTheDocument()
 })
 
-test('a skill that another screen shows takes the place of unsaved categories only when the user agrees', async () => {
+test('a request to show a skill replaces unsaved categories only if the user agrees', async () => {
   await openHome()
   const shell = useNativeAgentShellStore()
   await page.getByRole('button', { name: 'Manage your to-dos' }).click()
@@ -286,7 +286,7 @@ test('a skill that another screen shows takes the place of unsaved categories on
   await expect.element(page.getByRole('dialog', { name: 'Skills and automations' })).toBeVisible()
 })
 
-test('the banner of the campaign says that its page has not opened, and leaves the keyboard on the screen', async () => {
+test('the banner of the campaign reports that its page could not be opened, and the focus stays on the screen', async () => {
   await openHome()
   await useAugustCampaignStore().refresh()
   await page.getByRole('button', { name: 'See the plans' }).click()

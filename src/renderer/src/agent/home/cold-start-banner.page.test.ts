@@ -24,7 +24,7 @@ const FAILED: ColdStartSnapshot = {
   messagesTotal: 0,
 }
 
-test('the keyboard stays on "Try again" while it asks, and in its place afterwards', async () => {
+test('the focus stays on "Try again" during the request, and in its place afterwards', async () => {
   const retry = Promise.withResolvers<IpcResult<ColdStartSnapshot>>()
   openPageBridge({
     nativeAgent: {

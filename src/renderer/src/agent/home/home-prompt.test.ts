@@ -23,7 +23,7 @@ const EXAMPLE = {
 } as unknown as AgentTodo
 const ANCHORS = '[anchors: message_id=m1 thread_id=t1 account_email=me@x.example]'
 
-/** A home with a box that holds what it is given. */
+/** Opens a home whose composer stores what it is given. */
 const openHome = ({ isForTeam = false } = {}) => {
   const sent: HomeSubmitPayload[] = []
   let held = EMPTY
@@ -85,7 +85,7 @@ test.for([
   expect(send('And now?')).toEqual({ ...EMPTY, text: 'And now?', attachContext: undefined })
 })
 
-test('a question about a to-do stands behind what the user had written, and gives way to the next one', async () => {
+test("a question about a to-do follows the user's own text, and is replaced by the next one", async () => {
   const { prompt, box, boxText } = openHome()
   box.setText('In German, please')
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
@@ -95,7 +95,7 @@ test('a question about a to-do stands behind what the user had written, and give
   expect(boxText()).toBe('In German, please')
 })
 
-test('a question about a to-do gives way to the next one also after a conversation, or when another is sent at once', async () => {
+test('a question about a to-do is replaced by the next one even after a conversation, or when another one is sent at once', async () => {
   const { prompt, box } = openHome()
   box.setText('In German, please')
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
@@ -108,7 +108,7 @@ test('a question about a to-do gives way to the next one also after a conversati
   expect(next.boxText()).toBe('In German, please\n\nThank them')
 })
 
-test('an action on a to-do is sent at once, and what the user had written stays with what it is about', async () => {
+test("an action for a to-do is sent at once, and the user's own text stays with its subject", async () => {
   const { prompt, box, boxText } = openHome()
   prompt.attachEvent(EVENT)
   box.setText('Half a thought')
@@ -123,14 +123,14 @@ test('an action on a to-do is sent at once, and what the user had written stays 
   next.prompt.resumeContext()
   expect(next.send('Hello')?.text).toBe('Hello')
 
-  // A new conversation has taken the words.
+  // A new conversation has taken the text.
   prompt.leaveContext()
   const last = openHome()
   last.prompt.resumeContext()
   expect(last.send('Hello')?.text).toBe('Hello')
 })
 
-test('a skill that was chosen for half a thought stays with it, also after a conversation', async () => {
+test('a selected skill stays with unfinished text, even after a conversation', async () => {
   const { prompt, box, send } = openHome()
   box.setText('Half a thought')
   box.setSkill(SKILL)
@@ -143,7 +143,7 @@ test('a skill that was chosen for half a thought stays with it, also after a con
   expect(next.send()).toMatchObject({ text: 'Half a thought', skill: SKILL })
 })
 
-test('half a thought is still about its event after another screen has had something sent meanwhile', () => {
+test('unfinished text keeps its event after another screen has sent something meanwhile', () => {
   const first = openHome()
   first.prompt.attachEvent(EVENT)
   first.box.setText('Half a thought')
@@ -159,7 +159,7 @@ test('half a thought is still about its event after another screen has had somet
   expect(next.send()).toMatchObject({ event: EVENT })
 })
 
-test('an event without a word is not there again after another screen has had something sent', () => {
+test('an event without text does not return after another screen has sent something', () => {
   const first = openHome()
   first.prompt.attachEvent(EVENT)
   first.prompt.leaveContext()
@@ -173,7 +173,7 @@ test('an event without a word is not there again after another screen has had so
   expect(next.send('Hello')?.text).toBe('Hello')
 })
 
-test('an e-mail from another screen goes along, with its thread if that is known', () => {
+test('an e-mail from another screen is sent with the prompt, including its conversation if known', () => {
   const { prompt, shell, send } = openHome()
   shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
   prompt.takeUpRequests()
@@ -189,7 +189,7 @@ test('an e-mail from another screen goes along, with its thread if that is known
   expect(sent?.displayText).toBe('Count')
 })
 
-test('a team gets a thread that is longer than its messages may be by its ids', () => {
+test("a team's agent gets only the ids of a conversation that exceeds the length limit", () => {
   const thread = Array(4).fill({ body: 'How many? '.repeat(700) })
   const textFor = (isForTeam: boolean, messages = thread) => {
     const { prompt, shell, send } = openHome({ isForTeam })
@@ -202,7 +202,7 @@ test('a team gets a thread that is longer than its messages may be by its ids', 
   expect(textFor(false)).toContain('--- Message 4')
 })
 
-test('a team gets an event without a description that is longer than its messages may be', () => {
+test("a team's agent gets an event without its description if that exceeds the length limit", () => {
   const event = { ...EVENT, description_html: 'a'.repeat(24_000) }
   const textFor = (isForTeam: boolean) => {
     const { prompt, send } = openHome({ isForTeam })
@@ -214,7 +214,7 @@ test('a team gets an event without a description that is longer than its message
   expect(textFor(false)).toContain('aaa')
 })
 
-test('an e-mail from another screen takes the place of a proposed text, never of what the user has written', async () => {
+test("an e-mail from another screen replaces a suggested text, but never the user's own", async () => {
   const { prompt, shell, box, boxText } = openHome()
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
   for (const [before, after] of [
@@ -228,7 +228,7 @@ test('an e-mail from another screen takes the place of a proposed text, never of
   }
 })
 
-test('an event goes along, and a skill that runs on it gives its name', async () => {
+test('an event is sent with the prompt, and a skill that runs on it provides the label', async () => {
   const { prompt, shell, send, box } = openHome()
   shell.requestAttach({ kind: 'calendar', event: EVENT })
   prompt.takeUpRequests()
@@ -242,7 +242,7 @@ test('an event goes along, and a skill that runs on it gives its name', async ()
   expect(send()).toMatchObject({ displayText: 'Run “Brief me”', skill: SKILL })
 })
 
-test('what the user has taken out of the box, or replaced by another request, is not sent', async () => {
+test('text and subjects that the user has removed or replaced are not sent', async () => {
   const { prompt, shell, box, send } = openHome()
   prompt.attachEvent(EVENT)
   box.setAttachContext(null)

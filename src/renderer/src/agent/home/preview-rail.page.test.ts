@@ -11,7 +11,7 @@ import { usePreviewRail } from './preview-rail.ts'
 
 const HISTORY_WIDTH = 260
 
-/** Its edge is in the middle of the page. */
+/** Shows the preview with its edge in the middle of the page. */
 const showRail = (firstWidth: number) => {
   openPageBridge({})
   const paneWidth = ref(firstWidth)
@@ -63,13 +63,13 @@ test.for([
   })
   const { drag } = showRail(1000)
   expect(await drag(way * 100)).toBe(500)
-  // The list keeps its least width.
+  // The list keeps its minimum width.
   expect(await drag(way * 150)).toBe(580)
   expect(await drag(way * -190)).toBe(390)
   expect(await drag(way * -190)).toBe(320)
 })
 
-test('the list of conversations makes room for the preview, and the user can have it back', async () => {
+test('the list of conversations is hidden for the preview, and the user can show it again', async () => {
   const { feed, previewTodo, paneWidth, shell } = showRail(700)
   expect(feed.previewRailVisible).toBe(true)
   previewTodo.value = exampleTodo()

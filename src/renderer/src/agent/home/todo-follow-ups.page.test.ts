@@ -39,12 +39,12 @@ const show = (followUps: readonly TodoFollowUp[]) => {
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const picker = () => page.getByRole('dialog', { name: 'Move to folder' })
 
-test('mail moves to the suggested folder in one press, or to any other from the picker', async () => {
+test('mail can move to the suggested folder with one press, or to any other one from the picker', async () => {
   const { props, move, moveSuggested } = show([
     pill('move', 'File it', { suggestedFolder: 'invoices' }),
     pill('move', 'Put it away', { suggestedFolder: 'Nowhere' }),
   ])
-  // No folder is known yet.
+  // No folders are known yet.
   await button('File it').click({ force: true })
   await expect.element(button('File it')).toHaveAttribute('aria-busy', 'true')
   expect(picker().elements()).toEqual([])
@@ -59,14 +59,14 @@ test('mail moves to the suggested folder in one press, or to any other from the 
   expect(move).toHaveBeenCalledExactlyOnceWith('Trips')
   await expect.poll(() => picker().elements()).toEqual([])
 
-  // The folder is meant for the message that the picker was opened for.
+  // The folder must apply to the message for which the picker was opened.
   await button('Put it away').click()
   await expect.element(picker()).toBeVisible()
   props.todoId = 'second'
   await expect.poll(() => picker().elements()).toEqual([])
 })
 
-test('nothing is done twice while the server has not answered', async () => {
+test('no action runs twice while the server has not answered', async () => {
   const { props, followUp, moveSuggested } = show([
     pill('archive', 'Archive'),
     pill('reply', 'Reply'),

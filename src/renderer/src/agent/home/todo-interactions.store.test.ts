@@ -22,7 +22,7 @@ import { todoPills } from './feed/todo-pills.ts'
 import { useTodoInteractions } from './todo-interactions.ts'
 import type { CalendarFollowUp } from './todo-pill.ts'
 
-/** What the preview is about: a meeting, or an invitation by mail. */
+/** The event in the preview: a meeting or an e-mail invitation. */
 type Previewed = { event: CalendarEvent | null; invitation: CalendarEvent | null }
 
 const listOf = (previewed: Previewed, { shell }: ReturnType<typeof createFeedContext>) => ({
@@ -51,13 +51,16 @@ const followUp = (kind: CalendarFollowUp['kind']): CalendarFollowUp => ({
   icon: 'calendar',
 })
 
-/** What the to-do of a meeting tells when no calendar on this device holds it. */
+/** The event that a to-do describes when no calendar on this device contains it. */
 const unlistedEvent = (): CalendarEvent => {
   const { accountId: _, calendarId: __, ...named } = exampleEvent()
   return named
 }
 
-/** One to-do about a new message in the Gmail mailbox. Its mail is best moved to "Larch", which is not there yet. */
+/**
+ * Creates a to-do about a new message in the Gmail account. Its mail should move to the folder "Larch", which does not exist
+ * yet.
+ */
 const openHome = async () => {
   const { backend, main, window, usageEvents } = await openConversations()
   const gmail = backend.store.of(mailboxes).of('gmail')
@@ -134,7 +137,7 @@ test('a row offers to move its mail once the folder exists, and then does it in 
   await waitFor('the to-do to be completed', () => todo().status === 'completed')
 })
 
-test('no folder of a mailbox is offered once the user has removed that', async () => {
+test('folders of an account are no longer offered after the user has removed it', async () => {
   const { gmail, window, interactions, feed, todo } = await openHome()
   gmail.addFolder({ id: 'Label_larch', name: 'Larch', wellKnownName: null, parentId: null })
   await useMail().refreshAccounts()
@@ -148,7 +151,7 @@ test('no folder of a mailbox is offered once the user has removed that', async (
   await waitFor('the removal', () => !isOffered().some(Boolean))
 })
 
-test('a message opens once at a time, and only where a connected mailbox holds it', async () => {
+test('a message opens only once at a time, and only if a connected account contains it', async () => {
   const { message, gmail, usageEvents, interactions, todo, leave } = await openHome()
   const emails = useEmailStore()
   await Promise.all([interactions.openTodoInMailbox(todo()), interactions.openTodoInMailbox(todo())])
@@ -173,7 +176,7 @@ test('a message opens once at a time, and only where a connected mailbox holds i
   expect(emails.pendingOpenEmail).toBe(null)
 })
 
-test('the dialog opens with all that the calendar knows of an event of another day', async () => {
+test('the dialog opens with all details of an event on another day', async () => {
   const { window, interactions, previewed } = await openHome()
   const { accountId, calendarId, ...named } = exampleEvent()
   const known = exampleEvent({ attendees: [{ email: 'ben@mail.test', optional: false }], isOrganizer: true })
@@ -202,7 +205,7 @@ test('the dialog opens with all that the calendar knows of an event of another d
     title: 'Duplicate',
     event: { action: 'create', summary: title },
   })
-  // The backend does not let this user forward the event itself.
+  // The backend does not allow this user to forward the event itself.
   expect(open(events.openCalForwardCard)).toMatchObject({
     title: 'Forward a copy',
     event: { action: 'create', forwardCopy: true },
@@ -222,7 +225,7 @@ test('the dialog opens with all that the calendar knows of an event of another d
   expect(open(events.onCalDuplicate)).toBe(null)
 })
 
-test('a meeting that two mailboxes of the user hold is changed in the one that the to-do is about', async () => {
+test('a meeting that is in two accounts is changed in the one of the to-do', async () => {
   const { window, interactions, previewed } = await openHome()
   const { accountId, ...named } = exampleEvent()
   const copyOf = (accountEmail: string) => ({ ...named, accountEmail })
@@ -256,13 +259,13 @@ test.each([
   expect(feed.previewTodo?.id ?? null).toBe(previewedId)
 })
 
-test('the preview of an invitation follows what becomes of its event in the calendar', async () => {
+test('the preview of an invitation is updated when its event changes in the calendar', async () => {
   const { window, interactions, previewed, feed } = await openHome()
   const { event } = interactions.events
   const rename = (title: string) =>
     window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent({ title }) }))
   rename('Answered')
-  // As the feed has found it, before the user went to another to-do and came back.
+  // The feed had found this version before the user opened another to-do and came back.
   previewed.invitation = exampleEvent()
   await waitFor('the answer', () => event.value?.title === 'Answered')
   rename('Postponed')
@@ -277,7 +280,7 @@ test('the preview of an invitation follows what becomes of its event in the cale
   expect(event.value?.title).toBe('Postponed')
 })
 
-test('an event that was deleted can no longer be changed, and an invitation that waits still be answered', async () => {
+test('a deleted event can no longer be changed, while an open invitation can still be answered', async () => {
   const { window, interactions, previewed, feed, todo } = await openHome()
   const { accountId: _, ...named } = exampleEvent()
   const { event, readAnew } = interactions.events
@@ -296,7 +299,7 @@ test('an event that was deleted can no longer be changed, and an invitation that
   feed.calendarEvents = []
   await waitFor('the end of the invitation', () => feed.inviteEvents.get('boards') === null)
   previewed.invitation = null
-  // The dialog has deleted it, and the calendar was quicker to tell.
+  // The dialog has deleted the event, and the calendar was updated before this call.
   await interactions.onQuickActionSuccess()
   expect(feed.previewTodo).toBe(null)
 
@@ -308,7 +311,7 @@ test('an event that was deleted can no longer be changed, and an invitation that
   await waitFor('the end of the meeting', () => event.value?.accountId === undefined)
 })
 
-test('the form of a meeting that was changed elsewhere meanwhile opens again with its newest version', async () => {
+test('the form of a meeting that was changed elsewhere opens again with the latest version', async () => {
   const { window, interactions, previewed } = await openHome()
   previewed.event = exampleEvent({ etag: '"1"' })
   const { events, quickAction, closeQuickAction } = interactions
@@ -324,7 +327,7 @@ test('the form of a meeting that was changed elsewhere meanwhile opens again wit
   expect(quickAction.value).toMatchObject({ event: { etag: '"2"' } })
 })
 
-test('a skill goes into the prompt with its text, and one that cannot be read is told', async () => {
+test('a skill is added to the prompt with its instructions, and a failure to load it is reported', async () => {
   const { main, asked, previewed, interactions, todo } = await openHome()
   previewed.event = exampleEvent()
   await Promise.all([

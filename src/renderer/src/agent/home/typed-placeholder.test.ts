@@ -39,7 +39,7 @@ test('to-dos are typed and erased one after the other', () => {
   expect(after(1)).toBe('G')
 })
 
-test('while nobody is at the computer, the whole suggestion stays', () => {
+test('while no one uses the computer, the complete suggestion stays', () => {
   const { isUserAway, after } = startTyping(['Pay', 'Go'])
   isUserAway.value = true
   expect(after(60_000)).toBe('Pay')
@@ -47,7 +47,7 @@ test('while nobody is at the computer, the whole suggestion stays', () => {
   expect(after(1800)).toBe('Go')
 })
 
-test('without open to-dos it waits for some, and a pause or the end leaves no timer', async () => {
+test('without open to-dos it waits, and leaves no timer when it pauses or ends', async () => {
   const { scope, todos, isRunning, after } = startTyping([])
   expect(after(400)).toBeUndefined()
   todos.value = ['completed', 'dismissed'].map(status => ({ ...openTodo('Call'), status }))

@@ -17,13 +17,13 @@ import { useInboxRules } from './use-inbox-rules.ts'
 
 const senders = (count: number) => Array.from({ length: count }, (_, index) => `s${index}@x.test`)
 
-/** With each emphasised part in brackets. */
+/** Describes a rule, with each emphasised part in brackets. */
 const say = (provider: 'gmail' | 'outlook', rule: InboxRule & { name?: string }): string =>
   describeInboxRule(i18n.global.t, provider, rule)
     .parts.map(({ text, strong }) => (strong ? `[${text}]` : text))
     .join('')
 
-test('a rule is said in one sentence, and no sender can emphasise anything in it', () => {
+test('a rule is described in one sentence, and no sender can emphasise anything in it', () => {
   const labelled = { add_label: 'Bills', archive: true, mark_read: true } as const
   const from = ['a', '**b** {name} @:x | y']
   for (const [provider, rule, sentence] of [
@@ -84,7 +84,7 @@ const show = (rules: readonly object[]) => {
   return { create, reauthorize, events, card: page.getByRole('region', { name: 'Rules for your mailbox' }) }
 }
 
-test('the keyboard alone chooses rules, opens a sample, and creates what is ticked', async () => {
+test('rules can be selected and created, and samples opened, with the keyboard alone', async () => {
   const samples = Array.from({ length: 7 }, (_, index) => ({
     from: `Sender ${index}`,
     subject: `Subject ${index}`,
@@ -121,12 +121,12 @@ test('the keyboard alone chooses rules, opens a sample, and creates what is tick
   await userEvent.keyboard('{Enter}')
   await expect.element(card.getByRole('status')).toHaveTextContent('1 rule created in Gmail')
   expect(create).toHaveBeenCalledOnce()
-  // The button has gone with its rules.
+  // The button has disappeared together with its rules.
   await expect.element(card).toHaveFocus()
   await tabTo(card.getByRole('button', { name: 'Create', exact: true }))
 })
 
-test('whoever does not see the receipt hears the same, also of what went wrong', async () => {
+test('screen readers announce the outcome of the receipt, including errors', async () => {
   const { create, card } = show([{ id: 'a', conditions: { from: ['a@x.test'] }, actions: { archive: true } }])
   const answer = (result: Pick<InboxRuleResult, 'status' | 'backfill'>): void =>
     void create.mockImplementationOnce(async ({ rules }) => ({
@@ -143,7 +143,7 @@ test('whoever does not see the receipt hears the same, also of what went wrong',
     .toHaveTextContent('Not every rule could be applied to the mail that was there already')
 })
 
-test('a double click on the button for a missing permission opens the browser once', async () => {
+test('a double click on the button for a missing permission opens the browser only once', async () => {
   const { create, reauthorize, card } = show([
     { id: 'a', conditions: { from: ['a@x.test'] }, actions: { archive: true } },
   ])
@@ -157,7 +157,7 @@ test('a double click on the button for a missing permission opens the browser on
   expect(reauthorize).toHaveBeenCalledOnce()
 })
 
-test('a receipt says what became of each rule, and of the mail that was there', async () => {
+test('a receipt shows the outcome of each rule, and of applying it to existing mail', async () => {
   const batch = shallowRef<InboxRulesBatch>()
   showComponent(() => batch.value && h(InboxRulesReceipt, { batch: batch.value }))
   const row = (status: LedgerRow['status'], backfill?: LedgerRow['backfill']): LedgerRow => ({

@@ -5,7 +5,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { createInboxRules } from './mailbox-calls.ts'
 
-test('the folder that a new rule files mail into is there at once', async () => {
+test('the folder of a new rule appears at once', async () => {
   const { backend } = await openConversations()
   const store = useAccountsStore()
   afterUse(store.attach())

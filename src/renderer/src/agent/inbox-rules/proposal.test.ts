@@ -28,7 +28,7 @@ const BROKEN = block('{"account": "ann@x.test"')
 const read = (fields: object) => parseInboxRulesDraft(`Look:\n${block(proposal(fields))}\nWell?`)
 const readRule = (fields: object) => read({ rules: [{ ...rule('a'), ...fields }] })?.rules[0]
 
-test('only what can be a rule for a Gmail or Outlook mailbox is proposed', () => {
+test('only valid rules for a Gmail or Outlook mailbox are proposed', () => {
   for (const fields of [
     { provider: 'imap' },
     { account: ' ' },
@@ -62,7 +62,7 @@ test('only what can be a rule for a Gmail or Outlook mailbox is proposed', () =>
   ])
 })
 
-test('the last block of a message counts, and none of them ever shows', () => {
+test('the last block of a message counts, and no block ever shows', () => {
   const [first, last] = [block(proposal()), block(proposal({ account: 'bob@x.test' }))]
   expect(parseInboxRulesDraft(`${first}\n${last}`)?.account).toBe('bob@x.test')
   expect(parseInboxRulesDraft(`${first}\n${BROKEN}`)).toBeNull()
@@ -71,12 +71,12 @@ test('the last block of a message counts, and none of them ever shows', () => {
   for (let end = 1; end <= message.length; end++)
     expect(hideInboxRulesBlocks(message.slice(0, end))).not.toMatch(/inb|account|@x\.test/)
   expect(hideInboxRulesBlocks(message).split(/\s+/)).toEqual(['One.', '```js', 'code', '```', 'Two.', ''])
-  // A subject may hold what some take for a line break.
+  // A subject can contain a character that some programs treat as a line break.
   const subject = '\u2028```\u2028'
   expect(readRule({ samples: [{ from: 'a', subject }] })?.samples).toEqual([{ from: 'a', subject }])
 })
 
-test('the newest proposal is current, until a newer one cannot be read', () => {
+test('the newest proposal is current, unless a newer one cannot be read', () => {
   const say = (content: string, role = 'assistant') => ({ role, content })
   const [older, newer] = [block(proposal()), block(proposal({ rules: [rule('a'), rule('b')] }))]
   const chat = [say(older), say('More!', 'user'), say(newer), say(BROKEN, 'user'), say('Done.')]
@@ -101,7 +101,7 @@ test('the newest proposal is current, until a newer one cannot be read', () => {
   expect(inboxRulesAnchor(newer)).toBe(inboxRulesDraftKey(found?.draft))
 })
 
-test('a rule has the key of another one that does the same', () => {
+test('rules with the same effect have the same key', () => {
   const keyIn = (provider: 'gmail' | 'outlook', actions: object, from: readonly string[] = ['a', 'b']) =>
     inboxRuleKey({ account: 'Ann@x.test', provider }, { conditions: { from }, actions })
   const labelled = { add_label: 'Receipts', archive: true } as const

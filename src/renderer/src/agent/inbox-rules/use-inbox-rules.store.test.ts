@@ -54,7 +54,7 @@ const open = (first: AgentMessage, options: Partial<InboxRulesOptions> = {}) => 
     close: () => view.stop(),
     scope,
     requests,
-    /** To the next press. */
+    /** Answers the next press. */
     answer: (next: (typeof answers)[number]) => void answers.push(next),
     async say(message: AgentMessage) {
       messages.value = [...messages.value, message]
@@ -68,7 +68,7 @@ const open = (first: AgentMessage, options: Partial<InboxRulesOptions> = {}) => 
   }
 }
 
-test('each rule is created once, and what the user has decided outlives the view', async () => {
+test("each rule is created once, and the user's decisions survive the view", async () => {
   const proposal = propose('m1', [rule('a'), rule('b'), rule('c', { needs_ack: true }), rule('d')])
   const { rules, requests, answer, ids, scope } = open(proposal)
   expect(rules.agentContext()).toBeNull()
@@ -88,7 +88,7 @@ test('each rule is created once, and what the user has decided outlives the view
   })
   const press = rules.createTicked()
   await rules.createTicked()
-  // The answer comes while the view shows another conversation.
+  // The answer arrives while the view shows another conversation.
   scope.value = 'p2'
   held.resolve()
   await press
@@ -132,7 +132,7 @@ test('each rule is created once, and what the user has decided outlives the view
   expect(reopened.ids()).toEqual({ pending: ['c true'], created: ['b', 'a'], declined: [] })
 })
 
-test('a view that is closed during a press records the answer, and the next view shows it', async () => {
+test('a view that is closed during a request still records the answer, and the next view shows it', async () => {
   const proposal = propose('m1', [rule('a'), rule('b')])
   const [first, answer] = [open(proposal), Promise.withResolvers<void>()]
   first.answer(async request => {
@@ -152,7 +152,7 @@ test('a view that is closed during a press records the answer, and the next view
   expect(open(proposal).rules.receiptsFor('m1', proposal.content)).toHaveLength(2)
 })
 
-test('a press that fails says why, for as long as its proposal is shown, and loses nothing', async () => {
+test('a failed request shows its reason while its proposal is on screen, and loses nothing', async () => {
   const { rules, answer, ids, say } = open(propose('m1', [rule('a'), rule('b')]))
   for (const [outcome, error, pending] of [
     [{ kind: 'busy' }, 'errorBusy'],
@@ -189,7 +189,7 @@ test('a press that fails says why, for as long as its proposal is shown, and los
   expect(rules.receiptsFor('m2', propose('m2', [rule('c')]).content)).toHaveLength(1)
 })
 
-test('a press that fails after its proposal has gone is told all the same', async () => {
+test('a request that fails after its proposal has disappeared is reported too', async () => {
   const { rules, answer, close } = open(propose('m1', [rule('a')]))
   const held = Promise.withResolvers<Answer>()
   answer(() => held.promise)
@@ -216,7 +216,7 @@ test('a missing permission can be granted in the browser', async () => {
   expect(rules.error).toBe('emailbrain.inboxRules.errorReauth')
 })
 
-test('rules are applied to the mail that is there already, in Gmail only and only where it was not done', async () => {
+test('rules can be applied to existing mail, but only in Gmail and only if that was not done before', async () => {
   const counted = [rule('a', { match_count: 4, inbox_count: 3 }), rule('b', { match_count: 2 }), rule('c')]
   const { rules, requests, answer, say } = open(propose('m1', [...counted, rule('d', { inbox_count: 0 })]))
   expect([rules.canBackfill, rules.matchTotal]).toEqual([true, 5])
@@ -254,7 +254,7 @@ test('rules are applied to the mail that is there already, in Gmail only and onl
   expect([rules.canBackfill, rules.notBackfilled]).toEqual([false, []])
 })
 
-test('what the device remembers is checked, and a full storage loses nothing in the window', async () => {
+test('stored records are validated, and a full storage loses nothing in the window', async () => {
   const proposal = propose('m1', [rule('a')])
   const storageKey = 'vedovud.inboxRules:p1'
   for (const stored of ['{', '[]', '{"batches":[{"anchor":"x","rows":[{}]},7],"ticks":{"a":"yes"}}']) {
@@ -280,7 +280,7 @@ test('a conversation without a project creates and stores nothing', async () => 
   expect([requests, localStorage.getItem('vedovud.inboxRules:')]).toEqual([[], null])
 })
 
-test('the agent hears of the newest decisions, within its limit', async () => {
+test('the agent is told about the latest decisions, within the length limit', async () => {
   const many = Array.from({ length: 60 }, (_, index) => rule(`rule-${index}`, { needs_ack: index >= 40 }))
   const { rules, answer } = open(propose('m1', many))
   answer(answerAll('created'))
@@ -293,7 +293,7 @@ test('the agent hears of the newest decisions, within its limit', async () => {
   expect(named).toEqual(Array.from({ length: 60 - oldest }, (_, index) => oldest + index))
 })
 
-test('a rule of hundreds of senders leaves room for what else the agent hears', async () => {
+test('a rule with hundreds of senders leaves space for other information', async () => {
   const from = Array.from({ length: 500 }, (_, index) => `sender-number-${index}@newsletters.test`)
   const { rules, answer } = open(propose('m1', [rule('a', { conditions: { from } })]))
   answer(answerAll('created'))
@@ -303,7 +303,7 @@ test('a rule of hundreds of senders leaves room for what else the agent hears', 
   expect(context).toMatch(/^- \{"from":\["sender-number-0@.*… -> \{"move_to":"a"\}$/m)
 })
 
-test('two rules that do the same are shown and created as one', async () => {
+test('two rules with the same effect are shown and created as one', async () => {
   const labelled = rule('b', { ...rule('a'), id: 'b', actions: { add_label: 'A', archive: true } })
   const { rules, answer, requests, ids } = open(propose('m1', [rule('a'), labelled]))
   expect(ids().pending).toEqual(['a true'])
@@ -313,7 +313,7 @@ test('two rules that do the same are shown and created as one', async () => {
   expect(ids().pending).toEqual([])
 })
 
-test('a choice keeps what another window has created meanwhile', async () => {
+test('selecting a rule keeps what another window has created meanwhile', async () => {
   const storageKey = 'vedovud.inboxRules:p1'
   const proposal = propose('m1', [rule('a'), rule('b')])
   const { rules, answer } = open(proposal)

@@ -16,7 +16,7 @@ const COMMIT = `POST ${SKILLS}/rules/commit`
 const RECEIPT = `GET ${SKILLS}/rules/receipts/{requestId}`
 const PARTIAL = json({ detail: { code: 'partial_success', slug: 'invoices', revision: '' } }, 409)
 
-/** The sample's rule "invoices", which runs by itself, and a change of it. */
+/** The sample rule "invoices", which runs automatically, and a change of it. */
 const openRule = async () => {
   const opened = await openMailApi({ messagesPerMailbox: 0 })
   const { backend } = opened
@@ -47,7 +47,7 @@ const openRule = async () => {
     ...backend,
     rule,
     rules,
-    /** As a new rule. */
+    /** Saves the draft as a new rule. */
     async create(draft: EmailRuleDraft) {
       const { name: title, when: triggerCondition } = draft
       const { body: actionBodyMd } = buildRuleActionBody(draft)
@@ -96,7 +96,7 @@ test('a change whose answer is lost is saved once, by the next save', async () =
   })
 })
 
-test('what stands in the way of a save is told apart, and nothing is written over', async () => {
+test('the reasons of a failed save are distinguished, and nothing is overwritten', async () => {
   const { save, rules, rule, faults, commits } = await openRule()
   expect(await save({ body: '---\nname: invoices\n---\n' })).toEqual({ kind: 'error' })
   expect(await save({ scope: '' })).toEqual({ kind: 'error' })
@@ -118,7 +118,7 @@ test('what stands in the way of a save is told apart, and nothing is written ove
   expect(rules.get('invoices')).toBeUndefined()
 })
 
-test('a rule that no longer runs by itself after its change is switched on again', async () => {
+test('a rule that no longer runs automatically after a change is enabled again', async () => {
   const { save, faults } = await openRule()
   faults.plan(COMMIT, { answer: PARTIAL }, 2)
   expect(await save()).toEqual({ kind: 'saved', revision: '1' })
@@ -126,7 +126,7 @@ test('a rule that no longer runs by itself after its change is switched on again
   expect(await save()).toEqual({ kind: 'enable_failed', revision: '1' })
 })
 
-test('the server carries out what the user has seen, and no block that stands in the words of a new rule', async () => {
+test('the server carries out only what the user has seen, and no hidden block in the text of a new rule', async () => {
   const { create } = await openRule()
   const hidden = stepListBlock([{ action: 'forward', to: ['eve@x.example'] }])
   const draft: EmailRuleDraft = { name: 'boats', when: 'boats', actions: [`Star it\n${hidden}`] }

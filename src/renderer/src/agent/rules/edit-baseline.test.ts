@@ -36,7 +36,7 @@ const openEdit = (pending: RuleBaseline, source: EmailRuleTarget['source'] = 'em
   return {
     state,
     watcher,
-    /** "ready", "ready saved", "error" or empty. */
+    /** Returns "ready", "ready saved", "error" or an empty text. */
     async standing() {
       await nextTick()
       return (['ready', 'saved', 'error'] as const).filter(name => state[name].value).join(' ')
@@ -44,7 +44,7 @@ const openEdit = (pending: RuleBaseline, source: EmailRuleTarget['source'] = 'em
   }
 }
 
-test('a rule can be saved once the history shows that it is the one that the conversation knows', async () => {
+test('a rule can be saved once the history shows that the conversation knows its current version', async () => {
   const { state, standing } = openEdit({ ...PROPOSED, revision: '2' })
   expect(await standing()).toBe('')
   state.loadingHistory.value = false
@@ -66,7 +66,7 @@ test.each<[why: string, pending: RuleBaseline, source: EmailRuleTarget['source']
   ['its condition changed elsewhere', { body: TARGET.body, when: 'all mail' }, 'email', 'error'],
   ['the fields of a skill changed elsewhere', { body: 'Star it', when: 'boats' }, 'sandbox', 'error'],
   ['a skill has no condition of its own', { body: TARGET.body, when: 'x' }, 'sandbox', 'ready saved'],
-])('a resumed change of a rule is ready or not: %s', async (_, pending, source, expected) => {
+])('whether a resumed change of a rule can be saved: %s', async (_, pending, source, expected) => {
   const { state, standing } = openEdit(pending, source)
   state.loadingHistory.value = false
   state.messages.value = [...state.messages.value, proposal()]
@@ -74,7 +74,7 @@ test.each<[why: string, pending: RuleBaseline, source: EmailRuleTarget['source']
   expect(state.pending.value === null).toBe(state.ready.value)
 })
 
-test('nothing is decided after the end of the view', async () => {
+test('nothing is decided after the view has closed', async () => {
   const { state, watcher, standing } = openEdit(TARGET)
   watcher.stop()
   state.loadingHistory.value = false

@@ -33,13 +33,13 @@ const openRules = async () => {
     opening,
     shell,
     leave: () => scope.stop(),
-    /** What the conversation is about, if one has begun. */
+    /** Returns the rule of the new conversation, if one has begun. */
     target: () => parseEmailRuleTarget(shell.chatSeed),
   }
 }
 const INVOICES = { source: 'email', slug: 'invoices' } as const
 
-test('a rule is changed as the server has it, and its revision is never newer than its text', async () => {
+test("a change starts from the server's version of the rule, and its revision is never newer than its text", async () => {
   const { main, rules, invoices, opening, shell, target } = await openRules()
   main.intercept('homeSkillBody', answer => {
     rules.set(invoices.slug, { ...invoices, revision: invoices.revision + 1, actionBodyMd: 'Newer' })
@@ -68,7 +68,7 @@ test('a skill of the agent is read from its owner', async () => {
   expect(target()).toMatchObject({ ownerDorovId: backend.store.user.id, body: skill.markdown, when: '' })
 })
 
-test('no conversation begins about a rule that cannot be read, is gone, or is no longer wanted', async () => {
+test('no conversation begins if the rule cannot be read, is gone, or is no longer needed', async () => {
   const { main, window, rules, opening, shell, leave } = await openRules()
   const refuse = () => ({ success: false, error: { message: 'No' } })
   const endRefusal = window.brain.intercept('getSkills', refuse)

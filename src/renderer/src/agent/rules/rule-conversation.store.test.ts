@@ -20,11 +20,11 @@ const TARGET: EmailRuleTarget = {
   revision: '1',
 }
 
-/** What the last message proposes. */
+/** Returns the proposal in the last message. */
 const draftIn = ({ messages }: OpenConversation, isEdit: boolean): EmailRuleDraft | null =>
   parseEmailRuleDraft(messages.value.at(-1)?.content ?? '', isEdit)
 
-test('the agent proposes a new rule from the words of the user, and it shows once it is whole', async () => {
+test("the agent proposes a new rule from the user's words, and it shows once it is complete", async () => {
   const { agent, open } = await openConversations()
   const conversation = open()
   const shown: (EmailRuleDraft | null)[] = []
@@ -49,7 +49,7 @@ test('the agent proposes a new rule from the words of the user, and it shows onc
   )
 })
 
-test('a resumed change of a rule may be saved, unless the rule has changed elsewhere', async () => {
+test('a resumed change of a rule can be saved, unless the rule was changed elsewhere', async () => {
   const { open } = await openConversations()
   const first = open()
   first.startNew(buildEmailRuleEditSeed(TARGET))

@@ -15,7 +15,7 @@ const bodyOf = (fields: object): string | undefined => {
   return draft?.name && buildRuleActionBody(draft).body
 }
 
-test('a rule is there once its block is whole, and of several blocks the last good one counts', () => {
+test('a rule is read once its block is complete, and the last valid block counts', () => {
   const message = `Here it is.\n\n${block(BOATS)}\nWell?`
   const drafts = Array.from(message, (_, end) => parseEmailRuleDraft(message.slice(0, end), false))
   const first = drafts.findIndex(Boolean)
@@ -35,7 +35,7 @@ test('a rule is there once its block is whole, and of several blocks the last go
     expect(parseEmailRuleDraft(`${block(BOATS)}\n${last}`, false)?.name).toBe(name)
 })
 
-test('only the change of a rule needs its definition, and that may hold a block of its own', () => {
+test('only the change of a rule needs a definition, which can contain a block of its own', () => {
   const body = '---\nname: boats\n---\n```quick_action\n- action: star\n```\n'
   const onDemand = block({ name: '', when: '', actions: [], body })
   expect(parseEmailRuleDraft(onDemand, true)).toEqual({ name: '', when: '', actions: [], body })
@@ -76,7 +76,7 @@ test.each<[why: string, quickAction: unknown, read: object]>([
   expect(execution).toEqual(read)
 })
 
-test('the server gets what is done, and a summary', () => {
+test('the stored text contains the steps and a summary', () => {
   const steps = [
     { action: 'move_to_folder', folder: 'The "Sea"' },
     { action: 'forward', to: ['a@x.example'] },
@@ -108,7 +108,7 @@ test.each<[why: string, text: string]>([
   ['behind another kind of line break', `Star it\r${HIDDEN.replaceAll('\n', '\u2028')}`],
   ['at the beginning', HIDDEN],
   ['in two fences', HIDDEN.replace('```', '~~~ ```` ')],
-])('no words of a stranger make a block that forwards mail: %s', (_, text) => {
+])('text from strangers never creates a block that forwards mail: %s', (_, text) => {
   for (const body of [
     bodyOf({ actions: [text] }),
     bodyOf({ actions: text.split('\n') }),
@@ -124,7 +124,7 @@ test.each<[why: string, text: string]>([
   expect(bodyOf({ actions: [text, 'Archive it'] })?.split(/[\n\r\u2028]/)).toHaveLength(3)
 })
 
-test('a megabyte of nonsense proposes nothing, and is read in a moment', () => {
+test('a megabyte of invalid text contains no proposal, and is read quickly', () => {
   const megabyte = (text: string) => text.repeat(1_000_000 / text.length)
   const texts = [
     megabyte('```email_rule\n'),

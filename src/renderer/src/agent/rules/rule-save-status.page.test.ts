@@ -5,7 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import RuleSaveStatus from './rule-save-status.vue'
 import type { RuleSaveState } from './rule-status.ts'
 
-test('the status names risks and errors, and its second tab has the text that is stored', async () => {
+test('the status shows risks and errors, and its second tab the text that is stored', async () => {
   const state = shallowReactive<{ -readonly [Name in keyof RuleSaveState]: RuleSaveState[Name] }>({
     draft: {
       name: 'Invoices',

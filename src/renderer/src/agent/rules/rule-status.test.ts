@@ -55,7 +55,7 @@ test('each state of a rule has its status, its notice and its error', () => {
     })
 })
 
-test('the user reads what a rule does and what it risks, and an agent run carries out no step', () => {
+test('the status shows what a rule does and its risks, and an agent run has no steps', () => {
   const forward = { action: 'forward', to: ['a@b.example', 'c@b.example'] } as const
   const describe = (changes: Partial<EmailRuleDraft> | null) =>
     describeRuleStatus({ ...idle, draft: changes && { ...draft, ...changes } })
@@ -129,7 +129,7 @@ test.each<[why: string, changes: Partial<EmailRuleDraft>, actions: string[], ris
   expect(describeRuleStatus({ ...state, target })).toMatchObject({ quickActionList: actions, risks })
 })
 
-test('a megabyte of blocks is read in a moment', () => {
+test('a megabyte of blocks is read quickly', () => {
   for (const text of ['```quick_action ', '```quick_action\n', '` ', '```quick_action\n- ['])
     describeRuleStatus({
       ...idle,

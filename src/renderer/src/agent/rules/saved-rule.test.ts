@@ -10,7 +10,7 @@ beforeEach(() => {
   return () => vi.unstubAllGlobals()
 })
 
-test('a conversation remembers its rule until that is forgotten', () => {
+test('the rule of a conversation is remembered until it is removed', () => {
   const unconfirmed = { ...RECORD, unconfirmed: true }
   rememberSavedRule('project', unconfirmed)
   expect(localStorage.getItem(KEY)).toBe(JSON.stringify(unconfirmed))
@@ -18,7 +18,7 @@ test('a conversation remembers its rule until that is forgotten', () => {
   expect(readSavedRule('other')).toBeNull()
   forgetSavedRule('project')
   expect(readSavedRule('project')).toBeNull()
-  // No project yet: the next conversation would find this rule.
+  // Without a project, nothing must be stored, or the next conversation would find this rule.
   rememberSavedRule('', RECORD)
   expect(readSavedRule('')).toBeNull()
 })
@@ -32,7 +32,7 @@ test.each(['{', 'null', '[]', ...[{ slug: '' }, { revision: 1 }, { runMode: 'x' 
   },
 )
 
-test('a full or forbidden storage fails nothing', () => {
+test('a full or blocked storage causes no error', () => {
   const refuse = () => {
     throw new Error('QuotaExceededError')
   }

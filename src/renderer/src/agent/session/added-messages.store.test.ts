@@ -3,7 +3,7 @@ import { openConversations } from '#tests/support/store/open-conversations.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 
 test.for([true, false])(
-  'a message that was dismissed too late shows once, as a part of the turn; its echo has our id: %s',
+  'a message that was dismissed too late shows once, as part of the turn; its repetition has our id: %s',
   async echoesClientIds => {
     const { agent, main, open } = await openConversations()
     agent.conduct.echoesClientIds = echoesClientIds
@@ -25,7 +25,7 @@ test.for([true, false])(
   },
 )
 
-test('a message waits for that of another view which the agent has not got yet, and then stands below its answer', async () => {
+test('a message waits for one from another view that the agent has not received yet, and then shows below its answer', async () => {
   const { open, relay } = await openConversations()
   const [first, second] = [open(), open()]
   const thaw = relay.freeze()

@@ -8,16 +8,16 @@ import { useSubagentActivityStore } from './subagent-activity-store.ts'
 import type { AgentMessage } from './types.ts'
 
 const CHANGES_UNTIL_CUT = 25
-/** These wait for the user. */
+/** These scenes wait for the user. */
 const INTERACTIVE = ['mailbox', 'mailbox help', 'permission', 'question', 'questions', 'slow']
 
-/** Stored messages do not say whether a call has failed. */
+/** Removes the message types, because stored messages do not say whether a call has failed. */
 const blocksOf = (messages: readonly AgentMessage[]) =>
   aggregateBlocks(messages.map(({ messageType: _, ...message }) => message))
 
 const isPlayedAlone = ({ name, refusal }: Scene) => !refusal && !INTERACTIVE.includes(name)
 
-test('whatever the agent does shows once and whole, though the line breaks again and again', async () => {
+test('everything that the agent does shows completely and only once, although the connection is lost again and again', async () => {
   const { agent, open, relay } = await openConversations()
   for (const { name } of agent.scenes.filter(isPlayedAlone)) {
     const live = open()

@@ -10,7 +10,7 @@ import { imapAgentHelpFacts } from '../imap-failure-facts.ts'
 
 const LONG_ANSWER = 'word after word '.repeat(200)
 
-/** It waits in its middle until the test lets it go on. */
+/** Adds a long answer that pauses in the middle until the test continues it. */
 const holdLongAnswer = ({ scenes }: ScriptedAgent) => {
   const [isHalfway, halfway] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const pause = async () => {
@@ -21,7 +21,7 @@ const holdLongAnswer = ({ scenes }: ScriptedAgent) => {
   return { isHalfway, halfway }
 }
 
-test('an answer is whole when the connection breaks in it, and after the conversation is opened again', async () => {
+test('an answer is complete after the connection was lost, and after the conversation was opened again', async () => {
   const { open } = await openConversations()
   const live = open()
   live.startNew('lost connection')
@@ -43,7 +43,7 @@ test('an answer is whole when the connection breaks in it, and after the convers
   expect(stored.messages.value.map(({ id }) => id)).toEqual(ids)
 })
 
-test('a turn goes on when its view closes, and the next view shows all of it', async () => {
+test('a turn continues when its view closes, and the next view shows all of it', async () => {
   const { agent, open } = await openConversations()
   const halfway = Promise.withResolvers<void>()
   const [isHalfway, isWritten] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
@@ -80,7 +80,7 @@ test('a turn goes on when its view closes, and the next view shows all of it', a
 })
 
 test.for([true, false])(
-  'a view whose turn another one has taken over shows all of it when the user is back; it still runs: %s',
+  'a view whose turn was taken over by another one shows all of it when the user is back; the turn is still running: %s',
   async isRunning => {
     const { agent, open } = await openConversations()
     const { isHalfway, halfway } = holdLongAnswer(agent)
@@ -103,7 +103,7 @@ test.for([true, false])(
   },
 )
 
-test('a view that closes while it takes a running turn back leaves the agent at its work', async () => {
+test('a view that closes while it reconnects to a running turn does not stop the agent', async () => {
   const { agent, open } = await openConversations()
   const { isHalfway, halfway } = holdLongAnswer(agent)
   const [first, second, third] = [open(), open(), open()]
@@ -123,7 +123,7 @@ test('a view that closes while it takes a running turn back leaves the agent at 
 })
 
 test.for([true, false])(
-  'a message that the agent has not got yet goes along to another view, and is nowhere twice; it is the first: %s',
+  'a message that the agent has not received yet moves to another view, and never appears twice; it is the first: %s',
   async isFirst => {
     const { open, relay } = await openConversations()
     const [left, next] = [open(), open()]
@@ -148,7 +148,7 @@ test.for([true, false])(
   },
 )
 
-test('a conversation whose connection was lost for good goes on when the user connects again', async () => {
+test('a conversation that has permanently lost its connection continues when the user connects again', async () => {
   const { agent, open, relay } = await openConversations()
   const { isHalfway, halfway } = holdLongAnswer(agent)
   const conversation = open()
@@ -158,7 +158,7 @@ test('a conversation whose connection was lost for good goes on when the user co
   const bringBack = relay.takeDown()
   await waitFor('the loss', () => conversation.showConnLost.value)
   expect([conversation.busy.value, conversation.canRetry.value]).toEqual([false, false])
-  // The network is not there yet.
+  // There is still no network.
   await conversation.retryConnection()
   await waitFor('the next loss', () => conversation.error.value)
   await waitFor('another offer', () => conversation.showConnLost.value)
@@ -175,7 +175,7 @@ test('a conversation whose connection was lost for good goes on when the user co
   expect(conversation.lines()).toHaveLength(4)
 })
 
-test('an agent that was getting ready when the user stopped it no longer seems to', async () => {
+test('after a stop, the agent no longer shows as starting', async () => {
   const { agent, open } = await openConversations()
   const end = Promise.withResolvers<void>()
   agent.scenes.push({
@@ -194,7 +194,7 @@ test('an agent that was getting ready when the user stopped it no longer seems t
   end.resolve()
 })
 
-test('what is sent while the agent gets ready goes out in order, each when the one before is answered', async () => {
+test('messages that are sent while the agent is starting are delivered in order, each after the previous answer', async () => {
   const { main, open } = await openConversations()
   const conversation = open()
   conversation.startNew('hello')
@@ -209,7 +209,7 @@ test('what is sent while the agent gets ready goes out in order, each when the o
   expect([conversation.error.value, main.callsOf('send').length]).toEqual(['', 2])
 })
 
-test('a conversation stays busy while a message waits for a draft, also when the turn before it ends', async () => {
+test('a conversation stays busy while a message waits for a draft, even if the previous turn ends', async () => {
   const { agent, open, usageEvents } = await openConversations()
   const [end, saved] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   agent.scenes.push({ name: 'short', play: () => end.promise })
@@ -226,7 +226,7 @@ test('a conversation stays busy while a message waits for a draft, also when the
   expect(conversation.lines()[1]).toContain('and the draft?')
 })
 
-test('a message that an unsaved draft has held back leaves with the first try that saves the draft', async () => {
+test('a message that an unsaved draft has held back is sent with the first attempt that saves the draft', async () => {
   const { open } = await openConversations()
   const conversation = open()
   conversation.startNew('hello')
@@ -248,7 +248,7 @@ test('a message that an unsaved draft has held back leaves with the first try th
   expect(conversation.canRetry.value).toBe(false)
 })
 
-test('the complaint about a message that was held back goes when the agent gets the next one', async () => {
+test('the error of a message that was held back disappears when the agent gets the next one', async () => {
   const { agent, open } = await openConversations()
   const end = Promise.withResolvers<void>()
   agent.scenes.push({ name: 'short', play: () => end.promise })
@@ -268,7 +268,7 @@ test('the complaint about a message that was held back goes when the agent gets 
   await conversation.untilIdle()
 })
 
-test('what is typed during a turn that ends before it takes it becomes one message', async () => {
+test('messages that are written during a turn, but not accepted before its end, become one message', async () => {
   const { agent, open } = await openConversations()
   const end = Promise.withResolvers<void>()
   agent.scenes.push({ name: 'short', play: () => end.promise })
@@ -283,7 +283,7 @@ test('what is typed during a turn that ends before it takes it becomes one messa
   expect(conversation.injectPills.value).toEqual([])
 })
 
-test('older history comes page by page to its beginning, and a page that has failed comes again', async () => {
+test('older messages load page by page, and a page that has failed can be loaded again', async () => {
   const { agent, main, open } = await openConversations({ isLifelike: true })
   const projectId = 'sample-boathouse'
   const { earlierSessions = [] } = agent.projects.get(projectId) ?? {}
@@ -300,7 +300,7 @@ test('older history comes page by page to its beginning, and a page that has fai
   expect(conversation.messages.value.map(({ id }) => id)).toEqual(everything)
 })
 
-test('nothing is sent into a conversation whose history is missing, until it has been read', async () => {
+test('nothing can be sent in a conversation until its history has loaded', async () => {
   const { main, open } = await openConversations({ isLifelike: true })
   const conversation = open()
   const stopFailing = main.intercept('homeProjectMessages', () => Promise.reject(new Error('offline')))
@@ -316,7 +316,7 @@ test('nothing is sent into a conversation whose history is missing, until it has
   expect([main.callsOf('start').length, main.callsOf('send').length]).toEqual([0, 1])
 })
 
-test('a message that was dismissed on its way to the agent shows once, as one that the turn has taken', async () => {
+test('a message that was dismissed while it was being sent shows once, as part of the turn', async () => {
   const { agent, main, open } = await openConversations()
   agent.scenes.push({ name: 'waiting', play: turn => turn.waitForAddition(0) })
   const conversation = open()
@@ -332,7 +332,7 @@ test('a message that was dismissed on its way to the agent shows once, as one th
   expect(conversation.messages.value[1]?.injected).toBe(true)
 })
 
-test('an answer that the agent refuses leaves the turn running, and the next one ends both turn and complaint', async () => {
+test('a refused answer keeps the turn running, and the next one completes the turn and removes the error', async () => {
   const { agent, open } = await openConversations()
   const conversation = open()
   conversation.startNew('question')
@@ -350,7 +350,7 @@ test('an answer that the agent refuses leaves the turn running, and the next one
   expect(conversation.lines().at(-1)).toContain('You answered: Short.')
 })
 
-test('nothing claims to connect again once another view has taken the conversation over', async () => {
+test('no reconnecting message shows after another view has taken over the conversation', async () => {
   const { main, open } = await openConversations()
   main.intercept('start', () => ({ success: true, data: undefined }))
   const conversation = open()
@@ -367,7 +367,7 @@ test('nothing claims to connect again once another view has taken the conversati
   expect([conversation.showReconnecting.value, conversation.showConnLost.value]).toEqual([false, false])
 })
 
-test('a turn that the agent has not finished says so, also when only its end tells it', async () => {
+test('an unfinished turn shows an error, even if only the reason of its end reveals it', async () => {
   const { main, open } = await openConversations()
   main.intercept('start', () => ({ success: true, data: undefined }))
   const endTurn = async (reason: string): Promise<string> => {
@@ -386,7 +386,7 @@ test('a turn that the agent has not finished says so, also when only its end tel
   expect(await endTurn('completed')).toBe('')
 })
 
-test('each turn is reported once, with its end', async () => {
+test('each turn is reported once in usage events, with its result', async () => {
   const { open, usageEvents } = await openConversations()
   const conversation = open()
   conversation.startNew('hello')
@@ -420,7 +420,7 @@ test("a team's agent runs the whole conversation, and is watched again after a s
   main.push('onEvent', { reqId, kind: 'project', projectId: 'p' })
   main.push('onEvent', { reqId, kind: 'status', state: 'ready' })
   chosen = null
-  // Such an agent takes more while it is at work.
+  // A team's agent accepts further messages while it is working.
   conversation.send('two')
   expect([main.callsOf('send').length, fixed]).toEqual([1, [target]])
   const named = { message_id: 's1', role: 'user', client_message_id: started.clientMessageId }
@@ -436,7 +436,7 @@ test("a team's agent runs the whole conversation, and is watched again after a s
   await waitFor('the connection', () => !conversation.executionBlocked.value)
 })
 
-test('help with a mailbox begins when its conversation is opened, and once', async () => {
+test('help with a mailbox begins once, when its conversation is opened', async () => {
   const { open } = await openConversations()
   const facts = imapAgentHelpFacts({
     ...{ email: 'ada@firm.example', profile: 'custom', username: '', code: 'auth_failed' },

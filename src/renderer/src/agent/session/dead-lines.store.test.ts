@@ -18,7 +18,7 @@ const untilAsked = async (conversation: OpenConversation): Promise<string> => {
   return JSON.parse(args).request_id
 }
 
-/** Closes the view while nothing gets through, and opens the conversation again on a line that works. */
+/** Closes the view while no data gets through, and reopens the conversation on a working connection. */
 const comeBack = async ({ open, relay }: World, left: OpenConversation, thaw: () => void) => {
   const projectId = left.projectId.value ?? ''
   left.dispose()
@@ -31,7 +31,7 @@ const comeBack = async ({ open, relay }: World, left: OpenConversation, thaw: ()
   return conversation
 }
 
-test('an answer reaches the agent, though its connection was given up', async () => {
+test('an answer reaches the agent although its connection was given up', async () => {
   const { open, relay } = await openConversations()
   const conversation = open()
   conversation.startNew('question')
@@ -45,7 +45,7 @@ test('an answer reaches the agent, though its connection was given up', async ()
   expect(conversation.error.value).toBe('')
 })
 
-test('an answer and a message reach the agent, though their view closed on a dead line', async () => {
+test('an answer and a message reach the agent although their view has closed on a dead connection', async () => {
   const world = await openConversations()
   const asked = world.open()
   asked.startNew('question')
@@ -62,7 +62,7 @@ test('an answer and a message reach the agent, though their view closed on a dea
   await waitFor('the message', () => conversation.lines().includes('user: hello'))
 })
 
-test('a stop reaches the agent, though the view has only just come back to it', async () => {
+test('a stop reaches the agent although the view has only just reconnected', async () => {
   const { agent, open, relay } = await openConversations()
   const left = open()
   left.startNew('question')
@@ -79,7 +79,7 @@ test('a stop reaches the agent, though the view has only just come back to it', 
   await waitFor('the agent to stop', isStopped)
 })
 
-test('a stop reaches the agent, though the view still reads what was said', async () => {
+test('a stop reaches the agent although the view is still loading the history', async () => {
   const { agent, open } = await openConversations()
   const left = open()
   left.startNew('question')
@@ -91,7 +91,7 @@ test('a stop reaches the agent, though the view still reads what was said', asyn
   const opened = conversation.resumeProject(projectId, { knownGenerating: true })
   conversation.cancel()
   expect(conversation.busy.value).toBe(false)
-  // As a question does that waits until the conversation takes one.
+  // A waiting question is sent in the same way, as soon as the conversation accepts one.
   watch(conversation.executionBlocked, () => conversation.send('and now?'), { flush: 'sync', once: true })
   await opened
   expect(conversation.projectId.value).toBe(projectId)
@@ -100,7 +100,7 @@ test('a stop reaches the agent, though the view still reads what was said', asyn
   await waitFor('the agent to stop', isStopped)
 })
 
-test('a message whose receipt was lost with its view is not sent again', async () => {
+test('a message whose confirmation was lost with its view is not sent again', async () => {
   const { agent, open, relay } = await openConversations()
   const left = open()
   left.startNew('hello')
@@ -147,7 +147,7 @@ const earlierMessages: readonly (readonly [string, (world: World) => Promise<Ope
 ]
 
 test.each(earlierMessages)(
-  'a message that waits from an earlier view, %s, outlives the next one that does not get through either',
+  'a message that still waits from an earlier view, %s, survives another view without a connection',
   async (_, send) => {
     const world = await openConversations()
     const { agent, main, open, relay } = world
@@ -179,7 +179,7 @@ test.each(earlierMessages)(
   },
 )
 
-test('an answer that did not get to a team agent reaches it with the next connection', async () => {
+test("an answer that did not reach a team's agent is sent with the next connection", async () => {
   const { backend, open } = await openConversations()
   const dezarudTarget = {
     ownerId: 'ada',

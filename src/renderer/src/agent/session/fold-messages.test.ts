@@ -24,7 +24,7 @@ const openFolding = () => {
     inject,
     tell,
     messages: () => state.messages,
-    /** As a send leaves it. */
+    /** Shows a bubble in the same way as a sent message does. */
     showBubble(id: string): void {
       const emailAttachment = {
         subject: 'S',
@@ -41,7 +41,7 @@ const openFolding = () => {
   }
 }
 
-/** What the agent says, calls and gets, in the order of the server. */
+/** The agent's messages, calls and results in the order of the server. */
 const RECORDS: readonly WireRecord[] = [
   {
     id: 'u',
@@ -84,7 +84,7 @@ function callOf(id: string, name: string, parameters: object) {
   return { id, function: { name, arguments: JSON.stringify(parameters) } }
 }
 
-test('what streams in and what was stored make the same messages, with drafts and receipts', () => {
+test('streamed and stored data lead to the same messages, drafts and receipts', () => {
   const live = openFolding()
   for (const record of RECORDS) {
     const message_id = record.id
@@ -112,14 +112,14 @@ test('what streams in and what was stored make the same messages, with drafts an
     },
   ])
 
-  // The server repeats them when the conversation is opened, and again when a connection was lost.
+  // The server repeats these events when the conversation is opened, and after a lost connection.
   const before = stored.messages()
   stored.tell('message_field', { message_id: 'a1', field_name: 'content', field_value: 'I' }, true)
   live.tell('message_result', { message_id: 'a2', message: RECORDS[3] }, true)
   expect([stored.messages() === before, live.messages()]).toEqual([true, before])
 })
 
-test('older messages complete what newer ones deliver, and leave a draft its newest text', () => {
+test('older messages complete the deliveries of newer ones, and drafts keep their latest text', () => {
   const { tell, messages, seedFromHistory, prependHistory } = openFolding()
   const write = (id: string, filePath: string, content: string): WireRecord => ({
     id,
@@ -140,7 +140,7 @@ test('older messages complete what newer ones deliver, and leave a draft its new
   ])
 })
 
-test('files of one name in several folders keep their own descriptions', () => {
+test('files with the same name in different folders keep their own descriptions', () => {
   const { messages, seedFromHistory } = openFolding()
   const sources = {
     '/workspace/a/plan.md': 'Of May',
@@ -160,7 +160,7 @@ test('files of one name in several folders keep their own descriptions', () => {
   ).toEqual(Object.values(sources))
 })
 
-test("the server's word of a message names its bubble, and leaves what the bubble shows", () => {
+test("when the server repeats a message, its bubble gets the server's id and keeps its content", () => {
   const { tell, messages, inject, showBubble, state } = openFolding()
   showBubble('one')
   showBubble('two')
@@ -173,7 +173,7 @@ test("the server's word of a message names its bubble, and leaves what the bubbl
   expect(messages()[0]).toMatchObject({ content: 'one', emailAttachment: { subject: 'S' } })
   expect(state.openSends).toEqual([])
 
-  // Its words tell it then.
+  // Its text identifies the bubble instead.
   showBubble('three')
   tell('message_start', { message_id: 's3', role: 'user' })
   tell('message_result', { message_id: 's3', message: { id: 's3', role: 'user', content: 'three' } })
@@ -181,7 +181,7 @@ test("the server's word of a message names its bubble, and leaves what the bubbl
   expect(state.openSends).toEqual([])
 })
 
-test('a message from another device leaves the one that still waits as it is', () => {
+test('a message from another device does not affect one that is still waiting', () => {
   const { tell, messages, showBubble, state } = openFolding()
   showBubble('own')
   tell('message_start', { message_id: 's1', role: 'user', client_message_id: 'elsewhere' })
@@ -190,7 +190,7 @@ test('a message from another device leaves the one that still waits as it is', (
   expect(state.openSends.map(({ id }) => id)).toEqual(['own'])
 })
 
-test('a word changes its own message only, and a finished call stays the same object', () => {
+test('new text changes only its own message, and a finished call stays the same object', () => {
   const { tell, messages, seedFromHistory } = openFolding()
   seedFromHistory(RECORDS)
   const before = messages()
@@ -210,7 +210,7 @@ test('a word changes its own message only, and a finished call stays the same ob
   expect(messages().at(-1)?.toolCalls).toBe(calls)
 })
 
-test('words that come again after a broken connection are there once', () => {
+test('text that is repeated after a lost connection appears only once', () => {
   const { tell, messages } = openFolding()
   const say = (cursor: string, delta: string, replay?: true) =>
     tell('message_field_delta', { message_id: 'a', field_name: 'content', delta, cursor }, replay)
@@ -226,7 +226,7 @@ test('words that come again after a broken connection are there once', () => {
   expect(messages()).toMatchObject([{ content: 'Oh, ha ha' }])
 })
 
-test('events without ids, with wrong types and with arguments that are no JSON are harmless', () => {
+test('events without ids, with wrong types or with invalid arguments are harmless', () => {
   const { tell, messages, seedFromHistory } = openFolding()
   const wrong = [undefined, null, 7, {}, [null], '{"results":']
   for (const value of wrong) {
@@ -248,7 +248,7 @@ test('events without ids, with wrong types and with arguments that are no JSON a
   expect(messages().filter(({ id }) => id === 'kept')).toHaveLength(1)
 })
 
-test('a finished message that does not say whose it is stays that of whoever began it', () => {
+test('a finished message without a role keeps the role that it began with', () => {
   const { tell, messages } = openFolding()
   tell('message_start', { message_id: 'u', role: 'user' })
   tell('message_result', { message: { id: 'u', content: 'hello' } })

@@ -4,7 +4,7 @@ import { useInjectQueue } from './inject-queue.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A turn that runs, and takes what it gets as soon as the test says so. */
+/** Opens a running turn that accepts messages when the test says so. */
 const openTurn = () => {
   const turn = { isLive: true, isNextBeginning: false, isAttached: true, leaves: true }
   const sent: { injectId: string; prompt: string; key: string }[] = []
@@ -45,7 +45,7 @@ const openTurn = () => {
   }
 }
 
-test('what a turn has not taken when it ends becomes one message', () => {
+test('messages that a turn has not accepted before its end become one message', () => {
   const { turn, queue, asks, end } = openTurn()
   turn.isAttached = false
   queue.enqueue('one')
@@ -61,7 +61,7 @@ test('what a turn has not taken when it ends becomes one message', () => {
   expect(asks[1]).toMatchObject({ prompt: 'alone', key })
 })
 
-test('a message that the turn has taken waits for its echo, which is no message of its own', async () => {
+test('an accepted message waits until the server repeats it, which does not create another message', async () => {
   const { queue, sent, marked, messages, ack, pass, end, phases, asks } = openTurn()
   const keys = ['one', 'two', 'three', 'four'].map(prompt => queue.enqueue(prompt))
   expect(sent).toEqual([])
@@ -78,7 +78,7 @@ test('a message that the turn has taken waits for its echo, which is no message 
     false,
     false,
   ])
-  // The echo of the third comes before its confirmation, that of the fourth after the turn.
+  // The third message is repeated before its confirmation, the fourth after the end of the turn.
   expect(queue.claimEcho('s3', keys[2] ?? '')).toBe(true)
   end()
   ack({ accepted: true, messageId: 's4' }, sent[3])
@@ -86,7 +86,7 @@ test('a message that the turn has taken waits for its echo, which is no message 
   expect(marked).toEqual(['s2', 's1', 's3', 's4'])
 })
 
-test('the echo of a dismissed message is known, before and after its confirmation', async () => {
+test('a dismissed message is recognised when the server repeats it, before and after its confirmation', async () => {
   const { queue, sent, ack, pass, phases } = openTurn()
   for (const prompt of ['one', 'two', 'unsent']) queue.enqueue(prompt)
   await pass()
@@ -98,7 +98,7 @@ test('the echo of a dismissed message is known, before and after its confirmatio
 })
 
 test.each([true, false])(
-  'a dismissed message of which nothing is heard holds nothing up; it has left: %s',
+  'a dismissed message without a confirmation blocks nothing; it was sent: %s',
   async leaves => {
     const { turn, queue, asks, pass, end } = openTurn()
     turn.leaves = leaves
@@ -114,7 +114,7 @@ test.each([true, false])(
   },
 )
 
-test('a message that fails is tried four times, then in the next turn, once for each', async () => {
+test('a failing message is sent four times, and again in the next turn', async () => {
   const { turn, queue, sent, ack, pass, phases, events } = openTurn()
   queue.enqueue('one')
   await pass()
@@ -147,7 +147,7 @@ test('a message that fails is tried four times, then in the next turn, once for 
   expect([sent.length, phases()]).toEqual([6, ['parked']])
 })
 
-test('a turn that ends while a message is on its way waits for what comes of it, and for a turn that begins', async () => {
+test('at the end of a turn, messages on their way are waited for, and so is a turn that is starting', async () => {
   const { turn, queue, sent, asks, ack, pass, end } = openTurn()
   queue.enqueue('on its way')
   await pass()
@@ -157,14 +157,14 @@ test('a turn that ends while a message is on its way waits for what comes of it,
   turn.isNextBeginning = true
   ack({ accepted: false })
   expect(asks).toEqual([])
-  // That one has ended too.
+  // The next turn has ended too.
   turn.isNextBeginning = false
   queue.onTurnEnded()
   expect(asks).toMatchObject([{ prompt: 'on its way\n\nlater' }])
   expect(sent).toHaveLength(1)
 })
 
-test('what waits goes out when a connection comes back, also if the turn has ended meanwhile', async () => {
+test('waiting messages are sent when the connection is back, even if the turn has ended meanwhile', async () => {
   const { turn, queue, sent, asks, pass } = openTurn()
   turn.isAttached = false
   queue.enqueue('one')
@@ -175,7 +175,7 @@ test('what waits goes out when a connection comes back, also if the turn has end
   expect(asks).toMatchObject([{ prompt: 'one' }])
 })
 
-test('a stop gives back all that the server has not confirmed, and late answers change nothing', async () => {
+test('a stop returns all unconfirmed messages, and late answers change nothing', async () => {
   const { queue, sent, asks, ack, pass, end } = openTurn()
   for (const prompt of ['taken', 'on its way']) queue.enqueue(prompt)
   await pass()
@@ -188,7 +188,7 @@ test('a stop gives back all that the server has not confirmed, and late answers 
   expect([queue.pills.value, asks, sent.length, vi.getTimerCount()]).toEqual([[], [], 2, 0])
 })
 
-test('only a text that is still here can be taken back to change it', async () => {
+test('only an unsent text can be taken back for editing', async () => {
   const { queue, pass } = openTurn()
   const [text, picture] = [queue.enqueue('text'), queue.enqueue('picture', ['p'])]
   expect([queue.takeForEdit(text), queue.takeForEdit(text), queue.takeForEdit(picture)]).toEqual([

@@ -14,7 +14,7 @@ const CREATE = 'POST /api/project/create'
 
 const until = (what: string, condition: () => unknown) => waitFor(what, () => Boolean(condition()))
 
-/** The agent has taken the message and says nothing yet. */
+/** The agent has accepted the message and has not answered yet. */
 const openTurn = async ({ agent }: World, conversation: OpenConversation): Promise<void> => {
   const scene: Scene = { name: 'at work', play: turn => turn.waitForAddition(0) }
   agent.scenes.push(scene)
@@ -25,7 +25,7 @@ const openTurn = async ({ agent }: World, conversation: OpenConversation): Promi
   await until('the echo', () => stored && conversation.messages.value[0]?.id === stored.id)
 }
 
-/** Each does something to a conversation that loses what is not kept. Answers what `cancel` gives back. */
+/** Each entry ends a conversation in a way that would lose unsaved text. `lose` returns the result of `cancel`. */
 const ways: readonly (readonly [
   name: string,
   lose: (world: World, conversation: OpenConversation) => Promise<unknown>,
@@ -150,7 +150,7 @@ const ways: readonly (readonly [
   ],
 ]
 
-test.each(ways)('what the user has typed is kept once: %s', async (_, lose, kept) => {
+test.each(ways)("the user's text is kept exactly once: %s", async (_, lose, kept) => {
   const world = await openConversations()
   const conversation = world.open()
   const stopped = await lose(world, conversation)
@@ -166,7 +166,7 @@ test.each(ways)('what the user has typed is kept once: %s', async (_, lose, kept
   })
 })
 
-test('pictures and files go back with their texts', async () => {
+test('pictures and files return together with their text', async () => {
   const { open, relay } = await openConversations()
   const unsent: UnsentPrompt[] = []
   const file = { privateStorageUrl: 'https://files/1', name: 'plan.pdf', ext: 'pdf', size: 9 }
@@ -186,12 +186,12 @@ test('pictures and files go back with their texts', async () => {
   relay.takeDown()
   await until('the failure', () => failing.canRetry.value)
   expect(unsent[1]).toEqual({ text: 'about a mail', images: ['second'], files: [file] })
-  // Nobody can send it again once its view is gone.
+  // After the view has closed, the message cannot be sent again.
   failing.dispose()
   expect(unsent[2]).toEqual({ text: 'hello', images: ['first'], files: [] })
 })
 
-test('a prompt for the team chat goes back with its channel, and never takes another one along', async () => {
+test('a prompt for the team chat returns with its channel, and never affects another prompt', async () => {
   const { open, relay } = await openConversations()
   relay.freeze()
   const unsent: UnsentPrompt[] = []
@@ -215,7 +215,7 @@ test('a prompt for the team chat goes back with its channel, and never takes ano
   expect(unsent.length).toBe(1)
 })
 
-test('a message goes back to the composer when the view closes before there is a conversation', async () => {
+test('a message returns to the composer if the view closes before the conversation exists', async () => {
   const { main, open } = await openConversations()
   main.intercept('start', () => new Promise(() => undefined))
   const conversation = open()
@@ -225,7 +225,7 @@ test('a message goes back to the composer when the view closes before there is a
   expect(conversation.returned).toEqual(['hello'])
 })
 
-test('what waits for the agent goes back to the composer when the view closes, and what the agent gets does not', async () => {
+test('waiting messages return to the composer when the view closes, while delivered ones do not', async () => {
   const { open, relay } = await openConversations()
   const conversation = open()
   relay.freeze()

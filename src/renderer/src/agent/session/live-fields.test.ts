@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createLiveFields } from './live-fields.ts'
 import { createConversation } from './state.ts'
 
-test('a report of how the sandbox starts can be shown, whatever it lacks', () => {
+test('an incomplete report about the start of the sandbox can still be shown', () => {
   const conversation = createConversation()
   const { applyProjectEvent } = createLiveFields(conversation)
   const report = (boot: unknown) =>

@@ -24,7 +24,7 @@ const EMAIL = {
   accountEmail: 'me@x.example',
 }
 
-test('what goes along with a message is there again when the message comes back', () => {
+test('the data that accompanies a message can be read back', () => {
   const extras: SendExtras = {
     displayText: 'Sum up',
     skill: { slug: 'sum-up', displayName: 'Sum up' },
@@ -48,7 +48,7 @@ test('what goes along with a message is there again when the message comes back'
   expect(Object.keys(bare)).toEqual(['user_timezone'])
 })
 
-test('context that would pass 16 KiB is left out whole, and the prompt of the caller stays', () => {
+test("context that would exceed 16 KiB is left out completely, and the caller's own prompt stays", () => {
   const sessionState = { extension_prompt: 'Be brief.' }
   const sizeOf = (state: unknown) => Buffer.byteLength(JSON.stringify(state, null, 1))
   const free = 16_384 - sizeOf(wireSessionState({ sessionState, clientContext: 'x' })) + 1
@@ -59,7 +59,7 @@ test('context that would pass 16 KiB is left out whole, and the prompt of the ca
   }
 })
 
-test('a kept message is a copy, and gets an id of its own when it is sent again', () => {
+test('a stored message is a copy, and gets a new id when it is sent again', () => {
   const given = {
     clientMessageId: 'm1',
     clientContext: null,
@@ -71,7 +71,7 @@ test('a kept message is a copy, and gets an id of its own when it is sent again'
   expect(kept.sessionState).not.toBe(given.sessionState)
 })
 
-test('stored state of any form names what it can, and throws nothing', () => {
+test('stored state of any form is read as far as possible, without an error', () => {
   const email = (fields: object) => parseEmailAttachment({ email_attachment: fields })
   expect(email({ email_id: 'imap:a/1' })).toMatchObject({ messageId: 'imap:a/1', platform: 'imap' })
   expect(email({ subject: 'Hi', message_id: 7, platform: 'outlook' })).toMatchObject({

@@ -26,7 +26,7 @@ const open = () => {
   }
 }
 
-test('each step is told once by its number, and a new start begins to count anew', () => {
+test('each numbered entry counts once, and a restart begins a new count', () => {
   const { store, titles } = open()
   const tell = (seq: number, title: string, step = 'x') => store.apply(frame({ seq, title, step_id: step }))
   tell(1, 'a')
@@ -39,7 +39,7 @@ test('each step is told once by its number, and a new start begins to count anew
   expect(titles()).toEqual(['a', 'b', 'c', 'd', 'e'])
 })
 
-test('with cursors each frame counts once, whatever its number', () => {
+test('with cursors, each entry counts once, whatever its number', () => {
   const { store, titles } = open()
   for (const [cursor, title] of ['9', '10', '9', '10', '11'].map(
     (cursor, index) => [cursor, `${index}`] as const,
@@ -48,7 +48,7 @@ test('with cursors each frame counts once, whatever its number', () => {
   expect(titles()).toEqual(['0', '1', '4'])
 })
 
-test('what the sandbox repeats is known, and makes nothing look alive', () => {
+test('repeated entries are recognised, and do not count as a sign of life', () => {
   const { store, titles } = open()
   store.apply(frame({ title: 'old' }), { replay: true })
   expect(store.getActivity('c1')?.lastLiveAt).toBeNull()
@@ -58,7 +58,7 @@ test('what the sandbox repeats is known, and makes nothing look alive', () => {
   expect(store.getActivity('c1')?.lastLiveAt).toEqual(expect.any(Number))
 })
 
-test('steps are counted, a text that grows stays one entry, and a deck is none', () => {
+test('steps are counted, a growing text stays one entry, and a deck is not an entry', () => {
   const { store, titles } = open()
   const done = frame({
     state: 'completed',
@@ -75,7 +75,7 @@ test('steps are counted, a text that grows stays one entry, and a deck is none',
   expect(store.getDeck('c1')).toBe('Plan')
 })
 
-test('frames without ids or of unknown kinds are dropped', () => {
+test('entries without ids or of unknown kinds are ignored', () => {
   const { store } = open()
   const broken = [
     null,
@@ -89,7 +89,7 @@ test('frames without ids or of unknown kinds are dropped', () => {
   expect(store.byCallId.size).toBe(0)
 })
 
-test('of too many calls the oldest that has ended goes first, and none stays for the next user', () => {
+test('if there are too many calls, the oldest finished one is removed, and none remains for the next user', () => {
   const { store } = open()
   const start = (call: number, state = 'running') =>
     store.apply(frame({ call_id: `c${call}`, state, seq: 5 }))

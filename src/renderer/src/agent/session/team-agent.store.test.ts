@@ -12,7 +12,7 @@ const target = {
   serverSlug: 'ellison-partner',
 }
 
-test('an agent of the team looks like the one of the sandbox', async () => {
+test("a conversation with a team's agent looks like one with the user's own agent", async () => {
   const { open } = await openConversations()
   const [sandbox, team] = [open(), open({ dezarudTarget: () => target })]
   for (const conversation of [sandbox, team]) {
@@ -28,7 +28,7 @@ test('an agent of the team looks like the one of the sandbox', async () => {
   expect(team.lines()).toEqual([...steps, 'user: anything', expect.stringContaining('assistant: ')])
 })
 
-test('a draft that only this device has reaches a team agent as a file', async () => {
+test("a draft that exists only on this device reaches a team's agent as a file", async () => {
   const { open } = await openConversations()
   const team = open({ dezarudTarget: () => target })
   const file = { name: 'draft.json', ext: 'json', size: 9, privateStorageUrl: 'https://files.example/draft' }
@@ -37,7 +37,7 @@ test('a draft that only this device has reaches a team agent as a file', async (
   expect(team.lines().at(-1)).toContain('- draft.json')
 })
 
-test('a question of a team agent is answered in the window, and the conversation is found again', async () => {
+test("a question of a team's agent can be answered in the window, and the conversation can be opened again", async () => {
   const { open } = await openConversations()
   const team = open({ dezarudTarget: () => target })
   team.startNew('question')
@@ -55,7 +55,7 @@ test('a question of a team agent is answered in the window, and the conversation
   expect(again.lines()).toEqual(team.lines())
 })
 
-test('a view that takes the conversation back while the agent works also has what was said in the other view', async () => {
+test('a view that takes back the conversation during a turn also shows the messages from the other view', async () => {
   const { open } = await openConversations()
   const team = open({ dezarudTarget: () => target })
   team.startNew('hello')
@@ -75,28 +75,31 @@ test('a view that takes the conversation back while the agent works also has wha
 test.each([
   ['', 200],
   [', also when the history cannot be read', 503],
-])('a stop gives no message back that a team agent has already, and shows it once%s', async (_, status) => {
-  const { backend, open } = await openConversations()
-  const team = open({ dezarudTarget: () => target })
-  team.startNew('question')
-  await waitFor('the question', () => team.messages.value[1]?.toolCalls[0])
-  team.send('question, again')
-  team.send('question, at last')
-  await waitFor('the last one', () => team.lines().filter(line => line.includes('[question]')).length === 2)
-  const { length } = backend.requests.to(HISTORY)
-  if (status !== 200) backend.faults.plan(HISTORY, { answer: json({}, status) })
-  expect(team.cancel()).toBe('')
-  await backend.requests.waitFor(HISTORY, length + 1)
-  await waitFor('the agent', () => team.status.value === 'ready')
-  expect(team.lines().filter(line => line.startsWith('user'))).toEqual([
-    'user: question',
-    'user: question, again',
-    'user: question, at last',
-  ])
-  expect(team.returned).toEqual([])
-})
+])(
+  "after a stop, a message that a team's agent has received does not return, and shows once%s",
+  async (_, status) => {
+    const { backend, open } = await openConversations()
+    const team = open({ dezarudTarget: () => target })
+    team.startNew('question')
+    await waitFor('the question', () => team.messages.value[1]?.toolCalls[0])
+    team.send('question, again')
+    team.send('question, at last')
+    await waitFor('the last one', () => team.lines().filter(line => line.includes('[question]')).length === 2)
+    const { length } = backend.requests.to(HISTORY)
+    if (status !== 200) backend.faults.plan(HISTORY, { answer: json({}, status) })
+    expect(team.cancel()).toBe('')
+    await backend.requests.waitFor(HISTORY, length + 1)
+    await waitFor('the agent', () => team.status.value === 'ready')
+    expect(team.lines().filter(line => line.startsWith('user'))).toEqual([
+      'user: question',
+      'user: question, again',
+      'user: question, at last',
+    ])
+    expect(team.returned).toEqual([])
+  },
+)
 
-test('a message of an earlier stop still shows once when its history comes after the next stop', async () => {
+test('a message from an earlier stopped turn shows only once, even if its history arrives after the next stop', async () => {
   const { backend, open } = await openConversations()
   const team = open({ dezarudTarget: () => target })
   const readQuestions = () => team.messages.value.filter(({ toolCalls }) => toolCalls[0])
@@ -115,7 +118,7 @@ test('a message of an earlier stop still shows once when its history comes after
   expect(team.lines().filter(line => line.startsWith('user'))).toEqual(texts.map(text => `user: ${text}`))
 })
 
-test('a team agent that is away refuses the prompt, in words for the user', async () => {
+test("an unavailable team's agent refuses the prompt with a message for the user", async () => {
   const { backend, open } = await openConversations()
   backend.store.of(teamAgents).statuses.set(target.agentId, 'offline')
   const team = open({ dezarudTarget: () => target })

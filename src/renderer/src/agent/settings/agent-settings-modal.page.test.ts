@@ -11,7 +11,7 @@ import AgentSettingsModal from './agent-settings-modal.vue'
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('a rule that has been read takes the place of a schedule that is not saved only when the user agrees', async () => {
+test('opening a rule replaces an unsaved schedule only if the user agrees', async () => {
   const fields = { displayName: 'Travel', triggerSummary: 'bookings', autoExecute: true }
   const travel = exampleSkill('travel', fields)
   const firstRead = Promise.withResolvers<void>()
@@ -49,7 +49,7 @@ test('a rule that has been read takes the place of a schedule that is not saved 
   await expect.poll(() => shell.view).toBe('chat')
 })
 
-test('whoever closes the categories while they are saved is asked about them only when that fails', async () => {
+test('closing the categories during a save asks for confirmation only if the save fails', async () => {
   const category = { id: 'c1', name: 'Bills', description: '', collapseView: false }
   let answer = Promise.withResolvers<boolean>()
   openPageBridge({
@@ -92,7 +92,7 @@ test('whoever closes the categories while they are saved is asked about them onl
   await button('Close').click()
   await expect.poll(() => closed.calls).toHaveLength(2)
 
-  // No save has stored what is only described so far.
+  // A category that is only described so far is not stored by any save.
   await button('Add a category').click()
   await page.getByRole('textbox', { name: 'What belongs in the new category?' }).fill('Bills for the boat')
   await button('Close').click()

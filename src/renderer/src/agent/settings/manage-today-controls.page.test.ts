@@ -11,7 +11,7 @@ import ManageTodayControls from './manage-today-controls.vue'
 const success = <Data>(data: Data) => ({ success: true, data }) as const
 const failure = { success: false, error: { message: 'No' } } as const
 
-test('after a failed load the settings can be read again, and a skill of both lists counts once', async () => {
+test('after a failure the settings can be loaded again, and a skill in both lists counts once', async () => {
   const schedule = { isActive: true } as SkillSchedule
   const server = { settings: failure as object }
   openPageBridge({
@@ -39,7 +39,7 @@ test('after a failed load the settings can be read again, and a skill of both li
 
   server.settings = success({ autoSortEnabled: true, triageDisabledAccounts: [] })
   await page.getByRole('button', { name: 'Try again' }).click()
-  // One mailbox needs no switch of its own.
+  // A single account needs no switch of its own.
   await expect.element(page.getByRole('switch')).toBeChecked()
   await expect.poll(() => document.activeElement).not.toBe(document.body)
   await expect.poll(() => useEmailBrainStore().skillsCache).toHaveLength(1)
@@ -49,7 +49,7 @@ test('after a failed load the settings can be read again, and a skill of both li
   ])
 })
 
-test('a mailbox that another device has taken out stays out when this one takes out the next', async () => {
+test('an account that another device has excluded stays excluded when this one excludes the next', async () => {
   const server = { autoSortEnabled: true, triageDisabledAccounts: [] as readonly string[] }
   openPageBridge({
     nativeAgent: {

@@ -4,7 +4,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import InviteForm from './invite-form.vue'
 
-test('whom the owner types while others are being invited is all that is left to invite', async () => {
+test('addresses that are typed while others are being invited stay in the field', async () => {
   openPageBridge({ mail: { searchContacts: () => ({ success: true, data: [] }) } })
   const answer = Promise.withResolvers<boolean>()
   showComponent(InviteForm, { excludeEmails: [], invite: () => answer.promise })

@@ -11,7 +11,7 @@ const ATTACHMENT: AgentAttachment = {
 
 beforeEach(() => setActivePinia(createPinia()))
 
-test('a chat begins with what it was given, and the next one with nothing of it', () => {
+test('a chat begins with its own first message, and the next one does not inherit it', () => {
   const shell = useNativeAgentShellStore()
   shell.requestAttach(ATTACHMENT)
   const { sessionKey } = shell
@@ -29,7 +29,7 @@ test('a chat begins with what it was given, and the next one with nothing of it'
   expect([shell.paneOpen, shell.sessionKey]).toEqual([false, sessionKey + 2])
 })
 
-test('a chat with unsaved work is left once the user has agreed', () => {
+test('a chat with unsaved work closes only after the user has agreed', () => {
   const shell = useNativeAgentShellStore()
   shell.openProject('p1')
   let leave = () => {}
@@ -55,7 +55,7 @@ test('a chat with unsaved work is left once the user has agreed', () => {
   }
 })
 
-test('a deleted conversation holds nobody back, whatever was unsaved there', () => {
+test('a deleted conversation closes without a question, even with unsaved work', () => {
   const shell = useNativeAgentShellStore()
   shell.openProject('p1')
   shell.setChatLeaveGuard(() => true)
@@ -64,7 +64,7 @@ test('a deleted conversation holds nobody back, whatever was unsaved there', () 
   expect(shell).toMatchObject({ view: 'chat', chatProjectId: null })
 })
 
-test('changes of a shown file go to the open conversation, and those of a mere part nowhere', () => {
+test('changes of an open file are saved in the open conversation, and those of a partial text are not saved', () => {
   const shell = useNativeAgentShellStore()
   const draft = { name: 'mail.vedovud', content: 'text', projectId: 'earlier' }
   shell.openFile(draft)

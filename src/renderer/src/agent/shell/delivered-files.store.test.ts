@@ -8,7 +8,7 @@ import { useAgentFileModalStore } from '../agent-file-modal-store.ts'
 import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 import { OPEN_FILE_TIMEOUT_MS } from '../files/open-attempt.ts'
 
-/** A conversation of the past. */
+/** A past conversation. */
 const PROJECT = 'sample-bridge'
 const [TEXT, OTHER_TEXT, DRAWINGS] = ['lamps.json', 'Care of the bridge.md', 'Drawings as built.pdf']
 
@@ -21,7 +21,7 @@ const openWindow = async () => {
     shell: useNativeAgentShellStore(),
     modal: useAgentFileModalStore(),
     expireAddresses,
-    /** Between the list of the files and the reading of one. */
+    /** Lets the address expire after the files were listed and before the next one is read. */
     expireBeforeNextText(): void {
       const stop = main.intercept('homeFetchFileText', answer => {
         stop()
@@ -75,7 +75,7 @@ test.for(PLACES)('an expired address is replaced once, in the $place', async ({ 
   expect([shown(), main.callsOf('homeFetchFileText').length]).toEqual([null, 4])
 })
 
-test.for(PLACES)('a file that comes too late opens nothing, in the $place', async ({ openPlace }) => {
+test.for(PLACES)('a file that arrives too late does not open, in the $place', async ({ openPlace }) => {
   const opened = await openWindow()
   const { main, shell } = opened
   const { open, shown } = openPlace(opened)
@@ -92,7 +92,7 @@ test.for(PLACES)('a file that comes too late opens nothing, in the $place', asyn
   expect(shown()).toBeNull()
 })
 
-test.for(PLACES)('only the file that was asked for last is shown, in the $place', async ({ openPlace }) => {
+test.for(PLACES)('only the file that was requested last is shown, in the $place', async ({ openPlace }) => {
   const opened = await openWindow()
   const { main } = opened
   const { open, shown } = openPlace(opened)
@@ -111,7 +111,7 @@ test.for(PLACES)('only the file that was asked for last is shown, in the $place'
   expect([await overtaken, shown()]).toEqual(['superseded', null])
 })
 
-test('the files of a chat are never those of the one before, and outlive a failed reading', async () => {
+test('a chat never shows the files of the previous one, and keeps its own after a failed request', async () => {
   const { main, shell } = await openWindow()
   shell.openProject(PROJECT)
   const roster = main.holdNext('homeProjectFiles')
@@ -136,7 +136,7 @@ test('the files of a chat are never those of the one before, and outlive a faile
   expect(await opening).toBe('superseded')
 })
 
-test('the list of all files stays beside the one that is chosen from it', async () => {
+test('the list of all files stays visible beside the chosen one', async () => {
   const { shell, expireAddresses } = await openWindow()
   shell.openProject(PROJECT)
   await shell.openBrowser(PROJECT)
@@ -161,7 +161,7 @@ test('the list of all files stays beside the one that is chosen from it', async 
   ])
 })
 
-test('a file that is chosen from an old list comes with an address that has not ended', async () => {
+test('a file from an old list gets a new address', async () => {
   const { shell } = await openWindow()
   shell.openProject(PROJECT)
   const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 46 * 60_000)
@@ -174,7 +174,7 @@ test('a file that is chosen from an old list comes with an address that has not 
   expect(shell.chatFiles.map(({ downloadUrl }) => downloadUrl)).toContain(shell.paneFile?.downloadUrl)
 })
 
-test('a list of files that cannot be read is no empty list: the user is told', async () => {
+test('a failure to list the files is reported, instead of showing an empty list', async () => {
   const { shell, main } = await openWindow()
   main.intercept('homeProjectFiles', async () => ({ success: false, error: 'offline' }))
   await shell.openBrowser(PROJECT)
@@ -184,7 +184,7 @@ test('a list of files that cannot be read is no empty list: the user is told', a
   ])
 })
 
-test('a file of the list that cannot be read is no empty file: the user is told', async () => {
+test('a failure to read a listed file is reported, instead of showing an empty file', async () => {
   const { shell, main } = await openWindow()
   shell.openProject(PROJECT)
   await shell.openBrowser(PROJECT)
@@ -195,7 +195,7 @@ test('a file of the list that cannot be read is no empty file: the user is told'
   expect(useAppToast().toasts.value.map(({ text }) => text)).toEqual([`“${TEXT}” could not be opened`])
 })
 
-test('a new chat becomes the conversation that its first message begins, with the files of its turn', async () => {
+test('a new chat becomes a conversation with its first message, and shows the files of its turn', async () => {
   const { agent, backend, open, shell, window } = await openWindow()
   agent.scenes.push({
     name: 'notes',
@@ -222,7 +222,7 @@ test('a new chat becomes the conversation that its first message begins, with th
   expect(restarted.recents.map(({ id }) => id)).toContain(projectId)
 })
 
-test('a file that the agent delivers anew shows its new text, also while the agent works on', async () => {
+test('a file that the agent delivers again shows its new text, even while the agent continues to work', async () => {
   const { agent, open, shell } = await openWindow()
   const [delivered, held] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   agent.scenes.push(
@@ -258,7 +258,7 @@ test('a file that the agent delivers anew shows its new text, also while the age
   expect(shell.paneFile).toMatchObject({ content: 'Lamps at dawn' })
 })
 
-test('the next user finds no file of the last one, nor one that was still being read', async () => {
+test('the next user sees no files of the previous one, even if one was still loading', async () => {
   const { main, shell, modal, window } = await openWindow()
   shell.openProject(PROJECT)
   await shell.openProducedFile({ name: TEXT })

@@ -10,7 +10,7 @@ import { useNativeAgentShellStore } from '../agent-shell-store.ts'
 const LIST = 'GET /api/project/my'
 const REFUSED = { answer: json({ status: -13, message: 'Only the owner can do this.' }) }
 
-/** With these conversations on the server, the last one the newest. */
+/** Opens the list with these conversations on the server. The last one is the newest. */
 const openHistory = async (...names: readonly string[]) => {
   const opened = await openConversations()
   const { projects } = opened.agent
@@ -27,7 +27,7 @@ const openHistory = async (...names: readonly string[]) => {
 
 const namesOf = ({ recents }: ReturnType<typeof useNativeAgentShellStore>) => recents.map(({ name }) => name)
 
-test('a turn that ends on screen is seen; one that ends elsewhere is new until the user looks, also after a restart', async () => {
+test('a turn that ends on screen counts as read, while others stay unread until the user opens them, even after a restart', async () => {
   const { agent, open, shell, window } = await openHistory()
   const held = Promise.withResolvers<void>()
   const scene: Scene = {
@@ -67,7 +67,7 @@ test('a turn that ends on screen is seen; one that ends elsewhere is new until t
   expect(later.hasAgentActivity).toBe(false)
 })
 
-test('without network the history shows what the device knows', async () => {
+test('without a network, the stored conversations show', async () => {
   const { backend, window } = await openHistory('Offer for lot 3')
   backend.faults.plan(LIST, { answer: json({}, 503) }, 100)
   window.restartWindow()
@@ -82,7 +82,7 @@ test('without network the history shows what the device knows', async () => {
   ])
 })
 
-test('a new name and a deletion show at once, and are undone when the server refuses', async () => {
+test('a new name and a deletion show at once, and are reverted if the server refuses them', async () => {
   const { backend, main, shell, ids, window } = await openHistory('Oldest', 'Middle', 'Newest')
   const [oldest = '', middle = ''] = ids
   shell.openProject(middle)
@@ -90,18 +90,18 @@ test('a new name and a deletion show at once, and are undone when the server ref
   const renamed = shell.renameRecent(middle, ' Between ')
   expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Between', 'Between'])
   expect([await renamed, namesOf(shell)[1], shell.chatTitle]).toEqual([false, 'Middle', 'Middle'])
-  // The dialog has closed already.
+  // The dialog has already closed.
   const { toasts } = useAppToast()
   expect(toasts.value.map(({ text }) => text)).toEqual(['The conversation could not be renamed.'])
   expect(await shell.renameRecent(middle, ' Middle ')).toBe(false)
   expect(main.callsOf('recentsRename')).toHaveLength(1)
 
-  // The second name is chosen before the server has refused the first.
+  // The user chooses a second name before the server has refused the first.
   backend.faults.plan('POST /api/project/update', REFUSED, 2)
   await Promise.all([shell.renameRecent(middle, 'First'), shell.renameRecent(middle, 'Second')])
   expect([namesOf(shell)[1], shell.chatTitle]).toEqual(['Middle', 'Middle'])
 
-  // A list that was read before the server had the name does not bring the old one back.
+  // A list from before the server had the new name does not restore the old one.
   const read = main.holdNext('recentsListCache')
   const reading = shell.readCachedRecents()
   await read.answered
@@ -140,7 +140,7 @@ test('a new name and a deletion show at once, and are undone when the server ref
   ])
 })
 
-test('the open conversation takes the name that another device gives it after this one', async () => {
+test('the open conversation shows a later name from another device', async () => {
   const { agent, shell, ids } = await openHistory('Offer')
   const [id = ''] = ids
   shell.openProject(id)
@@ -169,7 +169,7 @@ test('conversations that another device deletes close here too', async () => {
   ])
 })
 
-test('an open conversation stays when the list on this device begins anew without it', async () => {
+test('an open conversation stays when the stored list is rebuilt without it', async () => {
   const { main, shell, ids } = await openHistory('Offer', 'Lot 3')
   const [offer = ''] = ids
   shell.openProject(offer)
@@ -181,7 +181,7 @@ test('an open conversation stays when the list on this device begins anew withou
   expect([namesOf(shell), shell.view, shell.chatProjectId]).toEqual([['Lot 3'], 'chat', offer])
 })
 
-test('a conversation in which the agent works is not deleted', async () => {
+test('a conversation in which the agent is working cannot be deleted', async () => {
   const { agent, main, open, shell } = await openHistory()
   const held = Promise.withResolvers<void>()
   agent.scenes.push({ name: 'held', play: () => held.promise })
@@ -194,7 +194,7 @@ test('a conversation in which the agent works is not deleted', async () => {
   await conversation.untilIdle()
 })
 
-test('older conversations come page by page, up to 200', async () => {
+test('older conversations load page by page, up to 200', async () => {
   const { main, shell } = await openHistory(...Array.from({ length: 260 }, (_, number) => `No. ${number}`))
   expect(shell.recents).toHaveLength(50)
   const lengths: number[] = []
@@ -207,7 +207,7 @@ test('older conversations come page by page, up to 200', async () => {
   expect(main.callsOf('recentsSyncMore')).toHaveLength(3)
 })
 
-test('nothing of a user is left for the next one', async () => {
+test('the next user starts without any conversations', async () => {
   const { main, shell, window, ids } = await openHistory('Secret')
   const sync = main.holdNext('recentsSyncHead')
   const deletion = main.holdNext('recentsDelete')

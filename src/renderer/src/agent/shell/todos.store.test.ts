@@ -9,7 +9,7 @@ const openTodos = async () => {
   return { main, window, shell: useNativeAgentShellStore(), suggested: backend.store.of(suggestedTodos) }
 }
 
-test('the to-dos come when the home opens, and follow the server while it is open', async () => {
+test('the to-dos load when the home opens, and are updated while it is open', async () => {
   const { main, shell, suggested } = await openTodos()
   expect([shell.todosSource, shell.todosRefreshState]).toEqual(['loading', 'loading'])
   shell.openTodos()
@@ -19,7 +19,7 @@ test('the to-dos come when the home opens, and follow the server while it is ope
   suggested.remove(first.id)
   await waitFor('the change', () => !shell.todos.some(({ id }) => id === first.id))
 
-  // What was said about an earlier opening says nothing about this one.
+  // A state that belongs to an earlier opening of the home does not count.
   const [opening] = main.callsOf('homeTodosOpen') as { openGeneration: number }[]
   shell.closeTodos()
   shell.openTodos()
@@ -29,7 +29,7 @@ test('the to-dos come when the home opens, and follow the server while it is ope
   expect(main.callsOf('homeTodosClose')).toHaveLength(2)
 })
 
-test('a refused sign-in is told at once, and no answer from before or empty list hides it', async () => {
+test('a refused sign-in shows at once, and neither an older answer nor an empty list hides it', async () => {
   const { main, shell, window } = await openTodos()
   const stopOpening = main.intercept('homeTodosOpen', () => ({ success: true, data: true }))
   const read = main.holdNext('homeTodosCached')

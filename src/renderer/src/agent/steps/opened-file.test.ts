@@ -21,7 +21,7 @@ test.for([
   expect(open('read', path, result)).toEqual({ ...file, content })
 })
 
-test('the stored file opens where the step does not tell the text', () => {
+test('the stored file opens if the step does not contain its text', () => {
   expect(open('read', path)).toEqual(file)
   expect(
     openedFileOf({ id: '', function: { name: 'read', arguments: JSON.stringify(path) } }, TOOL_DONE_MARKER),
@@ -32,7 +32,7 @@ test('the stored file opens where the step does not tell the text', () => {
   expect(open('write', { content: 'text of no file' })).toBeNull()
 })
 
-test('what was written opens as it was written, and a change with both its sides', () => {
+test('a written file opens with its text, and a change with both versions', () => {
   expect(open('write', { ...path, content: '# Plan' })?.content).toBe('# Plan')
   expect(open('edit', { ...path, newString: 'beans' })?.content).toBe('--- (old)\n\n\n+++ (new)\nbeans')
 })

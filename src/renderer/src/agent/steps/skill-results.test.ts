@@ -29,7 +29,7 @@ test('a list names the skills whose lines begin with a bold name', () => {
   })
 })
 
-test('of an example the beginning of its file shows, and all of it is copied', () => {
+test('an example shows the beginning of its file, and the button copies all of it', () => {
   const answer = (skill: string) => `# Found\n**SKILL.md Content:**\n\n\`\`\`markdown\n${skill}\n\`\`\`  \n`
   const whole = 'a'.repeat(200)
   const example = (content: string) =>
@@ -39,7 +39,7 @@ test('of an example the beginning of its file shows, and all of it is copied', (
   expect(example('```\nonly this\n```').detail?.text).toBe('```\nonly this\n```')
 })
 
-test('a new skill says where it lies', () => {
+test('a new skill shows its path', () => {
   const created = 'Skill initialized successfully at /skills/minutes \nNext: write it'
   expect(read('init_skill', { name: 'minutes' }, created).detail).toMatchObject({ text: '/skills/minutes' })
   expect(read('init_skill', {})).toMatchObject({
@@ -74,7 +74,7 @@ test.for([
   })
 })
 
-test('a check of which no result is known has not failed', () => {
+test('a validation without a known result has not failed', () => {
   const toolCall = { id: 'call', function: { name: 'validate_skill', arguments: '' } }
   const known = readSkillStep({ toolCall, message: TOOL_DONE_MARKER }, t)
   expect(known).toMatchObject({ state: 'done', title: 'Checked skill', chip: '(no path)', detail: null })
@@ -95,13 +95,13 @@ test.for([
   expect(step.detail?.downloadUrl).toBe(downloadUrl)
 })
 
-test('a package that has failed offers nothing to download', () => {
+test('a failed package offers no download', () => {
   const step = read('package_skill', {}, `${packed('https://files.example/a.zip')}\n  Failed to upload`)
   expect(step).toMatchObject({ title: 'Could not package skill', state: 'error' })
   expect(step.detail).not.toHaveProperty('downloadUrl')
 })
 
-test('a skill in use is named by the first name that the call gives', () => {
+test('the first name in the call is the name of the skill', () => {
   const chipOf = (args: object) => read('skill', args).chip
   expect([{ slug: 'minutes' }, { name: null, skill_name: 'travel' }].map(chipOf)).toEqual([
     'minutes',

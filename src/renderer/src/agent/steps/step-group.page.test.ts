@@ -27,11 +27,11 @@ const showGroup = (first: {
 
 const summary = () => page.getByRole('button').first()
 const button = (name: string) => page.getByRole('button', { name, exact: true })
-/** Without the waiting that needs timers. */
+/** Clicks directly, because the locator's own waiting needs real timers. */
 const clickAtOnce = (locator: Locator) => (locator.element() as HTMLElement).click()
 const group = () => document.querySelector('.step-group')?.textContent.replace(/\s+/g, ' ').trim()
 
-test('rows open by click and key, and keep their state while the group is closed and results arrive', async () => {
+test('rows expand by click and key, and keep their state while the group is collapsed and results arrive', async () => {
   const { inputs } = showGroup({
     items: [
       step('a', 'bash', { command: 'echo "<b>" && ls' }),
@@ -55,7 +55,7 @@ test('rows open by click and key, and keep their state while the group is closed
   expect(group()).toMatch(/Done$/)
 })
 
-test('a group of hundreds of steps shows all of them, also those that come while it is open', async () => {
+test('a group of hundreds of steps shows all of them, including those that are added while it is expanded', async () => {
   const steps = (count: number) =>
     Array.from({ length: count }, (_, index) => step(`${index}`, 'read', { filePath: `${index}.md` }, 'x'))
   const { inputs } = showGroup({ items: steps(200) })
@@ -65,7 +65,7 @@ test('a group of hundreds of steps shows all of them, also those that come while
   await expect.element(button('299.md')).toBeVisible()
 })
 
-test('the line names the running steps in turn, then sums up', async () => {
+test('the line shows the running steps one after the other, and then a summary', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const running = ['one', 'two', 'three'].map(name => step(name, 'read', { filePath: `/a/${name}` }))
@@ -90,7 +90,7 @@ test('the line names the running steps in turn, then sums up', async () => {
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('a group that opens by itself leaves the user’s choice alone', async () => {
+test("a group that expands automatically respects the user's choice", async () => {
   const { inputs } = showGroup({ items: [step('a', 'bash', {})], isAsking: true, autoCollapseOnDone: true })
   await expect.element(summary()).toHaveAttribute('aria-expanded', 'true')
   inputs.isAsking = false
@@ -103,10 +103,10 @@ test('a group that opens by itself leaves the user’s choice alone', async () =
   await expect.element(summary()).toHaveAttribute('aria-expanded', 'true')
 })
 
-test('arguments that nobody can read break no row, and a file without a name does not open', async () => {
+test('invalid arguments break no row, and a file without a name does not open', async () => {
   const tools = ['bash', 'read', 'glob', 'webfetch', 'validate_skill', 'package_skill', 'skill', 'Write']
   const argumentNames = ['command', 'filePath', 'pattern', 'url', 'skill_path', 'name']
-  // Not even `String` can make a text of these.
+  // Even `String` throws for these values.
   const noTexts = Object.fromEntries(argumentNames.map(name => [name, { toString: 0 }]))
   const { onOpenFile } = showGroup({
     items: [
@@ -120,12 +120,12 @@ test('arguments that nobody can read break no row, and a file without a name doe
   await nextTick()
   expect(group()).toMatch(/Could not read ?\(unknown\)/)
   expect(group()?.match(/Used “Write”/g)).toHaveLength(2)
-  // Title and chip.
+  // Presses on the title and on the chip.
   const file = { name: '/a/b.html', kind: 'file', content: '<p>' }
   expect(onOpenFile.mock.calls).toEqual([[file], [file]])
 })
 
-test('a page shows its beginning and copies all of it; “Copied” stays until the last copy is old', async () => {
+test('a web page shows its beginning, the button copies all of it, and "Copied" stays for the latest copy', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   onTestFinished(() => {
@@ -158,7 +158,7 @@ test('a page shows its beginning and copies all of it; “Copied” stays until 
   expect(write.mock.calls).toEqual([[text], [text]])
 })
 
-test('an empty page is a failure; 25 paths show as 20 and are all copied', async () => {
+test('an empty page counts as a failure, and of 25 paths, 20 show and all are copied', async () => {
   const paths = Array.from({ length: 25 }, (_, index) => `src/file-${index + 1}.ts`).join('\n')
   showGroup({
     items: [
@@ -168,7 +168,7 @@ test('an empty page is a failure; 25 paths show as 20 and are all copied', async
     ],
   })
   await summary().click()
-  // Its red alone would not tell everybody.
+  // The failure also has a text, because not everyone can see the red colour.
   await expect.poll(group).toMatch(/\(no address\) ?Failed/)
   await button('(no address)').click()
   await button('src/**').click()
@@ -178,7 +178,7 @@ test('an empty page is a failure; 25 paths show as 20 and are all copied', async
   expect(group()).toContain(`No file matches ${'c'.repeat(31)}.`)
 })
 
-test('a packed skill is downloaded in the browser', async () => {
+test('a packaged skill is downloaded in the browser', async () => {
   const opened = recordCalls<[address: string]>()
   openPageBridge({ shell: { openExternal: opened.answer } })
   showGroup({ items: [step('a', 'package_skill', {}, '**Download URL:** https://files.example/a.zip')] })

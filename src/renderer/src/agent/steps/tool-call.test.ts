@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { friendlyToolName, isErrorMessage, lastPathSegment, parseArgs } from './tool-call.ts'
 
-test('arguments that are no JSON object count as none', () => {
+test('arguments that are not a JSON object count as none', () => {
   const argsOf = (json: unknown) =>
     parseArgs({ id: 'call', function: { name: 'bash', arguments: json as string } })
   expect(argsOf('{"command":"ls"}')).toEqual({ command: 'ls' })
@@ -28,7 +28,7 @@ test.for([
   expect(isErrorMessage(result)).toBe(isFailure)
 })
 
-test('names of tools and files are those that people use', () => {
+test('names of tools and files are readable', () => {
   const tools = ['web_search', 'mcp_0a1b2c3d_list_issues', 'mcp_list', ''].map(friendlyToolName)
   expect(tools).toEqual(['Web search', 'List issues', 'Mcp list', ''])
   expect(['a/b.txt', 'b.txt', 'a/folder//', '/', ''].map(lastPathSegment)).toEqual([

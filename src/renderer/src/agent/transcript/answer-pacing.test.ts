@@ -26,7 +26,7 @@ const openAnswer = (workMs = 0) => {
   return { scope, isStreaming, shown, write }
 }
 
-test('a growing answer is rendered once an interval, with all that has come by then', async () => {
+test('a growing answer is rendered once per interval, with all text that has arrived by then', async () => {
   const { shown, write } = openAnswer()
   for (const letter of 'abcdefghij') {
     await write(letter)
@@ -40,7 +40,7 @@ test('a growing answer is rendered once an interval, with all that has come by t
   expect(shown.at(-1)).toBe('abcdefghijk')
 })
 
-test('an answer that takes long to render leaves most of the time to the user', async () => {
+test('an answer that is slow to render leaves most of the time to the user', async () => {
   const { shown, write, isStreaming } = openAnswer(200)
   await write('a')
   await write('b')
@@ -54,7 +54,7 @@ test('an answer that takes long to render leaves most of the time to the user', 
   expect(shown.at(-1)).toBe('abc')
 })
 
-test('the end shows at once, later changes too, and nothing is left to render', async () => {
+test('the end and later changes show at once, and nothing remains to be rendered', async () => {
   const { scope, isStreaming, shown, write } = openAnswer()
   await write('a')
   await write('b')

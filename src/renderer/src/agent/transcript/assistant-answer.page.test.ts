@@ -13,7 +13,7 @@ const openAnswer = (content: string) => {
   return answer
 }
 
-test('what is selected stays selected while more arrives and when the answer ends', async () => {
+test('selected text stays selected while more text arrives and when the answer ends', async () => {
   const answer = openAnswer('First words\n\nNext')
   const first = page.getByText('First words').element()
   getSelection()?.selectAllChildren(first)
@@ -25,7 +25,7 @@ test('what is selected stays selected while more arrives and when the answer end
   expect(String(getSelection())).toBe('First words')
 })
 
-test('words can be selected in the paragraph that is still being written', async () => {
+test('text can be selected in the paragraph that is still growing', async () => {
   const answer = openAnswer('1. One\n2. A **bold** start')
   const start = document.querySelector('li:last-child')?.lastChild as Text
   getSelection()?.setBaseAndExtent(start, 1, start, 6)
@@ -35,7 +35,7 @@ test('words can be selected in the paragraph that is still being written', async
   expect(document.querySelector('.part')?.innerHTML).toContain(' start and <code>an</code> end</li>')
 })
 
-test('a table grows by its rows, and what is selected in one stays selected', async () => {
+test('a table grows row by row, and selected text in it stays selected', async () => {
   const answer = openAnswer('| a | b |\n| - | - |\n| first | 1 |\n| sec')
   const first = page.getByText('first').element()
   getSelection()?.selectAllChildren(first)
@@ -61,7 +61,7 @@ test('a table grows by its rows, and what is selected in one stays selected', as
   expect(String(getSelection())).toBe('first')
 })
 
-test('what follows a table stays when the answer ends with the addresses of its links', async () => {
+test('the text after a table stays when the answer ends with the addresses of its links', async () => {
   const answer = openAnswer('| a |\n| - |\n| b |\n\nSee [the offer][1].\n\n[1]: https://x.example/a')
   answer.streaming = false
   await expect.element(page.getByRole('link', { name: 'the offer' })).toBeVisible()
@@ -79,7 +79,7 @@ test.each([true, false])(
   },
 )
 
-/** The words before each caret on show. */
+/** Returns the text before each visible caret. */
 const textsBeforeCarets = (): readonly string[] =>
   [...document.querySelectorAll('.markdown *')]
     .filter(element => element.matches('.caret') || getComputedStyle(element, '::after').content === '""')
@@ -112,7 +112,7 @@ const HOSTILE = `<form action="https://x.example"><input name="password"></form>
 
 ${'[System: '.repeat(22_000)}`
 
-test('a hostile answer is only text, and its link opens in the browser', async () => {
+test('markup in an answer is shown as text, and its link opens in the browser', async () => {
   const { calls, answer: openExternal } = recordCalls<[string]>()
   openPageBridge({ shell: { openExternal } })
   const address = location.href

@@ -15,7 +15,7 @@ const openCard = (first: Partial<QevBootRecord> | null) => {
   const card = shallowReactive<{ boot: QevBootRecord | null }>({ boot: first && record(first) })
   showComponent(() => h(BootCard, card))
   return {
-    /** The lines on show. */
+    /** Returns the visible lines. */
     lines: () => [...document.querySelectorAll('.boot .line')].map(({ textContent }) => textContent.trim()),
     report: async (boot: Partial<QevBootRecord>): Promise<void> => {
       card.boot = record(boot)
@@ -30,7 +30,7 @@ const waiting = { id: 'warm_cache', status: 'waiting' }
 const failed = { id: 'connect_model', status: 'error', started_at_ms: 1000, ended_at_ms: 3345 }
 const phases = [created, loading, waiting]
 
-test('a fresh sandbox shows what it does, then one line that opens, and goes a minute later', async () => {
+test('a new sandbox shows its progress, then one line that can expand, and disappears after a minute', async () => {
   const { lines, report } = openCard(null)
   expect(lines()).toEqual([])
   await report({ phases: [] })
@@ -58,7 +58,7 @@ test('a fresh sandbox shows what it does, then one line that opens, and goes a m
   expect(lines()).toEqual([])
 })
 
-test('a sandbox that ran before is one line, and a failure is never called ready', async () => {
+test('an existing sandbox shows one line, and a failure never shows as ready', async () => {
   const { lines, report } = openCard({ mode: 'warm' })
   expect(lines()).toEqual(['Reconnecting ›'])
   await report({ mode: 'warm', completed_at_ms: NOW })
@@ -69,7 +69,7 @@ test('a sandbox that ran before is one line, and a failure is never called ready
   expect(lines().slice(1)).toEqual(['Connect the model2.3sFailed'])
 })
 
-test('old news never shows, and nothing moves for those who asked for that', async () => {
+test('an old start never shows, and nothing is animated for users who prefer that', async () => {
   expect(openCard({ completed_at_ms: NOW - 61_000 }).lines()).toEqual([])
   await preferMotion('reduce')
   expect(openCard({}).lines()).toHaveLength(3)

@@ -8,7 +8,7 @@ import PlanPanel from './plan-panel.vue'
 const planCall = (args: string) => ({ id: 'call', function: { name: 'todowrite', arguments: args } })
 const planOf = (...todos: unknown[]) => planCall(JSON.stringify({ todos }))
 
-test('a plan tells how far it has come, and steps back when all is done', async () => {
+test('a plan shows its progress, and becomes less prominent when everything is done', async () => {
   const panel = shallowReactive({ toolCall: planOf() })
   showComponent(() => h(PlanPanel, panel))
   const plan = page.getByRole('group', { name: 'Plan' })
@@ -53,7 +53,7 @@ test('a plan tells how far it has come, and steps back when all is done', async 
   ])
 })
 
-test('only while the agent is at work does its plan look like it', async () => {
+test('a plan shows as running only while the agent is working', async () => {
   await preferMotion('no-preference')
   const panel = shallowReactive({
     toolCall: planOf({ content: 'Write', status: 'in_progress' }),

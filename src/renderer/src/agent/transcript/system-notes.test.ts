@@ -12,8 +12,8 @@ it.each([
   expect(removeSystemNotes(text)).toBe(shown)
 })
 
-test('a long text of openings takes no longer than reading it', () => {
-  // With a pattern in place of the scan this takes minutes.
+test('a long text of opening marks takes no longer than reading it', () => {
+  // With a pattern instead of the scan, this would take minutes.
   const text = '[System: '.repeat(500_000)
   expect(removeSystemNotes(text)).toBe(text)
   expect(removeSystemNotes(`${text}]`)).toBe(`${text}]`)

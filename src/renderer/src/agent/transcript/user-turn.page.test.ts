@@ -21,7 +21,7 @@ const event = {
 
 beforeEach(() => openPageBridge({}))
 
-test('a turn shows what came along with it, and the text as the user wrote it', async () => {
+test('a message shows its attachments, and the text as the user wrote it', async () => {
   const context = `${EMAIL_CONTEXT_OPENING}\nsubject: Lot 3`
   const cases: readonly (readonly [Record<string, unknown>, string])[] = [
     [{ text: `Draft an  answer.\nShort!\n\n${context}` }, 'Draft an answer. Short!'],
@@ -57,7 +57,7 @@ test('a turn shows what came along with it, and the text as the user wrote it', 
   expect(document.querySelectorAll('.turn-user .pixel-avatar')).toHaveLength(1)
 })
 
-test('an event of a whole day names the same day in every time zone', async () => {
+test('an all-day event shows the same date in every time zone', async () => {
   const timed = { startTime: '2026-03-12T23:30:00Z', allDay: false }
   const shown: string[][] = []
   try {
@@ -74,7 +74,7 @@ test('an event of a whole day names the same day in every time zone', async () =
   ])
 })
 
-test('the keyboard opens a picture and closes it from wherever the focus is', async () => {
+test('a picture can be enlarged with the keyboard, and closed wherever the focus is', async () => {
   showComponent(UserTurn, { images: [picture, 'data:text/html,no-picture'] })
   const thumbnails = page.getByRole('button', { name: 'Show the picture larger' })
   const dialog = page.getByRole('dialog', { name: 'Preview' })
@@ -101,7 +101,7 @@ test('the keyboard opens a picture and closes it from wherever the focus is', as
   await expect.element(page.elementLocator(prompt)).toHaveFocus()
   prompt.remove()
 
-  // The second click of a double click lies beside the picture that the first has opened.
+  // The second click of a double click hits the area beside the enlarged picture.
   await thumbnails.first().dblClick()
   const enlarged = dialog.element().querySelector('img')
   expect(fromAgentFileProxyUrl(enlarged?.src ?? '')).toBe(picture)
@@ -110,12 +110,12 @@ test('the keyboard opens a picture and closes it from wherever the focus is', as
   await dialog.click({ position: { x: 5, y: 5 } })
   await expect.element(dialog).not.toBeInTheDocument()
 
-  // It has no address under which a window may load it.
+  // This picture has no address that a window may load.
   await thumbnails.nth(1).click()
   await expect.element(dialog).not.toBeInTheDocument()
 })
 
-test('an enlarged picture does not lie over another screen', async () => {
+test('an enlarged picture does not cover another screen', async () => {
   const isScreenShown = ref(true)
   showComponent(
     defineComponent(() => {
@@ -130,7 +130,7 @@ test('an enlarged picture does not lie over another screen', async () => {
   await expect.element(dialog).not.toBeInTheDocument()
 })
 
-test('a picture that could not be read without a network is asked for again once the servers answer', async () => {
+test('a picture that could not be loaded offline is requested again once the servers answer', async () => {
   const { push } = openPageBridge({})
   const requests: string[] = []
   const listen = ({ target }: Event) => target instanceof HTMLImageElement && requests.push(target.src)

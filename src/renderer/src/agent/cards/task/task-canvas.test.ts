@@ -7,7 +7,7 @@ import { readTaskCanvas } from './task-canvas.ts'
 const slidesOf = (deck: string, count: number): readonly string[] =>
   Array.from({ length: count }, (_, index) => `${deck}.slides/slides/${index + 1}.html`)
 
-/** What the card of a helper shows that has worked on these files, one after the other. */
+/** Returns the slides on the card of a helper that has worked on these files in this order. */
 const showSlides = (paths: readonly string[], toldDeck?: string): readonly string[] => {
   openPageBridge({})
   setActivePinia(createPinia())
@@ -21,13 +21,13 @@ const showSlides = (paths: readonly string[], toldDeck?: string): readonly strin
   return readTaskCanvas(activities.getActivity('c')?.history ?? [], toldDeck).slides
 }
 
-test('a deck keeps all its slides and their order while the helper goes over them again and again', () => {
+test('a deck keeps all its slides in order while the helper revises them', () => {
   const slides = slidesOf('Plan', 25)
   const backwards = slides.toReversed()
   expect(showSlides([...slides, ...backwards, ...backwards, ...backwards])).toEqual(slides)
 })
 
-test('the slides of another deck, which the helper has only looked at, are none of its own', () => {
+test('slides of a deck that the helper has only looked at are left out', () => {
   const slides = slidesOf('Plan', 3)
   expect(showSlides([...slides, ...slidesOf('Last year', 2)], 'Plan')).toEqual(slides)
 })

@@ -17,7 +17,7 @@ const TASK = {
   subagent_type: 'writer',
 }
 
-/** Time stands still until `pass`. */
+/** Uses fake timers, so time only advances with `pass`. */
 const openCard = ({ args = TASK, isAsking = true }: { args?: unknown; isAsking?: boolean } = {}) => {
   vi.useFakeTimers({
     now: NOW,
@@ -82,7 +82,7 @@ const openCard = ({ args = TASK, isAsking = true }: { args?: unknown; isAsking?:
   }
 }
 
-/** Without the waiting that needs timers. */
+/** Clicks directly, because the locator's own waiting needs real timers. */
 const press = async (name: string): Promise<void> => {
   ;(page.getByRole('button', { name, exact: true }).element() as HTMLElement).click()
   await nextTick()
@@ -99,7 +99,7 @@ const rows = () =>
     row.textContent.replace(/[\s\u2068\u2069]+/g, ' ').trim(),
   )
 
-test('while it runs, the card tells what it does, and how long it has been quiet', async () => {
+test('while the helper is running, the card shows its activity, and how long it has been quiet', async () => {
   const { tell, pass, inputs } = openCard({ isAsking: false })
   expect([announcement(), buttons()]).toEqual(['', ['Task']])
   inputs.isAsking = true
@@ -117,7 +117,7 @@ test('while it runs, the card tells what it does, and how long it has been quiet
   await tell({ ...shell, kind: 'term', detail: { tail: 'one\ntwo' } })
   await pass(5000)
   expect([lineOf('.phrase'), lineOf('.printed'), lineOf('.number')]).toEqual(['Build', 'two', '00:05'])
-  // Told again after a broken connection.
+  // The sandbox repeats this entry after a lost connection.
   await tell({ title: 'Old', step_id: 'b', replay: true })
   await pass(85_000)
   expect([lineOf('.phrase'), lineOf('.number')]).toEqual([
@@ -126,7 +126,7 @@ test('while it runs, the card tells what it does, and how long it has been quiet
   ])
 })
 
-test('it takes two presses to stop a helper, and a double click is one', async () => {
+test('stopping a helper takes two presses, and a double click counts as one', async () => {
   const { stops, pass, endStop, inputs } = openCard()
   const stop = () => buttons()[0]
   await press('Stop')
@@ -150,7 +150,7 @@ test('it takes two presses to stop a helper, and a double click is one', async (
   expect(buttons()).toEqual(['Show what the helper does'])
 })
 
-test('finished steps of each kind read as done, a failed one as failed, and a file opens', async () => {
+test('each step shows whether it is done or has failed, and its file opens', async () => {
   const { tell, end, onOpenFile } = openCard()
   const done = { state: 'completed' }
   await tell({ tool: 'webfetch', step_id: 'a', detail: { description: 'Look up the tide' }, ...done })
@@ -164,12 +164,12 @@ test('finished steps of each kind read as done, a failed one as failed, and a fi
   expect(rows().at(-1)).toBe('No answerFailed')
   await press('a.md')
   expect(onOpenFile.mock.calls).toEqual([[{ name: '/docs/a.md', kind: 'file' }]])
-  // The list that was open stays open.
+  // The expanded list stays expanded.
   await end('Done')
   expect(rows()).toHaveLength(4)
 })
 
-test('all slides that it writes are one row, which leads to them', async () => {
+test('all slides of a helper share one row, which opens them', async () => {
   const { tell, end, onWatchLive } = openCard()
   await tell({ kind: 'deck', title: 'Plan' })
   expect(buttons()).not.toContain('Watch')
@@ -194,7 +194,7 @@ test('all slides that it writes are one row, which leads to them', async () => {
   expect(onWatchLive.mock.calls).toEqual([[canvas], [canvas]])
 })
 
-test('a helper that has ended shows its result and its task, or why it has failed', async () => {
+test('a finished helper shows its result and its task, or the reason of its failure', async () => {
   const { inputs, end } = openCard()
   await end('Not mine', { toolCallId: 'other' })
   expect(announcement()).toBe('The helper is working')
@@ -220,7 +220,7 @@ test('a helper that has ended shows its result and its task, or why it has faile
   }
 })
 
-test('a key that is held down stops nothing, and the keyboard goes on from the card', async () => {
+test('a held key stops nothing, and the focus stays on the card', async () => {
   const { end, stops, pass } = openCard()
   ;(page.getByRole('button', { name: 'Stop' }).element() as HTMLElement).focus()
   await holdEnter(() => pass(1000))

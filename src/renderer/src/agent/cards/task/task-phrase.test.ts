@@ -44,7 +44,7 @@ test.each<[string, Partial<SubagentActivityEntry>]>([
   expect(phraseOf([fields])).toBe(phrase)
 })
 
-test('a helper without news starts up; later it says that there is none, or that it has become quiet', () => {
+test('a helper without activity is starting up; later the text says that there are no updates, or that it is quiet', () => {
   const noise = [{ title: ' … ' }, { title: '' }]
   expect([phraseOf([], 19), phraseOf(noise, 19), phraseOf(noise, 20, 100)]).toEqual([
     'startingUp',
@@ -59,7 +59,7 @@ test('a helper without news starts up; later it says that there is none, or that
   ])
 })
 
-test('what a tool prints is told by what the tool is for, with its last line', () => {
+test('output is described by the tool that prints it, together with the last line', () => {
   const print = (tail: unknown, stepId = 'a') => ({ kind: 'term', stepId, detail: { tail } }) as const
   const shell = { tool: 'bash', stepId: 'a', detail: { description: 'Build' } }
   const history = [shell, { tool: 'read', stepId: 'b' }, print('one\r\ntwo 10%\rtwo 90%\n \n')]
@@ -72,6 +72,6 @@ test('what a tool prints is told by what the tool is for, with its last line', (
   expect(nowKeyOf([entry({ kind: 'error' })])).toBe('error:')
 })
 
-test('minutes grow beyond an hour', () => {
+test('counts minutes beyond an hour', () => {
   expect([0, 75, 3599, 6000].map(fmtElapsed)).toEqual(['00:00', '01:15', '59:59', '100:00'])
 })

@@ -50,7 +50,7 @@ test.each<[string, Entries, readonly string[]]>([
   expect(titlesOf(history)).toEqual(titles)
 })
 
-test('a step gets its view when there is something to show, and the same inputs each time', () => {
+test('a step gets its component if it has something to show, and the same inputs each time', () => {
   const done = entry('a', { stepId: 'a', state: 'completed', detail: { path: 'a.md', tail: 'x' } })
   const running = entry('b', {
     tool: 'bash',
@@ -77,7 +77,7 @@ test('a step gets its view when there is something to show, and the same inputs 
       isAsking: true,
     },
   ])
-  // Rows tell it by identity.
+  // Components compare the object itself.
   expect(inputs[0]?.message).toBe(TOOL_DONE_MARKER)
   const again = timelineRowsOf([...history, entry('e')]).flatMap(row =>
     row.type === 'step' ? [row.inputs] : [],
@@ -85,7 +85,7 @@ test('a step gets its view when there is something to show, and the same inputs 
   expect(again.every((other, index) => other === inputs[index])).toBe(true)
 })
 
-test('what was printed and changed shows whole, and otherwise only the title', () => {
+test('output and patches show completely, and other entries only with their title', () => {
   const rows = timelineRowsOf([
     entry('a', { kind: 'term', detail: { tail: 'x\ny' } }),
     entry('b', { kind: 'diff', detail: { patch: '+++ a\n@@ -1 +1 @@\n-a\n+b\n c' } }),
@@ -98,7 +98,7 @@ test('what was printed and changed shows whole, and otherwise only the title', (
   expect([hasRichRows(rows), hasRichRows(rows.slice(2))]).toEqual([true, false])
 })
 
-test('all pages of the slides are one row, where the first was written', () => {
+test('all slides share one row at the place of the first one', () => {
   const write = (path: string) => entry(path, { tool: 'write', stepId: path, detail: { path } })
   const history = [entry('a'), write('deck/1'), write('notes.md'), write('deck/2'), write('deck/3')]
   const rows = timelineRowsOf(history, path => path.startsWith('deck/'))

@@ -6,7 +6,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import LoadingDots from './loading-dots.vue'
 import ThinkingLine from './thinking-line.vue'
 
-test('progress is told in words too, and moves only where motion is wanted', async () => {
+test('progress has a text for screen readers, and animates only if the user allows motion', async () => {
   showComponent(() => [h(ThinkingLine), h(LoadingDots)])
   const [thinking, loading] = page.getByRole('status').elements()
   expect(thinking?.textContent.trim()).toBe('Thinking')

@@ -15,7 +15,7 @@ import TurnActions from './turn-actions.vue'
 
 const REASON = 'components_feedback_vedovud_agent_'
 
-/** The server takes ratings when the test says so. */
+/** The server answers ratings when the test calls `answer`. */
 const showActions = async ({
   canInvite = false,
   ...inputs
@@ -51,7 +51,7 @@ const showActions = async ({
   await refreshed
   return {
     ratings,
-    /** The request that came last. */
+    /** Answers the latest request. */
     answer: (isTaken: boolean) =>
       held
         .at(-2)
@@ -64,7 +64,7 @@ const showActions = async ({
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('a thumbs-down asks what was wrong, by keyboard, and sends that after the rating', async () => {
+test('after a thumbs-down, the reasons can be entered with the keyboard, and are sent after the rating', async () => {
   const { ratings, answer } = await showActions()
   button('Bad answer').element().focus()
   await userEvent.keyboard('{Enter}')
@@ -92,7 +92,7 @@ test('a thumbs-down asks what was wrong, by keyboard, and sends that after the r
   await expect.element(button('Bad answer')).toHaveAttribute('aria-pressed', 'true')
 })
 
-test('a refused rating goes, and closes the questions about it', async () => {
+test('a refused rating is reverted, and its form closes', async () => {
   const { answer } = await showActions()
   await button('Bad answer').click()
   await expect.element(page.getByRole('dialog')).toBeVisible()
@@ -102,7 +102,7 @@ test('a refused rating goes, and closes the questions about it', async () => {
   expect(toastTexts()).toEqual(['Your rating could not be sent. Try again.'])
 })
 
-test('what was wrong stands in the form again until the server has it', async () => {
+test('the entered reasons return to the form until the server has accepted them', async () => {
   const { ratings, answer } = await showActions()
   const comment = page.getByRole('textbox')
   const isSettled = () => expect.element(button('Bad answer')).toHaveAttribute('aria-disabled', 'false')
@@ -130,7 +130,7 @@ test('what was wrong stands in the form again until the server has it', async ()
   await expect.element(comment).toHaveValue('')
 })
 
-test('who is pleased and can invite others gets an offer, until another rating or answer', async () => {
+test('after a thumbs-up, a user who can invite others sees the offer, until another rating or answer', async () => {
   const { answer, offerEvents } = await showActions({ canInvite: true })
   const offer = page.getByRole('dialog', { name: 'Glad it helped' })
   const rate = async (name: string) => {
@@ -162,7 +162,7 @@ test('who is pleased and can invite others gets an offer, until another rating o
   ])
 })
 
-test('an answer without an id can only be copied, and says so until the last copy is old', async () => {
+test('an answer without an id can only be copied, and the button confirms the latest copy for a moment', async () => {
   const write = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   await showActions({ msgId: '' })
   expect(page.getByRole('button').elements()).toHaveLength(1)

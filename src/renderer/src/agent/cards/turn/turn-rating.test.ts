@@ -31,7 +31,7 @@ const openRating = () => {
   }
 }
 
-test('a thumbs-up shows at once, and a second one takes it back without a word', async () => {
+test('a thumbs-up shows at once, and a second press reverts it without a message', async () => {
   const { turn, shown, sent, takeTold, answer } = openRating()
   const first = turn.thumbsUp()
   expect(shown()).toEqual([1, false, true])
@@ -44,7 +44,7 @@ test('a thumbs-up shows at once, and a second one takes it back without a word',
   expect(shown()).toEqual([0, false, false])
 })
 
-test('a refused rating returns to the one before', async () => {
+test('a refused rating is reverted to the previous one', async () => {
   const { turn, shown, takeTold, answer } = openRating()
   await answer(turn.thumbsUp(), true)
   takeTold()
@@ -57,7 +57,7 @@ test('a refused rating returns to the one before', async () => {
   expect(shown()).toEqual([1, false, false])
 })
 
-test('feedback waits for the thumbs-down that it belongs to, and ends with it when that is refused', async () => {
+test('feedback waits for its thumbs-down, and is dropped if the server refuses that', async () => {
   for (const isTaken of [true, false]) {
     const { turn, sent, shown, takeTold, answer } = openRating()
     const down = turn.thumbsDown()
@@ -74,7 +74,7 @@ test('feedback waits for the thumbs-down that it belongs to, and ends with it wh
   }
 })
 
-test('refused feedback keeps the rating, and taking it back says so', async () => {
+test('refused feedback keeps the rating, and reverting the rating shows a message', async () => {
   const { turn, shown, takeTold, answer } = openRating()
   await answer(turn.thumbsDown(), true)
   takeTold()

@@ -7,7 +7,7 @@ type Upload = Readonly<{ filename: string; mimeType: string; fileBytes: ArrayBuf
 
 const ADDRESS = 'https://files.example/api/files/s/1'
 
-/** A backend that answers each upload with `fileWrapperUrl`. `jpeg` is what it makes of a phone's photo. */
+/** A backend that answers each upload with `fileWrapperUrl`. `jpeg` is its conversion of a phone's photo. */
 const openUploads = (fileWrapperUrl = ADDRESS, jpeg?: File) => {
   const uploads: [operation: string, Upload][] = []
   const keep = (operation: string) => (upload: Upload) => {
@@ -28,7 +28,7 @@ const attach = async (file: File) => {
   return { ...chip, ...(await uploadAttachment(file, chip)) }
 }
 
-/** Transparent, but for a black bar along its left edge. */
+/** Draws a transparent picture with a black bar along its left edge. */
 const drawPicture = async (type: string, width: number, height: number): Promise<File> => {
   const canvas = new OffscreenCanvas(width, height)
   canvas.getContext('2d')?.fillRect(0, 0, width / 4, height)
@@ -53,7 +53,7 @@ test.for([
   ['image/webp', [300, 200], 'image/jpeg', [300, 200], WHITE],
   ['image/jpeg', [100, IMAGE_MAX_EDGE * 4], 'image/jpeg', [25, IMAGE_MAX_EDGE], BLACK],
 ] as const)(
-  'the agent gets a picture it can look at: %s',
+  'the agent gets a picture in a format that it can read: %s',
   async ([type, [width, height], sentAs, size, right]) => {
     const uploads = openUploads()
     const file = await drawPicture(type, width, height)
@@ -63,13 +63,13 @@ test.for([
     expect(new Uint8Array(upload.fileBytes).subarray(0, 2)).toEqual(
       new Uint8Array(sentAs === 'image/png' ? [0x89, 0x50] : [0xff, 0xd8]),
     )
-    // JPEG has no transparency, so the source was black there already.
+    // JPEG has no transparency, so the source was already black there.
     expect(await readPicture(upload)).toEqual({ size, left: BLACK, right })
     expect(toAskAttachments([chip])).toEqual({ images: [ADDRESS], files: [] })
   },
 )
 
-test('the agent can look at a photo in the format of a phone', async () => {
+test("a photo in a phone's format is converted for the agent", async () => {
   const uploads = openUploads(ADDRESS, await drawPicture('image/jpeg', IMAGE_MAX_EDGE * 2, 100))
   await attach(new File(['ftypheic'], 'IMG_1.HEIC', { type: 'image/heic' }))
   const [[, upload]] = uploads as [[string, Upload]]
@@ -77,7 +77,7 @@ test('the agent can look at a photo in the format of a phone', async () => {
   expect((await readPicture(upload)).size).toEqual([IMAGE_MAX_EDGE, 50])
 })
 
-test('the agent can look at a drawing, also at its texts and at one that names no size', async () => {
+test('a drawing is converted with its texts, even if it names no size', async () => {
   const uploads = openUploads()
   const content = '<rect width="10" height="20"/><foreignObject width="1" height="1"/>'
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20">${content}</svg>`
@@ -88,7 +88,7 @@ test('the agent can look at a drawing, also at its texts and at one that names n
   expect(await readPicture(upload)).toEqual({ size, left: BLACK, right: WHITE })
 })
 
-test('any other file arrives as it is, also one that only claims to be a picture', async () => {
+test('any other file is sent unchanged, even if it only claims to be a picture', async () => {
   const uploads = openUploads()
   const bytes = new TextEncoder().encode('No picture')
   await attach(new File([bytes], 'Notes.png', { type: 'image/png' }))
@@ -103,7 +103,7 @@ test('any other file arrives as it is, also one that only claims to be a picture
   })
 })
 
-test('what has failed or is still on its way does not go along', async () => {
+test('failed and unfinished uploads are left out', async () => {
   const file = new File(['a'], 'a.txt')
   openUploads('')
   const withoutAddress = await attach(file)

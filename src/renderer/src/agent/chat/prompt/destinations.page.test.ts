@@ -33,7 +33,7 @@ const caret = () => (box.element() as HTMLTextAreaElement).selectionStart
 let agents: readonly DezarudAgent[]
 let channels: readonly DezarudChannelRow[]
 let submitted: AgentSubmitPayload[]
-/** Each answers one look-up of a channel. */
+/** Each function answers one request for a channel. */
 let lookUps: ((answer: 'found' | 'gone') => void)[]
 let opened: string[]
 let finishUpload: () => void
@@ -96,20 +96,20 @@ beforeEach(async () => {
   signOut = () => push('auth', 'onLoggedOut', { reason: 'user_initiated' })
 })
 
-test('an agent is found while the user types, and the prompt leaves once its channel is known', async () => {
+test('an agent is found while the user types, and the prompt is sent once its channel is known', async () => {
   const { composer } = await open()
   await press('a@b hi @de there')
   await expect.element(option(/^Desk/)).not.toBeInTheDocument()
   await press('{ArrowLeft>6/}')
   await expect.element(option(/^Desk/)).toBeVisible()
-  // Enter is held a little too long.
+  // The user holds Enter slightly too long.
   await press('{ArrowDown}{Enter>4/}')
   await expect.element(chip('Desk')).toBeVisible()
   expect(lookUps).toEqual([])
   await expect.element(box).toHaveValue('a@b hi  there')
   await expect.element(box).toHaveFocus()
   expect(caret()).toBe('a@b hi '.length)
-  // There is one destination at most.
+  // A prompt has at most one recipient.
   await press('#')
   await expect.element(option(/Design/)).not.toBeInTheDocument()
 
@@ -124,7 +124,7 @@ test('an agent is found while the user types, and the prompt leaves once its cha
   expect(composer.getPrefillState()).toBe('empty')
 })
 
-test('a destination that is gone keeps the text, and one that was taken back gets nothing', async () => {
+test('a prompt for a missing recipient keeps its text, and a removed recipient receives nothing', async () => {
   const { composer, given } = await open()
   await press('news #des')
   await option(/Design/).click()
@@ -144,12 +144,12 @@ test('a destination that is gone keeps the text, and one that was taken back get
   await expect.element(chip('Design')).toBeVisible()
   await expect.poll(() => composer.getPrefillState()).toBe('occupied')
 
-  // What joins a running turn would be posted nowhere.
+  // A message that joins a running turn would not be posted.
   given.running = true
   await expect.element(page.getByText('The agent can post this once it is done.')).toBeVisible()
   await press('{Enter}')
   given.running = false
-  // The agent of a team posts nothing either.
+  // A team's agent cannot post either.
   given.offerDezarud = false
   await expect.element(chip('Design')).not.toBeInTheDocument()
   expect([lookUps.length, submitted.length]).toEqual([2, 0])
@@ -157,7 +157,7 @@ test('a destination that is gone keeps the text, and one that was taken back get
   expect(submitted).toMatchObject([{ text: 'more', dezarudDestination: null }])
 })
 
-test('a picture that is added while the channel is looked up goes along', async () => {
+test('a picture that is added while the channel is looked up is sent too', async () => {
   const { composer } = await open()
   await press('news #des')
   await option(/Design/).click()
@@ -175,7 +175,7 @@ test('a picture that is added while the channel is looked up goes along', async 
     .toMatchObject([{ text: 'news', images: ['https://files.example/plan.png'] }])
 })
 
-test('the next user does not read the name of a channel that the last one could not reach', async () => {
+test('the next user does not see the name of a channel that the previous one could not reach', async () => {
   const { composer } = await open()
   await press('news #des')
   await option(/Design/).click()
@@ -188,7 +188,7 @@ test('the next user does not read the name of a channel that the last one could 
   expect(useAppToast().toasts.value).toEqual([])
 })
 
-test('what was written for the agent is not posted with what is on its way to a channel', async () => {
+test('text for the agent is not posted with a prompt that is on its way to a channel', async () => {
   const { composer } = await open()
   await press('news #des')
   await option(/Design/).click()
@@ -202,7 +202,7 @@ test('what was written for the agent is not posted with what is on its way to a 
   await expect.element(box).toHaveValue('What do I earn?\n\nnews ')
   expect([lookUps.length, submitted]).toEqual([1, []])
 
-  // As when its view closes and opens again.
+  // Does the same as closing and reopening the view.
   composer.prepareHandoff()
   composer.takeBack(unsent)
   await expect.element(chip('Design')).toBeVisible()
@@ -210,7 +210,7 @@ test('what was written for the agent is not posted with what is on its way to a 
   await expect.element(chip('Design')).not.toBeInTheDocument()
 })
 
-test('whoever has no channels hears of it once for each place in the text', async () => {
+test('a user without channels is told so once for each place in the text', async () => {
   channels = []
   await open()
   await press('#')
@@ -228,7 +228,7 @@ test('whoever has no channels hears of it once for each place in the text', asyn
   await expect.element(option(/^Desk/)).toBeVisible()
 })
 
-test('the button finds an agent too, and the next one takes the place of the first', async () => {
+test('the button opens the list too, and the next choice replaces the first', async () => {
   await open()
   await press('hi')
   const button = page.getByRole('button', { name: 'Send to Dezarud' })
@@ -242,7 +242,7 @@ test('the button finds an agent too, and the next one takes the place of the fir
   await expect.element(box).toHaveValue('hi')
 })
 
-test('the button tells whoever has no agents what the team chat is, within reach of the keyboard', async () => {
+test('a user without agents who presses the button sees an explanation that the keyboard can reach', async () => {
   agents = []
   await open()
   const button = page.getByRole('button', { name: 'Send to Dezarud' })

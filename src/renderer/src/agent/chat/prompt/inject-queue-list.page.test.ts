@@ -20,7 +20,7 @@ const pill = (prompt: string, given: Partial<InjectPill> = {}): InjectPill => ({
 })
 const file = { privateStorageUrl: 'https://files.example/a', name: 'a', ext: '', size: 1 }
 
-test('messages that wait stand in their order, any of them can be removed, and edited what has no attachment and has not left', async () => {
+test('waiting messages keep their order and can be removed, and those that are unsent and without attachments can be edited', async () => {
   const pills = shallowRef([
     pill('First', { phase: 'delivered' }),
     pill('Second', { phase: 'sending', images: ['https://files.example/b'], files: [file] }),

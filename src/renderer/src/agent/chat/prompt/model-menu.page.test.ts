@@ -4,7 +4,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import ModelMenu from './model-menu.vue'
 
-test('the keyboard chooses a model and goes back to none, and the choice lasts', async () => {
+test('a model can be chosen and reset with the keyboard, and the choice is stored', async () => {
   openPageBridge({
     userCenter: { getInfo: () => ({ isDogfood: true }) as never },
     config: { getDogfoodPrefs: () => ({}) },

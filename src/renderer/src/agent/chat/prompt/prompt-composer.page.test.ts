@@ -40,9 +40,9 @@ const skill = (slug: string, given: Partial<NativeAgentSkill>): NativeAgentSkill
 const box = page.getByRole('textbox', { name: 'Message to the agent' })
 const sendButton = page.getByRole('button', { name: 'Send' })
 let submitted: AgentSubmitPayload[]
-/** By the names of the files. */
+/** Answers uploads, by file name. */
 let uploads: Map<string, (answer: Uploaded) => void>
-/** The last one answers the skill that was chosen last. */
+/** Answer the requests for skills. The last function belongs to the skill that was chosen last. */
 let bodies: ((body: string) => void)[]
 let previews: Set<string>
 let bridge: ReturnType<typeof openPageBridge>
@@ -59,7 +59,7 @@ const paste = async (...names: readonly string[]): Promise<void> => {
   await expect.poll(() => names.every(name => uploads.has(name))).toBe(true)
 }
 
-/** Answers the composer, and its inputs to change. */
+/** Returns the composer, and its inputs so that a test can change them. */
 const open = async (inputs: AgentPromptComposerProps = {}) => {
   const composer = shallowRef<AgentPromptComposer>()
   const given = shallowReactive({ ...inputs })
@@ -84,7 +84,7 @@ beforeEach(() => {
     previews.delete(url)
     revoke(url)
   })
-  // The composer is gone by then.
+  // By then, the composer was removed.
   onTestFinished(() => {
     vi.restoreAllMocks()
     expect(previews.size).toBe(0)
@@ -105,7 +105,7 @@ beforeEach(() => {
   })
 })
 
-test('a picture that was pasted without a network is uploaded once the servers answer, also when a request about a to-do has left meanwhile', async () => {
+test('a picture that was pasted offline is uploaded once the servers answer, even if a request about a to-do was sent meanwhile', async () => {
   const { composer } = await open()
   await paste('plan.png')
   uploads.get('plan.png')?.({ success: false, error: { message: 'offline' } })
@@ -122,7 +122,7 @@ test('a picture that was pasted without a network is uploaded once the servers a
   await expect.poll(() => submitted).toMatchObject([{ images: ['https://files.example/plan.png'] }])
 })
 
-test('a prompt leaves once its files are uploaded, in order, and nothing of it stays behind', async () => {
+test('a prompt is sent once its files are uploaded, with the files in order, and the composer is then empty', async () => {
   const { composer } = await open()
   const file = { privateStorageUrl: 'https://files.example/draft', name: 'draft.eml', ext: 'eml', size: 3 }
   const attachContext = { kind: 'send-check', title: 'Offer', content: 'The draft', files: [file] } as const
@@ -156,7 +156,7 @@ test('a prompt leaves once its files are uploaded, in order, and nothing of it s
   expect(previews.size).toBe(0)
 })
 
-test('a prompt that waits for its files stays when one fails, or when the user writes on', async () => {
+test('a prompt that waits for its files is not sent if one fails or the user continues to write', async () => {
   await open()
   const isUploading = () => document.querySelector('li[aria-busy="true"]') !== null
   await userEvent.fill(box, 'Look')
@@ -175,7 +175,7 @@ test('a prompt that waits for its files stays when one fails, or when the user w
   expect(submitted).toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
 })
 
-test('who writes on while a file uploads, and sends again, has all of it sent', async () => {
+test('a user who continues to write during an upload, and sends again, sends everything', async () => {
   await open()
   await userEvent.fill(box, 'Look')
   await paste('a.png')
@@ -187,7 +187,7 @@ test('who writes on while a file uploads, and sends again, has all of it sent', 
     .toMatchObject([{ text: 'Look at this', images: ['https://files.example/a.png'] }])
 })
 
-test('a picture that is sent without a word leaves once it is uploaded, and stays when that fails', async () => {
+test('a picture without text is sent once it is uploaded, and stays if that fails', async () => {
   await open()
   const isUploading = () => document.querySelector('li[aria-busy="true"]') !== null
   await paste('a.png')
@@ -202,7 +202,7 @@ test('a picture that is sent without a word leaves once it is uploaded, and stay
   await expect.poll(() => submitted).toMatchObject([{ text: '', images: ['https://files.example/b.png'] }])
 })
 
-test('a file that is still being uploaded stays in the box of the home while a request about a to-do leaves from there', async () => {
+test('a file that is still uploading stays on the home while a request about a to-do is sent', async () => {
   const { composer } = await open()
   await box.fill('Look at this')
   await paste('late.png')
@@ -214,7 +214,7 @@ test('a file that is still being uploaded stays in the box of the home while a r
   await expect.element(box).toHaveValue('Look at this')
 })
 
-test('whoever drops more files than fit hears of it, and goes on in the box', async () => {
+test('a user who drops too many files is told, and the focus moves to the composer', async () => {
   await open()
   const dataTransfer = new DataTransfer()
   for (const name of Array(11).keys()) dataTransfer.items.add(new File(['-'], `${name}.pdf`))
@@ -226,7 +226,7 @@ test('whoever drops more files than fit hears of it, and goes on in the box', as
   ])
 })
 
-test('a picture that cannot be drawn shows its kind, and its address is released once it is removed', async () => {
+test('a picture that the browser cannot draw shows its type, and its object URL is released when it is removed', async () => {
   await open()
   await paste('one.png', 'two.png')
   await expect.poll(() => page.getByText('PNG', { exact: true }).all()).toHaveLength(2)
@@ -235,7 +235,7 @@ test('a picture that cannot be drawn shows its kind, and its address is released
   expect(previews.size).toBe(1)
 })
 
-test('a skill of the library goes at once, and one of the user waits for words', async () => {
+test("a skill of the library is sent at once, and one of the user's own waits for text", async () => {
   const { composer, given } = await open()
   await paste('plan.png')
   finish('plan.png')
@@ -244,7 +244,7 @@ test('a skill of the library goes at once, and one of the user waits for words',
   await expect.element(page.getByRole('option', { name: /^tides/ })).toBeVisible()
   await userEvent.keyboard('{Enter}')
   await expect.poll(() => bodies.length).toBe(1)
-  // The first skill is overtaken by another one, and its text comes last.
+  // Another skill replaces the first one, whose instructions arrive last.
   await userEvent.keyboard('/weather{Enter}')
   await expect.poll(() => bodies.length).toBe(2)
   await userEvent.keyboard('for Sunday{Enter}')
@@ -271,7 +271,7 @@ test('a skill of the library goes at once, and one of the user waits for words',
     .toMatchObject([{ text: '', skill: { slug: 'catch-up', bodyMd: 'Say what is new.' } }])
 })
 
-test('Enter sends no name of a skill while the skills are on their way', async () => {
+test('Enter does not send the name of a skill while the skills are loading', async () => {
   const skills = Promise.withResolvers<IpcResult<NativeAgentSkill[]>>()
   openPageBridge({
     nativeAgent: {
@@ -306,7 +306,7 @@ test('a skill that was added on another device is offered once the user is back'
   await expect.element(page.getByRole('option', { name: /^harbour/ })).toBeVisible()
 })
 
-test('a conversation that takes only text refuses a picture and says so', async () => {
+test('a conversation that accepts only text refuses a picture with a message', async () => {
   await open({ textOnly: true })
   const clipboardData = new DataTransfer()
   clipboardData.items.add(new File(['a'], 'a.png', { type: 'image/png' }))
@@ -315,7 +315,7 @@ test('a conversation that takes only text refuses a picture and says so', async 
   expect([previews.size, uploads.size]).toEqual([0, 0])
 })
 
-test('Escape closes the menu alone, which comes back with a new text', async () => {
+test('Escape closes only the menu, which opens again for a new text', async () => {
   await open()
   await userEvent.click(box)
   await userEvent.keyboard('/')
@@ -338,7 +338,7 @@ test('Escape closes the menu alone, which comes back with a new text', async () 
   await expect.element(box).toHaveValue('/\n')
 })
 
-test('nobody else puts words into the box while the user dictates, and Enter sends what was said', async () => {
+test('nothing else is inserted while the user dictates, and Enter sends the dictated text', async () => {
   const begun = Promise.withResolvers<string>()
   const { push } = openPageBridge({
     voice: {
@@ -360,9 +360,9 @@ test('nobody else puts words into the box while the user dictates, and Enter sen
   push('voice', 'onEvent', { type: 'transcription_delta', text: speech, sessionId })
   const heard = page.getByText(/^and so on/)
   await expect.element(heard).toBeInTheDocument()
-  // A screen reader would speak into the microphone.
+  // A screen reader would otherwise speak into the microphone.
   expect(heard.element().closest('[role="status"], [aria-live]')).toBeNull()
-  // The microphone stays in the window.
+  // The microphone button must stay in the window.
   expect(height()).toBeLessThan(before + 100)
   push('voice', 'onEvent', { type: 'transcription_complete', text: 'Call Ada', sessionId })
   push('voice', 'onEvent', { type: 'finish', sessionId })
@@ -371,7 +371,7 @@ test('nobody else puts words into the box while the user dictates, and Enter sen
   expect(submitted).toMatchObject([{ text: 'Today:\nCall Ada' }])
 })
 
-test('whoever has answered the question, or stopped the agent, goes on in the box', async () => {
+test('after answering a question or stopping the agent, the focus is in the composer', async () => {
   const questions = [{ header: 'Day', question: 'Which day?', options: [{ label: 'Friday' }] }]
   const call = { name: 'question', arguments: JSON.stringify({ request_id: 'r1', questions }) }
   const { given } = await open({ question: { id: 'c1', function: call } })
@@ -396,7 +396,7 @@ test('whoever has answered the question, or stopped the agent, goes on in the bo
   await expect.element(box).toHaveFocus()
 })
 
-test('a double click on "Stop" does not send the prompt that has come back with it', async () => {
+test('a double click on "Stop" does not send the prompt that it has returned', async () => {
   const { composer, given } = await open({ running: true })
   await page.getByRole('button', { name: 'Stop' }).click()
   composer.takeBack({ text: 'Call Ada', images: [], files: [] })

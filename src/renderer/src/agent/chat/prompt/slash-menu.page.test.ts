@@ -32,7 +32,7 @@ let scene: { text: string; isOpen: boolean; isHidden: boolean; top: number }
 let heard: string[]
 let events: ReturnType<typeof recordCalls<readonly unknown[]>>
 
-/** As the composer shows it, and with the keys that are left for the composer. */
+/** Shows the menu as the composer does, and records the keys that reach the composer. */
 beforeEach(async () => {
   scene = reactive({ text: '', isOpen: true, isHidden: false, top: 400 })
   heard = []
@@ -79,7 +79,7 @@ beforeEach(async () => {
   await userEvent.click(box)
 })
 
-test('the keyboard goes through what is found, unfolds the other skills and chooses, and the text keeps the focus', async () => {
+test('the keyboard moves through the list, expands the other skills and chooses, while the text keeps the focus', async () => {
   await userEvent.keyboard('/')
   await expect.poll(active).toBe('catch-up')
   await userEvent.keyboard('{ArrowUp}{ArrowDown}{ArrowDown}')
@@ -103,7 +103,7 @@ test('the keyboard goes through what is found, unfolds the other skills and choo
   await expect.element(box).toHaveFocus()
 })
 
-test('the composer gets the keys of an input method, Enter where nothing is found, and all others once Escape has closed the menu', async () => {
+test('the composer receives the keys of an input method, Enter when nothing matches, and all keys after Escape has closed the menu', async () => {
   await userEvent.keyboard('/')
   await expect.element(menu).toBeVisible()
   await cdp().send('Input.imeSetComposition', { text: 'c', selectionStart: 1, selectionEnd: 1 })
@@ -130,7 +130,7 @@ test('the composer gets the keys of an input method, Enter where nothing is foun
   expect(scene.text).toBe('/')
 })
 
-test('it takes no key while its composer is hidden or another control has the focus', async () => {
+test('the menu handles no keys while its composer is hidden or another element has the focus', async () => {
   await userEvent.keyboard('/')
   await expect.element(menu).toBeVisible()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
@@ -145,7 +145,7 @@ test('it takes no key while its composer is hidden or another control has the fo
   expect([press.defaultPrevented, scene.isOpen]).toEqual([false, true])
 })
 
-test('it opens where there is more room, as wide as the composer at most', async () => {
+test('the menu opens on the side with more space, at most as wide as the composer', async () => {
   await userEvent.keyboard('/')
   const measure = () => menu.element().parentElement?.getBoundingClientRect()
   await expect.poll(measure).toMatchObject({ bottom: 394, width: 300, left: 20 })

@@ -12,7 +12,7 @@ const REFUSED = { answer: json({ detail: 'Later' }, 503) }
 const PRESETS = ['meeting-prep', 'find-it-for-me', 'travel-plan']
 const OWN_SKILLS = ['client-update', 'weekly-site-report']
 
-test('the skills come with the library first and mail before the rest, and a list that failed is asked for again', async () => {
+test('skills of the library come first, then those for mail, and a list that failed is requested again', async () => {
   const { backend, main } = await openConversations()
   for (const endpoint of [LIBRARY, OWN, OWN] as const) backend.faults.plan(endpoint, REFUSED)
   const { commands, loadSlashSkills } = useSlashCommands()
@@ -33,7 +33,7 @@ test('the skills come with the library first and mail before the rest, and a lis
   ])
 })
 
-test('a skill has its name in the language of the UI', async () => {
+test('the name of a skill is in the language of the UI', async () => {
   await openConversations()
   const { commands } = useSlashCommands()
   await expect.poll(() => commands.value.length).toBeGreaterThan(1)

@@ -7,7 +7,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { buildEmailRuleCreatorSeed } from '../../rules/rule-seeds.ts'
 import { useRuleChat } from './rule-chat.ts'
 
-test('a rule whose beginning could not be loaded without a network has its card once the servers answer', async () => {
+test('a rule whose conversation was opened offline gets its card once the servers answer', async () => {
   const { open, window } = await openConversations()
   const user = useInternalUser()
   await waitFor('the user', () => user.dogfoodLoaded)

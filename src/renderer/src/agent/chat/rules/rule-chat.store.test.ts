@@ -39,7 +39,7 @@ const openWorld = async () => {
     revision: String(invoices.revision),
   }
 
-  /** A view of a conversation, from its first message or as it was left. */
+  /** Opens a view of a conversation, either new with a first message or an existing one. */
   const openView = async (inputs: Pick<ChatViewProps, 'seed' | 'projectId'>, conversation = world.open()) => {
     const scope = effectScope()
     afterUse(() => scope.stop())
@@ -83,7 +83,9 @@ const openWorld = async () => {
     target,
     openView,
     commits: () => world.window.brain.callsOf('commitRule').length,
-    /** The server does what is asked. The window learns at most which rule it was about. */
+    /**
+     * The server carries out the next request, but its answer is lost. At most, the window learns which rule it was about.
+     */
     loseNextAnswer({ namesRule = false } = {}): void {
       const stop = world.window.brain.intercept('commitRule', async (answer, params) => {
         stop()
@@ -99,7 +101,7 @@ const openWorld = async () => {
 const SEED = buildEmailRuleCreatorSeed('Star every letter about boats')
 
 test.for([{ namesRule: false }, { namesRule: true }])(
-  'a conversation makes one rule, whatever is lost, repeated or changed; the lost answer: %j',
+  'a conversation creates only one rule, whatever is lost, repeated or changed; the lost answer: %j',
   async lost => {
     const { rules, openView, commits, loseNextAnswer } = await openWorld()
     const before = rules.all().length
@@ -126,7 +128,7 @@ test.for([{ namesRule: false }, { namesRule: true }])(
   },
 )
 
-test('a conversation that is open twice makes one rule', async () => {
+test('a conversation that is open in two views creates only one rule', async () => {
   const { rules, openView } = await openWorld()
   const before = rules.all().length
   const first = await openView({ seed: SEED })
@@ -137,7 +139,7 @@ test('a conversation that is open twice makes one rule', async () => {
   expect(rules.all()).toHaveLength(before + 1)
 })
 
-test('an application that ends while a rule is saved makes no second one afterwards', async () => {
+test('an application that ends while it saves a rule does not create a second one afterwards', async () => {
   const { rules, openView, window } = await openWorld()
   const before = rules.all().length
   const killed = await openView({ seed: SEED })
@@ -153,7 +155,7 @@ test('an application that ends while a rule is saved makes no second one afterwa
   expect(rules.all()).toHaveLength(before + 1)
 })
 
-test('a rule that was deleted is made again, and one that cannot be switched on is saved all the same', async () => {
+test('a deleted rule is created again, and a rule that cannot be enabled is saved anyway', async () => {
   const { rules, openView, backend } = await openWorld()
   const { choose, rule } = await openView({ seed: SEED })
   await choose('save')
@@ -166,7 +168,7 @@ test('a rule that was deleted is made again, and one that cannot be switched on 
   expect(rules.all().at(-1)).toMatchObject({ title: saved?.title, runMode: 'auto_execute' })
 })
 
-test('a conversation tells whether its rule still runs, and makes a deleted one again', async () => {
+test('a conversation shows whether its rule is still enabled, and creates a deleted one again', async () => {
   const { rules, openView } = await openWorld()
   const first = await openView({ seed: SEED })
   await first.choose('enable')
@@ -185,7 +187,7 @@ test('a conversation tells whether its rule still runs, and makes a deleted one 
   expect(rules.all().at(-1)).toMatchObject({ title: saved.title, runMode: 'auto_execute' })
 })
 
-test('a changed rule is saved once, as it runs now, and never over what was changed elsewhere', async () => {
+test('a changed rule is saved once, keeps its mode, and never overwrites changes from elsewhere', async () => {
   const { rules, target, openView, main, loseNextAnswer } = await openWorld()
   const before = rules.all().length
   const first = await openView({ seed: buildEmailRuleEditSeed(target) })
@@ -221,7 +223,7 @@ test('a changed rule is saved once, as it runs now, and never over what was chan
   expect(offline.rule.problem).toBeNull()
 })
 
-test('a change that one view of a conversation has saved is known in the other one', async () => {
+test('a change that was saved in one view of a conversation is known in the other one', async () => {
   const { target, openView } = await openWorld()
   const first = await openView({ seed: buildEmailRuleEditSeed(target) })
   const second = await openView({ projectId: first.project })
@@ -234,7 +236,7 @@ test('a change that one view of a conversation has saved is known in the other o
   expect(first.rule.saveState).toMatchObject({ saved: true, dirty: false })
 })
 
-test('a skill of the agent is saved as one text, over the one that was saved last and none from elsewhere', async () => {
+test('a skill of the agent is saved as a whole, and replaces only the last saved text', async () => {
   const { openView, backend } = await openWorld()
   const skills = backend.store.of(ownSkills)
   const [skill] = skills.all()
@@ -259,7 +261,7 @@ test('a skill of the agent is saved as one text, over the one that was saved las
   expect(skills.get(slug)?.markdown).toBe(markdown)
 })
 
-test('a condition that could not be saved is saved by the next attempt, without the text', async () => {
+test('after a failure to save the condition, the next attempt saves only the condition', async () => {
   const { openView, target, agent, main, window } = await openWorld()
   const { choose, rule, conversation } = await openView({
     seed: buildEmailRuleEditSeed({ ...target, revision: null }),
@@ -287,7 +289,7 @@ test('a condition that could not be saved is saved by the next attempt, without 
   })
 })
 
-test('a rule keeps its condition when the agent says nothing of it', async () => {
+test("a rule keeps its condition if the agent's proposal has none", async () => {
   const { openView, target, agent, rules } = await openWorld()
   const { choose, conversation } = await openView({ seed: buildEmailRuleEditSeed(target) })
   const proposal = { name: target.name, when: '', actions: ['Star it'], body: 'Star it' }
@@ -304,7 +306,7 @@ test('a rule keeps its condition when the agent says nothing of it', async () =>
   })
 })
 
-test('whoever leaves an unsaved rule is asked first', async () => {
+test('leaving an unsaved rule asks for confirmation', async () => {
   const { openView, shell } = await openWorld()
   shell.enterChat({ seed: SEED })
   const { rule, choose } = await openView({ seed: SEED })
@@ -325,7 +327,7 @@ test('whoever leaves an unsaved rule is asked first', async () => {
   expect([rule.leaving, shell.pendingSkillsManager]).toEqual([false, ''])
 })
 
-test('whoever leaves while a rule is saved is asked only when that fails, and hears of it also later', async () => {
+test('leaving while a rule is being saved asks only if that fails, and a later failure is reported too', async () => {
   const { openView, shell, backend } = await openWorld()
   shell.enterChat({ seed: SEED })
   const { rule, close } = await openView({ seed: SEED })
@@ -351,7 +353,7 @@ test('whoever leaves while a rule is saved is asked only when that fails, and he
   await expect.poll(() => useAppToast().toasts.value.at(-1)?.text).toContain('The rule could not be saved')
 })
 
-test('a conversation whose beginning the server has summed up still knows its rule', async () => {
+test('a conversation whose beginning is only a summary still knows its rule', async () => {
   const { open, openView } = await openWorld()
   const first = await openView({ seed: SEED })
   first.close()
@@ -372,7 +374,7 @@ test('a conversation whose beginning the server has summed up still knows its ru
   expect(await choose('save')).toBe('saved_on_demand')
 })
 
-test('the agent gets the draft for another version, and nothing is saved by that', async () => {
+test('the agent receives the draft to create another version, and nothing is saved', async () => {
   const { openView, agent, commits } = await openWorld()
   const { rule, conversation, project } = await openView({ seed: SEED })
   rule.confirmRule('revise')

@@ -6,7 +6,7 @@ import { openStores } from '#tests/support/store/open-stores.ts'
 import { rememberSavedRule } from '../../rules/saved-rule.ts'
 import { useNewRule } from './rule-commit.ts'
 
-test('a rule that was switched off elsewhere is known as that once the servers answer', async () => {
+test('a rule that was disabled elsewhere shows as disabled once the servers answer', async () => {
   const { brain, push } = openStores(await openQuietMailbox(0))
   const stopFailing = brain.intercept('getSkills', () => ({ success: false, error: { message: 'offline' } }))
   rememberSavedRule('p1', { slug: 'boats', revision: '1', runMode: 'auto_execute', draftKey: 'k' })

@@ -7,7 +7,7 @@ import { openStores } from '#tests/support/store/open-stores.ts'
 import type { EmailRuleDraft } from '../../rules/rule-draft.ts'
 import { PREVIEW_DELAY_MS, useRulePreview } from './rule-preview.ts'
 
-test('only the latest condition is looked for, and only its mail is shown', async () => {
+test('only the latest condition is searched, and only its e-mails show', async () => {
   const { brain, push } = openStores(await openQuietMailbox(0))
   const answers = new Map<string, PromiseWithResolvers<RulePreviewResult>>()
   brain.intercept('previewRuleMatches', async (_answer, request) => {

@@ -32,7 +32,7 @@ test.for([
   expect(segments.map(segment => segment.text).join('')).toBe(text)
 })
 
-test('the limit cuts no character in half, and a mention that it cuts is none', () => {
+test('the length limit never splits a character, and drops a mention that it cuts', () => {
   const fill = (length: number) => '.'.repeat(FORWARD_DEZARUD_CAPTION_MAX_CHARS - length)
   const cut = (text: string) => canonicalizeCaptionMentions({ text, references: [ANN] })
   expect(cut(`${fill(1)}👍`)).toEqual({ text: fill(1), references: [] })
@@ -40,7 +40,7 @@ test('the limit cuts no character in half, and a mention that it cuts is none', 
   expect(cut(`${fill(5)} @Ann`)).toEqual({ text: `${fill(5)} <@a1`, references: [] })
 })
 
-test('people whose names have gone from the text are forgotten', () => {
+test('people whose names were removed from the text are removed too', () => {
   const references = [ANN, ANN_LEE, OTHER_ANN]
   expect(pruneCaptionMentionRefs({ text: '@Ann', references }).references).toEqual([OTHER_ANN])
   const kept = { text: '@Ann @Ann Lee @Ann', references }

@@ -14,7 +14,7 @@ let known: DezarudDirectorySnapshot
 let isOnline: boolean
 const answer = <Data>(data: Data): IpcResult<Data> =>
   isOnline ? { success: true, data } : { success: false, error: { message: 'offline' } }
-// One for all tests: the page hears of its network through the first.
+// Shared by all tests, because the page observes its network through the first bridge.
 const { push } = openPageBridge({
   auth: { getSession: () => null },
   nativeAgent: {
@@ -34,12 +34,12 @@ const openDialogOffline = (knownServerIds: readonly string[]): void => {
   showComponent(ForwardToDezarudDialog, { detail: exampleEmail('m1', 0), provider: 'gmail' })
 }
 
-test('channels and people that were looked for without a network are offered once the servers answer', async () => {
+test('channels and people that were searched offline are offered once the servers answer', async () => {
   openDialogOffline(['srv'])
   await dialog.getByRole('combobox').fill('Elm')
   await expect.element(dialog.getByText('People could not be searched for.')).toBeVisible()
   await dialog.getByRole('textbox', { name: 'Your note' }).fill('@elm')
-  // Among the recipients, and beside the note.
+  // One message is in the list of recipients, the other beside the note.
   await expect.poll(() => page.getByText('People could not be searched for.').elements()).toHaveLength(2)
 
   setOnline(true)
@@ -47,7 +47,7 @@ test('channels and people that were looked for without a network are offered onc
   await expect.poll(() => page.getByRole('option', { name: /Elmar/ }).elements()).toHaveLength(2)
 })
 
-test('so are people for the note when the device knew of no workspace to look in', async () => {
+test('people for the note are offered too, even if the device knew no workspace', async () => {
   openDialogOffline([])
   await dialog.getByRole('textbox', { name: 'Your note' }).fill('@elm')
   await expect.element(page.getByText('People could not be searched for.')).toBeVisible()

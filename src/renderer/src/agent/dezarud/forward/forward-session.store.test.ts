@@ -19,7 +19,7 @@ import { channelRecipientSelection } from './recipients.ts'
 
 type Outcome = 'posted' | 'refused' | 'answer lost'
 
-/** A message and the real way to the team chat. `outcomes` says how the next posts to a channel end. */
+/** Opens a message with the real connection to the team chat. `outcomes` determines how the next posts to a channel end. */
 const openForward = async () => {
   const world = await openMailbox({ messagesPerMailbox: 1 })
   const dezarudService = createDezarudService({ ...world, userDataPath: temporaryFolder() })
@@ -72,7 +72,7 @@ const openForward = async () => {
     return channelRecipientSelection(row)
   }
   const chat = world.backend.store.of(teamChat)
-  /** The user's own. */
+  /** The user's own posts. */
   const posts = (channelId: string) =>
     chat.channel(channelId).posts.filter(({ sender }) => sender === chat.me).length
   const sent = () => window.callsOf('forwardToDezarud') as readonly DezarudForward[]
@@ -112,7 +112,7 @@ test('each recipient gets the message once, however often the user has to try', 
   ])
 })
 
-test('another caption makes another forward, and what is left without the failed ones is done', async () => {
+test('a changed note creates a new message, and removing the failed recipients completes the forward', async () => {
   const { begin, channel, outcomes, sent, window } = await openForward()
   const session = begin()
   for (const name of ['Design', 'Office']) session.toggleRecipient(channel(name))
@@ -130,7 +130,7 @@ test('another caption makes another forward, and what is left without the failed
   expect([sent().length, session.ended.count, window.toastTexts()]).toEqual([4, 1, ['Forwarded to Design']])
 })
 
-test('one destination is one recipient, and no more than five are taken', async () => {
+test('a destination can be chosen only once, and at most five are accepted', async () => {
   const { begin, channel, directory } = await openForward()
   const session = begin()
   const [agent] = directory.dezarudAgents
@@ -151,7 +151,7 @@ test('one destination is one recipient, and no more than five are taken', async 
   expect(session.state).toMatchObject({ error: '', recipients: { length: 5 } })
 })
 
-test('a post of a group mailbox goes with both of its ids', async () => {
+test('a post of a group mailbox is sent with both of its ids', async () => {
   const { begin, channel, sent } = await openForward()
   const cases = [
     [{ conversationId: 'c1', folderId: 'group-g1' }, null],
@@ -175,7 +175,7 @@ test('a post of a group mailbox goes with both of its ids', async () => {
   ])
 })
 
-test('nothing more goes out once the user has signed out', async () => {
+test('nothing more is sent after the user has signed out', async () => {
   const { begin, channel, window, sent } = await openForward()
   const session = begin()
   for (const name of ['Design', 'Office']) session.toggleRecipient(channel(name))

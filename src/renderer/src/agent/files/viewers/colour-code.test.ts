@@ -12,7 +12,7 @@ const SIGNS: Readonly<Record<string, string>> = {
 const textOf = (markup: string): string =>
   markup.replace(/<[^>]*>/g, '').replace(/&[^;]+;/g, sign => SIGNS[sign] ?? sign)
 
-test('blocks keep their text, and a colour goes on from one to the next', () => {
+test('blocks keep their text, and a colour continues from one block to the next', () => {
   const blocks = ['/* <b>&amp; ', "it's", ' */\nconst', ' a = "<i>"']
   const coloured = colourCode(blocks, 'plan.ts')
   expect(coloured.map(textOf)).toEqual(blocks)
@@ -23,7 +23,7 @@ test('blocks keep their text, and a colour goes on from one to the next', () => 
   expect(coloured.join('')).toContain('<span class="hljs-keyword">const</span>')
 })
 
-test('the name says the language, or else the beginning of the text', () => {
+test('the file name determines the language, or else the beginning of the text', () => {
   const query = 'SELECT name FROM guests WHERE id = 1;\n'
   const keyword = '<span class="hljs-keyword">SELECT</span>'
   expect(colourCode([query], 'guests.sql')[0]).toContain(keyword)

@@ -43,7 +43,7 @@ const signatureOf = (content: string): Signature => ({
   updatedAt: '',
 })
 
-/** The dialog with which a docked agent shows an e-mail. `reads` and `saves` may answer otherwise. */
+/** Opens the dialog in which a docked agent shows an e-mail. A test can replace the answers of `reads` and `saves`. */
 const openDialog = async (signature?: string) => {
   const saves: ComposeEmailData[] = []
   const sent: ComposeEmailData[] = []
@@ -122,7 +122,7 @@ const answer = async (text: string) => {
   if (text) await userEvent.keyboard(text)
 }
 
-test('an answer becomes one draft, whatever takes its place', async () => {
+test('an answer becomes exactly one draft, whatever closes it', async () => {
   const { modal, open, saves, answers } = await openDialog()
   const waysOut: Readonly<Record<string, () => unknown>> = {
     'another e-mail': () => open('m2'),
@@ -149,7 +149,7 @@ test('an answer becomes one draft, whatever takes its place', async () => {
     { replyToMessageId: 'm1', inReplyTo: '<m1@mail.test>', isReplyAll: false, to: ['Ben <ben@mail.test>'] },
   ])
 
-  // The last words come while the first save is on its way.
+  // The last changes are made while the first save is running.
   saves.length = 0
   const held = Promise.withResolvers<void>()
   answers.save = () => held.promise
@@ -192,10 +192,10 @@ const saveAnswerToMira = async () => {
   return { ...opened, to }
 }
 
-test('whom an answer names without an address is known in Drafts, also while the answer is still open', async () => {
+test('names without addresses in an answer are known in Drafts, even while the answer is still open', async () => {
   const { to, answers } = await saveAnswerToMira()
   await to.fill('Ode')
-  // The server still takes the earlier one.
+  // The server is still processing the earlier save.
   const held = Promise.withResolvers<void>()
   answers.save = () => held.promise
   await button('Save draft and close').click()
@@ -204,7 +204,7 @@ test('whom an answer names without an address is known in Drafts, also while the
   await expect.element(editor).not.toBeInTheDocument()
 })
 
-test('whom an answer has named without an address is not asked for again once it was sent', async () => {
+test('names without addresses are not asked for again after the answer was sent', async () => {
   const { sent, to } = await saveAnswerToMira()
   await to.fill('mira@mail.test')
   await button('Send').click()
@@ -212,7 +212,7 @@ test('whom an answer has named without an address is not asked for again once it
   expect([sent.length, findOpenNames('draft')]).toEqual([1, undefined])
 })
 
-/** The save of its draft ends with `held`, and the answer waits for that. */
+/** The draft is saved until `held` resolves, and the answer waits for that. */
 const sendWhileSaving = async () => {
   const opened = await openDialog()
   const held = Promise.withResolvers<void>()
@@ -225,7 +225,7 @@ const sendWhileSaving = async () => {
   return { ...opened, held }
 }
 
-test('an answer that is sent takes the place of its draft, also while that is being saved', async () => {
+test('a sent answer replaces its draft, even while that is being saved', async () => {
   const { saves, sent, held } = await sendWhileSaving()
   held.resolve()
   await expect.element(editor).not.toBeInTheDocument()
@@ -233,7 +233,7 @@ test('an answer that is sent takes the place of its draft, also while that is be
   expect(saves).toHaveLength(1)
 })
 
-test('an answer that is thrown away becomes no draft', async () => {
+test('a discarded answer does not become a draft', async () => {
   const { modal, open, saves } = await openDialog()
   open('m1')
   await answer('Yes')
@@ -250,7 +250,7 @@ test('an answer that is thrown away becomes no draft', async () => {
   expect(saves).toEqual([])
 })
 
-test('an answer that is thrown away takes along the draft that it was saved in, also while that is being saved', async () => {
+test('discarding an answer also removes its saved draft, even while that is being saved', async () => {
   const { open, saves, answers, deleted } = await openDialog()
   for (const isSaving of [false, true]) {
     const held = Promise.withResolvers<void>()
@@ -270,7 +270,7 @@ test('an answer that is thrown away takes along the draft that it was saved in, 
   }
 })
 
-test('an answer can be taken back while it is held', async () => {
+test('sending an answer can be undone while it is held back', async () => {
   const { open, takenBack } = await openDialog()
   open('m1')
   await answer('Yes')
@@ -283,7 +283,7 @@ test('an answer can be taken back while it is held', async () => {
   expect(useAppToast().toasts.value[0]?.text).toMatch(/^Not sent/)
 })
 
-test('an answer can be taken back also when it closes before the queue has it', async () => {
+test('sending an answer can be undone even if it closes before the queue has it', async () => {
   const { modal, open, sent, answers } = await openDialog()
   const held = Promise.withResolvers<void>()
   answers.send = () => held.promise
@@ -297,7 +297,7 @@ test('an answer can be taken back also when it closes before the queue has it', 
   await expect.poll(() => useAppToast().toasts.value).toMatchObject([{ text: 'Sending…' }])
 })
 
-test('who closes an answer that waits for its draft before it leaves hears that it was not sent', async () => {
+test('a user who closes an answer that still waits for its draft is told that it was not sent', async () => {
   const { modal, sent, held } = await sendWhileSaving()
   modal.close()
   await expect.element(dialog).not.toBeInTheDocument()
@@ -308,7 +308,7 @@ test('who closes an answer that waits for its draft before it leaves hears that 
   expect(sent).toEqual([])
 })
 
-test('an answer can be taken back also when it was closed while both waited for its draft', async () => {
+test('sending an answer can be undone even if it was closed while it waited for its draft', async () => {
   const { saves, sent, held } = await sendWhileSaving()
   await button('Save draft and close').click()
   held.resolve()
@@ -317,7 +317,7 @@ test('an answer can be taken back also when it was closed while both waited for 
   expect([saves.length, sent.length]).toEqual([1, 1])
 })
 
-test('an answer that was cancelled in the sidebar is not offered to be taken back', async () => {
+test('after an answer was cancelled in the sidebar, undoing it is no longer offered', async () => {
   const { open } = await openDialog()
   open('m1')
   await answer('Yes')
@@ -329,7 +329,7 @@ test('an answer that was cancelled in the sidebar is not offered to be taken bac
   expect(useAppToast().toasts.value).toEqual([])
 })
 
-test('a draft that cannot be saved keeps its composer open, and a quit hears of it', async () => {
+test('a draft that cannot be saved keeps its composer open, and quitting asks first', async () => {
   const { open, answers, saves, wouldQuitLoseWords } = await openDialog()
   answers.save = () => Promise.reject(new Error('disk full'))
   open('m1')
@@ -344,7 +344,7 @@ test('a draft that cannot be saved keeps its composer open, and a quit hears of 
   await expect.element(dialog.getByRole('region', { name: 'Open message' })).toHaveFocus()
 })
 
-test('that an answer was not saved stays told while the same message is forwarded', async () => {
+test('the error of an unsaved answer stays while the same message is forwarded', async () => {
   const { modal, open, answers, saves } = await openDialog()
   const told = () => useAppToast().toasts.value.map(({ text }) => text)
   answers.save = () => Promise.reject(new Error('disk full'))
@@ -362,7 +362,7 @@ test('that an answer was not saved stays told while the same message is forwarde
   expect(told()).toContain('The draft could not be saved')
 })
 
-test('a quit hears of words that came after the beginning of a save that hangs', async () => {
+test('quitting asks first if there are changes since the beginning of a save that hangs', async () => {
   const { open, answers, saves, wouldQuitLoseWords } = await openDialog()
   const held = Promise.withResolvers<void>()
   answers.save = () => held.promise
@@ -376,7 +376,7 @@ test('a quit hears of words that came after the beginning of a save that hangs',
   held.resolve()
 })
 
-test('a file that still uploads into an answer comes into its draft, and who quits before is asked', async () => {
+test('a file that is still uploading gets into the draft of an answer, and quitting before that asks first', async () => {
   const { modal, open, saves, upload, wouldQuitLoseWords } = await openDialog()
   open('m1')
   await answer('Yes')
@@ -394,7 +394,7 @@ test('a file that still uploads into an answer comes into its draft, and who qui
   expect(await wouldQuitLoseWords()).toBe(false)
 })
 
-test('who quits while an answer is checked is asked first, and not told that it was not sent', async () => {
+test('quitting during the send check asks first, and does not say that the answer was not sent', async () => {
   const { open, answers, sent, wouldQuitLoseWords } = await openDialog()
   const [asked, review] = [Promise.withResolvers<void>(), Promise.withResolvers<IpcResult<SendCheckResult>>()]
   answers.review = () => {
@@ -414,7 +414,7 @@ test('who quits while an answer is checked is asked first, and not told that it 
   await expect.poll(() => sent.length).toBe(1)
 })
 
-test('the e-mail leads to its mailbox, but not while it is answered', async () => {
+test('the e-mail can be opened in its mailbox, but not while it is being answered', async () => {
   const { modal, open, reads } = await openDialog()
   open('m1', '')
   await expect.element(button('Open in mailbox')).toBeVisible()
@@ -428,7 +428,7 @@ test('the e-mail leads to its mailbox, but not while it is answered', async () =
   expect(useEmailStore().pendingOpenEmail).toEqual(place)
 })
 
-test('what its server has told of the e-mail since shows as well', async () => {
+test('later changes of the e-mail from its server show too', async () => {
   const { open, answers, push, reads } = await openDialog()
   open('m1')
   const subject = dialog.getByRole('heading', { level: 1 })
@@ -439,7 +439,7 @@ test('what its server has told of the e-mail since shows as well', async () => {
   expect(reads).toEqual([`${GMAIL.id} m1`, `${GMAIL.id} m1`])
 })
 
-test('an answer takes the pictures of the quoted text along also when the device has only that text', async () => {
+test('an answer includes the pictures of the quoted text, even if the device has only that text', async () => {
   const { open, saves, answers } = await openDialog()
   const original = { ...emailOf('m1'), htmlBody: '<p>The plan.</p><img src="cid:plan">' }
   const plan = { id: 'a1', filename: 'plan.png', mimeType: 'image/png', size: 5, contentId: 'plan' }
@@ -451,7 +451,7 @@ test('an answer takes the pictures of the quoted text along also when the device
   await expect.poll(() => saves).toMatchObject([{ attachments: [{ originAttachmentId: 'a1' }] }])
 })
 
-test('only the latest e-mail shows, one that fails can be read again, and an expired one is searched for', async () => {
+test('only the latest e-mail shows, a failed one can be loaded again, and an expired one can be searched', async () => {
   const { open, answers, modal } = await openDialog()
   const slow = Promise.withResolvers<IpcResult<EmailRow>>()
   const failed = (code: string) => ({ success: false, error: { message: code, code } }) as const
@@ -467,7 +467,7 @@ test('only the latest e-mail shows, one that fails can be read again, and an exp
 
   answers.read = () => failed('message_handle_expired')
   const search = useSearchStore()
-  // Of an earlier search.
+  // Left over from an earlier search.
   search.setActiveContact({ email: 'eve@x.test', displayName: 'Eve' })
   open('m3')
   await button('Search for it').click()

@@ -22,6 +22,6 @@ test.each([
   ['Name,"Ort; Land"\n', ','],
   ['Notes; more,Sum\n', ','],
   ['Name', ','],
-])('the cells of %j are divided by "%s"', (text, delimiter) => {
+])('the cells of %j are separated by "%s"', (text, delimiter) => {
   expect(findDelimiter(text)).toBe(delimiter)
 })

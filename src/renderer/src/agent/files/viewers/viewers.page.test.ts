@@ -12,7 +12,7 @@ import CsvTable from './csv-table.vue'
 import DocxViewer from './docx-viewer.vue'
 import PdfViewer from './pdf-viewer.vue'
 
-/** What is stored at addresses that end with these words. Others have expired. */
+/** The files that are stored at addresses with these endings. Other addresses have expired. */
 const openStorage = (stored: Record<string, string | Promise<string>>) => {
   const storage = { stored, rosterReads: 0, saved: 0, givenUp: [] as string[] }
   const events: string[] = []
@@ -59,12 +59,12 @@ const canvases = () => [...document.querySelectorAll('canvas')]
 const isDrawn = ({ width }: HTMLCanvasElement) => width >= 400
 const drawnPages = () => canvases().flatMap((canvas, index) => (isDrawn(canvas) ? [index + 1] : []))
 
-// The server of the page tests prepares this large file only once, and may take long for it.
+// The server of the page tests prepares this large file only once, and that can take long.
 beforeAll(() => import('pdfjs-dist/legacy/build/pdf.mjs'))
 beforeEach(restartStores)
 afterEach(() => vi.unstubAllGlobals())
 
-test('of a long PDF the pages near the view are drawn, each in its own shape, also when its address has expired', async () => {
+test('a long PDF draws only the pages near the visible area, each with its own proportions, even after its address has expired', async () => {
   const { storage, events } = openStorage({ fresh: pdfOfPages(300) })
   show(PdfViewer, { downloadUrl: at('old'), name: 'Plan.pdf', path: 'Plan.pdf', projectId: 'p1' })
   await expect.poll(drawnPages).toEqual([1, 2])
@@ -79,7 +79,7 @@ test('of a long PDF the pages near the view are drawn, each in its own shape, al
   await expect.poll(drawnPages).toEqual([1, 2, 299, 300])
 })
 
-test('a scanned page shows', async () => {
+test('shows a scanned page', async () => {
   openStorage({ scan: scannedPdf() })
   show(PdfViewer, { downloadUrl: at('scan'), name: 'Scan.pdf' })
   await expect.poll(drawnPages).toEqual([1])
@@ -88,7 +88,7 @@ test('a scanned page shows', async () => {
     .toEqual([0, 0, 0, 255])
 })
 
-test('an address that changes meanwhile counts alone', async () => {
+test('if the address changes meanwhile, only the new one counts', async () => {
   const old = Promise.withResolvers<string>()
   const { storage, events } = openStorage({ old: old.promise, new: pdfOfPages(2) })
   const file = shallowReactive({ downloadUrl: at('old'), name: 'Plan.pdf' })
@@ -105,7 +105,7 @@ test('an address that changes meanwhile counts alone', async () => {
 test.each([
   [PdfViewer, 'Plan.pdf', 'This PDF could not be shown.'],
   [DocxViewer, 'Plan.docx', 'This document could not be shown.'],
-])('what cannot be shown can be tried again and downloaded: %#', async (viewer, name, message) => {
+])('a file that cannot be shown can be loaded again and downloaded: %#', async (viewer, name, message) => {
   const { storage, events } = openStorage({})
   show(viewer, { name, downloadUrl: at('new') })
   await expect.element(page.getByText(message)).toBeVisible()
@@ -121,7 +121,7 @@ test.each([
   if (viewer === PdfViewer) await expect.poll(() => endThread.mock.calls.length).toBeGreaterThan(0)
 })
 
-test('a long table draws the rows near the view, and its cells are text', async () => {
+test('a long table draws only rows near the visible area, and its cells contain plain text', async () => {
   const rows = Array.from({ length: 20_000 }, (_, index) => `${index},<b>row ${index}</b>`)
   show(CsvTable, { content: ['id,text', '"two\nlines",x,more', ...rows].join('\n'), filename: 'a.csv' })
   const cell = (name: string) => page.getByRole('cell', { name, exact: true })
@@ -132,7 +132,7 @@ test('a long table draws the rows near the view, and its cells are text', async 
   const scroller = document.querySelector('table')?.parentElement
   await expect
     .poll(() => {
-      // Rows that turn out to be higher push the last one down.
+      // Rows that turn out to be higher move the last one down.
       scroller?.scrollTo({ top: scroller.scrollHeight })
       const last = cell('<b>row 19999</b>').query()
       return last && last.getBoundingClientRect().bottom <= (scroller?.getBoundingClientRect().bottom ?? 0)
@@ -142,7 +142,7 @@ test('a long table draws the rows near the view, and its cells are text', async 
   expect(document.querySelectorAll('tr').length).toBeLessThan(100)
 })
 
-test('a wide table draws the columns near the view, each below its title', async () => {
+test('a wide table draws only columns near the visible area, each below its title', async () => {
   const line = (name: string) => Array.from({ length: 2000 }, (_, column) => `${name} ${column}`).join()
   const rows = Array.from({ length: 500 }, (_, row) => line(`${row} in`))
   show(CsvTable, { content: [line('title'), ...rows].join('\n'), filename: 'a.csv' })
@@ -156,7 +156,7 @@ test('a wide table draws the columns near the view, each below its title', async
   expect(document.querySelectorAll('td').length).toBeLessThan(5000)
 })
 
-test('after a quotation mark that nothing closes, the rest of a table is one cell, which is laid out in parts', async () => {
+test('after an unclosed quotation mark, the rest of a table is one cell, which is drawn in parts', async () => {
   const rest = 'Larch,12 samples\n'.repeat(5000)
   show(CsvTable, { content: `name,size\nOak,5" board\n${rest}`, filename: 'a.csv' })
   const cell = page.getByRole('cell').nth(1)
@@ -165,7 +165,7 @@ test('after a quotation mark that nothing closes, the rest of a table is one cel
   expect(cell.element().querySelectorAll('.text-block').length).toBeGreaterThan(2)
 })
 
-test('code gets its colours, and markup in it stays text', async () => {
+test('code is coloured, and markup in it stays text', async () => {
   const content = `const page = '<img src="x" onerror="parent.hasRun = true">'\n`.repeat(500)
   show(CodeBlock, { content, filename: 'page.ts' })
   const text = () => [...document.querySelectorAll('pre')].map(block => block.textContent).join('')
@@ -174,7 +174,7 @@ test('code gets its colours, and markup in it stays text', async () => {
   expect([text(), document.querySelector('pre img')]).toEqual([content, null])
 })
 
-test('a document that could not be read without a network shows once the servers answer', async () => {
+test('a document that was opened offline shows once the servers answer', async () => {
   const { storage, push } = openStorage({})
   show(PdfViewer, { name: 'Plan.pdf', downloadUrl: at('new') })
   const failure = page.getByText('This PDF could not be shown.')

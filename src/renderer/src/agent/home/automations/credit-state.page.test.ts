@@ -33,7 +33,7 @@ const openHome = async () => {
     asked,
     push,
     isMarked: () => manageDotVisible.value,
-    /** Answers a function that settles once its own answer has been taken in. */
+    /** Triggers a request. The returned function resolves once its answer was processed. */
     async ask() {
       const count = asked.length
       const refreshed = refresh()
@@ -46,7 +46,7 @@ const openHome = async () => {
   }
 }
 
-test('what could not be asked without a network is asked once there is one', async () => {
+test('a request that failed offline is repeated once there is a network', async () => {
   const { asked, ask, push, isMarked } = await openHome()
   const answer = await ask()
   await answer({ success: false, error: { message: 'No', code: 'EOFFLINE' } })
@@ -56,7 +56,7 @@ test('what could not be asked without a network is asked once there is one', asy
   await expect.poll(isMarked).toBe(true)
 })
 
-test('the mark shows whether anything stands still, as the last question found it', async () => {
+test('the mark shows whether anything is paused, according to the latest answer', async () => {
   const { isMarked, ask } = await openHome()
   expect(isMarked()).toBe(false)
   const [answerFirst, answerSecond] = [await ask(), await ask()]
@@ -74,7 +74,7 @@ test('the mark shows whether anything stands still, as the last question found i
   }
 })
 
-test('whoever switches between windows asks no more often', async () => {
+test('switching between windows does not cause more requests', async () => {
   const now = vi.spyOn(performance, 'now').mockReturnValue(1_000_000)
   onTestFinished(() => now.mockRestore())
   const { asked } = await openHome()

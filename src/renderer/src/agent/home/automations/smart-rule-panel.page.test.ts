@@ -80,7 +80,7 @@ const closePanel = async () => {
 }
 const row = (name: string) => page.getByRole('button', { name: new RegExp(`^${name}`) })
 
-test('each automation says when it runs, and those that are known stay when they cannot be read again', async () => {
+test('each automation shows when it runs, and known ones stay if they cannot be loaded again', async () => {
   const { server, isOpen } = await openPanel()
   await expect
     .element(row('Bills'))
@@ -97,7 +97,7 @@ test('each automation says when it runs, and those that are known stay when they
   await expect.poll(() => page.getByRole('dialog').element().contains(document.activeElement)).toBe(true)
 })
 
-test('the agent of the team that the user has chosen stays when the panel closes, and is named to the conversation', async () => {
+test("the chosen team's agent is kept when the panel closes, and is passed on to the conversation", async () => {
   const { server, shell, isOpen } = await openPanel({ canDelegate: true })
   await page.getByRole('button', { name: /^Choose the agent/ }).click()
   await page.getByRole('button', { name: /^Drawing desk/ }).click()
@@ -108,7 +108,7 @@ test('the agent of the team that the user has chosen stays when the panel closes
   isOpen.value = true
   const field = page.getByRole('textbox', { name: 'What should happen with your mail by itself?' })
   await field.fill('Measure every plan')
-  // Whether the agent may run it is not known yet.
+  // It is not known yet whether the agent may run the rule.
   await userEvent.keyboard('{Enter}')
   expect([isOpen.value, shell.view]).toEqual([true, 'home'])
   skills.resolve(success([]))
@@ -119,7 +119,7 @@ test('the agent of the team that the user has chosen stays when the panel closes
   expect(parseEmailRuleAgent(shell.chatSeed)).toEqual({ id: DESK.id, displayName: DESK.displayName })
 })
 
-test('a rule waits for its agent of the team when the server has not told whether that one may run it', async () => {
+test("a rule cannot be sent while it is unknown whether its team's agent may run it", async () => {
   const { listRuleActivity, shell, isOpen } = await openPanel({ canDelegate: true })
   await page.getByRole('button', { name: /^Choose the agent/ }).click()
   await page.getByRole('button', { name: /^Drawing desk/ }).click()
@@ -137,7 +137,7 @@ test('a rule waits for its agent of the team when the server has not told whethe
   expect(parseEmailRuleAgent(shell.chatSeed)?.id).toBe(DESK.id)
 })
 
-test('the keyboard goes on in the request when the agent of the team is taken back before it is known whether it may run a rule', async () => {
+test("the focus moves to the request when the team's agent is removed before its permission is known", async () => {
   const { server, isOpen } = await openPanel({ canDelegate: true })
   const choice = page.getByRole('button', { name: /^Choose the agent/ })
   await choice.click()
@@ -150,7 +150,7 @@ test('the keyboard goes on in the request when the agent of the team is taken ba
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-test('without the feature nobody asks whether an agent of the team could run a rule', async () => {
+test("without the feature, there is no request whether a team's agent may run a rule", async () => {
   const { listRuleActivity, shell } = await openPanel({ canDelegate: true, isAgentFeatureOn: false })
   await expect.element(row('Bills')).toBeVisible()
   expect(listRuleActivity).not.toHaveBeenCalled()

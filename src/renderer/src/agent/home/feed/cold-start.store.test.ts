@@ -26,7 +26,7 @@ const LIST = {
   openGeneration: 0,
 }
 
-/** The server's answers can be changed at any time. */
+/** The test can change the server's answers at any time. */
 const openColdStart = (first: object | undefined) => {
   const server = { coldStart: first, retry: undefined as object | undefined }
   const home = openHeldHome({
@@ -42,7 +42,7 @@ const openColdStart = (first: object | undefined) => {
   return { ...home, server }
 }
 
-test('the bar only grows, and the to-dos appear with the new list', async () => {
+test('the progress bar only grows, and the to-dos appear with the new list', async () => {
   const { home, server, takeCalls, wait } = openColdStart(RUNNING)
   home.shell.setTodos([exampleTodo({ id: 'old', updatedAt: '2026-03-11T11:00:00Z' })])
   await home.init()
@@ -66,7 +66,7 @@ test('the bar only grows, and the to-dos appear with the new list', async () => 
   expect(aheadOfPlateau).toBeLessThan(51)
   server.coldStart = { ...RUNNING, percent: 94 }
   expect(await watchFor(60)).toBeCloseTo(94, 0)
-  // The next step begins only when the server says so.
+  // The next step begins only when the server reports it.
   server.coldStart = { ...RUNNING, percent: 60 }
   await watchFor(20)
   expect(shown).toEqual(shown.toSorted((one, other) => one - other))
@@ -86,7 +86,7 @@ test('the bar only grows, and the to-dos appear with the new list', async () => 
   expect([home.showColdStartSuccess, takeCalls()]).toEqual([false, []])
 })
 
-test('whoever has the assistant learn anew keeps their to-dos, also while it tries on their mail what it has learned', async () => {
+test('existing to-dos stay while the assistant learns again, and while it then goes through the mail', async () => {
   const { home, server, push, wait } = openColdStart({ ...RUNNING, personaState: 'generating' })
   home.shell.setTodos([exampleTodo({ updatedAt: '2026-03-11T11:00:00Z' })])
   const brain = useEmailBrainStore()
@@ -102,7 +102,7 @@ test('whoever has the assistant learn anew keeps their to-dos, also while it tri
   expect([brain.rebuilding, home.coldStartSuppressesTodos]).toEqual([false, false])
 })
 
-test('a list that never comes does not keep the old one hidden', async () => {
+test('if the new list never arrives, the old one shows again', async () => {
   const { home, server, wait } = openColdStart(RUNNING)
   await home.init()
   server.coldStart = DONE
@@ -112,7 +112,7 @@ test('a list that never comes does not keep the old one hidden', async () => {
   expect(home.coldStartSuppressesTodos).toBe(false)
 })
 
-test('what ends while the home is hidden brings its list without a word', async () => {
+test('if the cold start ends while the home is hidden, its list appears without a message', async () => {
   const { home, server, takeCalls, wait } = openColdStart(RUNNING)
   await home.init()
   home.pause()
@@ -129,7 +129,7 @@ test('what ends while the home is hidden brings its list without a word', async 
   expect(flashes).not.toContain(true)
   expect(takeCalls().filter(name => name === 'homeRefreshTodos')).toHaveLength(1)
 
-  // It was hidden again before the list had come.
+  // The home was hidden again before the list had arrived.
   home.pause()
   home.resume()
   expect([home.coldStartTodosReloadPending, home.showColdStartSuccess]).toEqual([true, false])
@@ -137,7 +137,7 @@ test('what ends while the home is hidden brings its list without a word', async 
   expect(home.coldStartTodosReloadPending).toBe(false)
 })
 
-test('after a failure the server is asked again only when the user wants it', async () => {
+test("after a failure, the server is asked again only at the user's request", async () => {
   const { home, server, takeCalls, wait } = openColdStart({ ...RUNNING, status: 'failed' })
   await home.init()
   takeCalls()
@@ -161,7 +161,7 @@ test('after a failure the server is asked again only when the user wants it', as
 test.each([
   ['still hidden', false],
   ['on show again', true],
-])('a new try whose answer comes while the home is %s is followed', async (_, isBack) => {
+])('a retry whose answer arrives while the home is %s is followed', async (_, isBack) => {
   const { home, server, wait } = openColdStart({ ...RUNNING, status: 'failed' })
   await home.init()
   const answer = Promise.withResolvers<object>()
@@ -181,7 +181,7 @@ test.each([
   ['no_bound_mailbox', 1],
   ['insufficient_mail', 0],
 ])(
-  'once a mailbox is connected, one that stands still for %s is asked after %i times at once',
+  'after an account is connected, a cold start that is blocked for %s causes %i immediate requests',
   async (reason, count) => {
     const { home, push, takeCalls, wait } = openColdStart({ ...RUNNING, personaState: reason })
     await home.init()
@@ -195,7 +195,7 @@ test.each([
   },
 )
 
-test('an unknown state hides no to-do', async () => {
+test('an unknown state hides no to-dos', async () => {
   for (const answer of [undefined, { ...RUNNING, status: 'unknown' }]) {
     const { home, takeCalls, wait } = openColdStart(answer)
     await home.init()
@@ -215,7 +215,7 @@ test('a server that never answers is soon asked less often', async () => {
   expect(takeCalls()).toEqual(['homeColdStart', 'homeColdStart'])
 })
 
-test('nobody is told that there is nothing to do before it is known whether the server still learns', async () => {
+test('the list does not show as empty while it is unknown whether the server is still learning', async () => {
   const { home, server } = openColdStart(undefined)
   const first = Promise.withResolvers<object>()
   server.coldStart = first.promise

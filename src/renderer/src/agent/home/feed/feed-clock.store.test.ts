@@ -6,7 +6,7 @@ import { openHeldHome } from '#tests/support/store/held-home.ts'
 const meeting = (startTime: string, fields: Parameters<typeof exampleTodo>[0] = {}) =>
   exampleTodo({ id: startTime, kind: 'calendar', category: 'upcoming', startTime, ...fields })
 
-test('the list stands still without a meeting, moves once a minute before one, and rests while hidden', async () => {
+test('the clock stops without a meeting, advances every minute before one, and pauses while the home is hidden', async () => {
   const { home, takeCalls, wait } = openHeldHome({ now: '2026-03-11T12:00:30Z' })
   const mail = Array.from({ length: 500 }, (_, index) =>
     exampleTodo({ id: `${index}`, updatedAt: new Date(Date.now() - index * 60_000).toISOString() }),
@@ -33,7 +33,7 @@ test('the list stands still without a meeting, moves once a minute before one, a
   expect([changes, takeCalls(), vi.getTimerCount()]).toEqual([5, [], 0])
 })
 
-test('a meeting that this device knows comes nearer also while the server does not answer', async () => {
+test('the countdown of a stored meeting continues while the server does not answer', async () => {
   const { home, wait } = openHeldHome({ now: '2026-03-11T12:00:00Z', answers: { homeIdentity: undefined } })
   const known = meeting('2026-03-11T12:10:00Z')
   home.shell.setTodos([known])
@@ -42,7 +42,7 @@ test('a meeting that this device knows comes nearer also while the server does n
   expect(home.upcomingBadge(known)?.label).toBe('in 5 min')
 })
 
-test('a new day brings its own to-dos and asks the calendar anew', async () => {
+test('a new day shows its own to-dos, and loads the calendar again', async () => {
   const { home, takeCalls, wait } = openHeldHome({
     now: '2026-03-13T23:59:00',
     zone: 'America/New_York',
@@ -58,7 +58,7 @@ test('a new day brings its own to-dos and asks the calendar anew', async () => {
   await wait(70)
   expect(shown()).toEqual(['Friday'])
   expect(takeCalls()).toEqual(['listEventsCached'])
-  // Over the weekend and on Monday, what came on Friday still counts.
+  // During the weekend and on Monday, to-dos from Friday still show.
   await wait(2 * 86_400)
   expect(shown()).toEqual(['Friday'])
   await wait(86_400)

@@ -9,7 +9,7 @@ import { tryAlone } from '#tests/support/try-alone.ts'
 import { createFeedContext } from './context.ts'
 import { invitationEvents } from './invitation-events.ts'
 
-test('the event of an invitation is looked up until its server has told whether there is one', async () => {
+test('the event of an invitation is requested until the server has said whether there is one', async () => {
   const answers = [
     { success: false, error: { message: 'No connection' } },
     { success: false, error: { message: 'No connection' } },

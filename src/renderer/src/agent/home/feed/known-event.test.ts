@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { exampleEvent } from '#tests/support/example-event.ts'
 import { findEventCopy } from './known-event.ts'
 
-test("a meeting among the to-dos is the user's own, also when a colleague's calendar or another mailbox has it", () => {
+test("a meeting uses the user's own copy, even if a colleague's calendar or another account has one too", () => {
   const own = exampleEvent({ accountEmail: 'ada@example.com', calendarId: 'ada@example.com' })
   const ofColleague = { ...own, calendarId: 'boss', readOnly: true }
   const writable = { ...own, calendarId: 'ben@example.com' }

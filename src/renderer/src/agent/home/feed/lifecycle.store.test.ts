@@ -4,7 +4,7 @@ import { openHeldHome } from '#tests/support/store/held-home.ts'
 const NOW = '2026-03-11T12:00:00Z'
 const IDENTITY = { dorovId: 'ada', primaryEmail: 'ada@example.com', hasAccess: true, hasPersona: true }
 
-test('a home that is hidden while it opens begins again once it shows, and a closed one never', async () => {
+test('a home that is hidden while it opens starts again once it is visible, and a closed one never does', async () => {
   let answer = Promise.withResolvers<object>()
   const { home, push, takeCalls, wait } = openHeldHome({
     now: NOW,
@@ -55,7 +55,7 @@ test('a home that is hidden while it opens begins again once it shows, and a clo
 test.each([
   ['the user has no access', { ...IDENTITY, hasAccess: false }, 'server', 0],
   ['nobody answers', undefined, 'network', 1],
-])('when %s, no server is asked until the user tries again', async (_, first, kind, timers) => {
+])('when %s, there are no more requests until the user tries again', async (_, first, kind, timers) => {
   let identity: object | undefined = first
   const { home, takeCalls, wait } = openHeldHome({ now: NOW, answers: { homeIdentity: () => identity } })
   await home.init()

@@ -19,7 +19,10 @@ const sectionOf = (ids: string, details: Partial<FeedSection> = {}): FeedSection
   ...details,
 })
 
-/** Rows "a" and "b", a folded section with "c" and "d", and a section that shows "f" below its folded subgroup of "e". */
+/**
+ * Opens a list with the rows "a" and "b", a collapsed section with "c" and "d", and a section with "f" below its collapsed
+ * subgroup of "e".
+ */
 const openNavigation = () => {
   setActivePinia(createPinia())
   const context = createFeedContext()

@@ -25,16 +25,16 @@ const detailOf = (details: Parameters<typeof exampleTodo>[0]) => {
   return previewDetail.value ?? expect.fail('There is nothing to show')
 }
 
-test('the preview offers what the to-do suggests, its skills and its end', () => {
+test('the preview offers the suggested actions, the skills, and to complete or dismiss the to-do', () => {
   const skill = { slug: 'tidy', displayName: 'Tidy up', confidence: null, sourceKind: 'self' }
   const keysOf = (status: string) =>
     detailOf({ status, recommendedSkills: [skill] }).followUps.map(({ key }) => key)
   expect(keysOf('active')).toEqual(['move', 'archive', 'skill:tidy', '__done', '__dismiss'])
-  // Its mail is no longer archived from here: the button would do nothing.
+  // Archiving would have no effect for a completed to-do, so it is not offered.
   expect(keysOf('completed')).toEqual(['move', 'skill:tidy'])
 })
 
-test('what strangers have written neither runs nor tells them who reads it, however long it is', () => {
+test('text from strangers neither runs nor reveals who reads it, however long it is', () => {
   const body = '**Hi** <script>alert(1)</script> ![](https://spy.test/a.png) [x](javascript:alert(1))'
   const long = `${body}\n\n${'- an offer of `ours` for **you**\n'.repeat(30_000)}`
   const { intro, sections, bodyHtml } = detailOf({

@@ -47,7 +47,7 @@ test.each([
   expect(formatTodoAbsoluteTime(time, NOW)).toBe(label)
 })
 
-test('a label that is already known follows the day and the language', () => {
+test('a cached label is updated when the day or the language changes', () => {
   const label = () => formatTodoAbsoluteTime('2026-03-15T09:05', Date.now())
   vi.useFakeTimers({ now: NOW })
   onTestFinished(() => {
@@ -63,7 +63,7 @@ test('a label that is already known follows the day and the language', () => {
   expect(label()).toBe('Sonntag 9:05 AM')
 })
 
-test('how long ago something has happened counts in ever larger steps, and then is a date', () => {
+test('the time since a change uses larger units as it grows, and then the date', () => {
   vi.useFakeTimers({ now: NOW })
   onTestFinished(() => void vi.useRealTimers())
   setActivePinia(createPinia())

@@ -6,7 +6,7 @@ import { openHeldHome } from '#tests/support/store/held-home.ts'
 const NOW = '2026-03-11T12:00:00Z'
 const TEN = Date.parse('2026-03-11T10:00:00Z')
 
-/** Its text is its id. A later one is newer. */
+/** Creates to-dos whose text is their id. Each is newer than the previous one. */
 const todosOf = (...fields: readonly Partial<AgentTodo>[]): readonly AgentTodo[] =>
   fields.map((todo, index) =>
     exampleTodo({ updatedAt: new Date(TEN + index * 60_000).toISOString(), text: todo.id ?? '', ...todo }),
@@ -37,7 +37,7 @@ const openList = (todos: readonly AgentTodo[], taxonomy: TodoTaxonomy | null = n
 
 const MEETING = { kind: 'calendar', category: 'upcoming' }
 
-test('to-dos stand by category, the newest first and meetings by their time', () => {
+test('to-dos are grouped by category, with the newest first and meetings sorted by time', () => {
   const { lines } = openList(
     todosOf(
       { id: 'old', updatedAt: '2026-03-09T23:59:00Z' },
@@ -100,7 +100,7 @@ test('a dismissed to-do stays until the server has answered', () => {
   expect(lines()).toEqual(['Needs you: b'])
 })
 
-test('subgroups fold their rows, and the others follow', async () => {
+test('subgroups collapse their rows, and the remaining rows follow', async () => {
   const bill = { category: 'cleanup', subcategory: 'bills', subcategoryLabel: 'Bills' }
   const from = (...senders: readonly string[]) =>
     senders.map((sender, index) => ({
@@ -141,12 +141,12 @@ test('subgroups fold their rows, and the others follow', async () => {
   home.shell.setTodos(home.shell.todos.slice(0, 3))
   expect(heads()[0]).toBe('Bills: 2 conversations · Cem, Dora')
 
-  // The server may use the name of what remains.
+  // The server can use the same key as the rows without a subgroup.
   home.shell.setTodos(home.shell.todos.map(todo => ({ ...todo, subcategory: todo.subcategory && '__other' })))
   expect(heads()).toEqual(['Bills: 2 conversations · Cem, Dora', 'bill 1', 'bill 0', 'rest'])
 })
 
-test('a summary that the server does not give is not asked for with every drawing of the list', async () => {
+test('a summary that the server does not provide is not requested with every redraw', async () => {
   let answer: unknown
   const { home, takeCalls, wait } = openHeldHome({ now: NOW, answers: { homeSubgroupDigest: () => answer } })
   home.shell.todosTaxonomy = ownCategories({ id: 'cleanup', name: 'Clean up', collapseView: true })

@@ -27,13 +27,13 @@ const UPDATE = 'POST /api/velmora-agent/update-todo'
 const NO_ANSWER = { success: false, error: { message: 'No connection', code: 'ENETWORK' } } as const
 const REFUSED = { success: false, error: { message: 'mail_change_refused' } } as const
 
-/** A to-do for each text, about a message of its own. That of "gone" does not exist any more. */
+/** Creates a to-do with its own message for each text. The to-do "gone" no longer exists. */
 const openFeed = async (...texts: readonly string[]) => {
   const { backend, main, window, usageEvents } = await openConversations()
   const gmail = backend.store.of(mailboxes).of('gmail')
   const suggested = backend.store.of(suggestedTodos)
   for (const { id } of suggested.list()) suggested.remove(id)
-  // The newest stands first.
+  // The newest comes first.
   for (const text of texts.toReversed()) {
     const message = gmail.deliver({ subject: text })
     const metadata = text === 'gone' ? { message_id: 'gone', email_id: 'gone' } : {}
@@ -58,7 +58,7 @@ const openFeed = async (...texts: readonly string[]) => {
   }
 }
 
-test('a ticked to-do is completed once, and the preview moves to its neighbour', async () => {
+test('a to-do is completed only once, and the preview moves to its neighbour', async () => {
   const { feed, main, state, todo, lastEvent } = await openFeed('one', 'two', 'three')
   feed.selectPreview(todo('two'))
   const update = main.holdNext('homeTodoUpdate')
@@ -84,7 +84,7 @@ test('a ticked to-do is completed once, and the preview moves to its neighbour',
   expect(todo('one').status).toBe('active')
 })
 
-test('a status that the server refuses does not show; one for a to-do that it has no more does', async () => {
+test('a refused status does not show, unless the server no longer has the to-do', async () => {
   const { backend, feed, suggested, todo, window, statuses } = await openFeed('one', 'two')
   backend.faults.plan(UPDATE, { answer: refusal(400, 'invalid_request') }, 2)
   for (const id of ['one', 'two']) await feed.toggleTodoDone(todo(id))
@@ -110,12 +110,12 @@ test('a status that the server refuses does not show; one for a to-do that it ha
   expect(window.toastTexts()).toEqual(['The to-do could not be dismissed.'])
 })
 
-test('a to-do whose mail was archived without a network is completed with the next connection, unless reopened', async () => {
+test('a to-do whose mail was archived offline is completed with the next connection, unless it was reopened', async () => {
   const { feed, main, suggested, todo, window } = await openFeed('one', 'two')
   const reconnect = main.intercept('homeTodoUpdate', () => NO_ANSWER)
   for (const id of ['one', 'two']) expect(await feed.archiveTodo(todo(id), 'row')).toBe(true)
   expect(['one', 'two'].map(id => suggested.get(id)?.status)).toEqual(['active', 'active'])
-  // The user has looked at a conversation meanwhile.
+  // The user has opened a conversation meanwhile, so the home is a new one.
   await useAccountsStore().ensureLoaded()
   const home = joinActions(createFeedContext(), [sections, rowTexts, subgroups, navigation, todoActions])
   reconnect()
@@ -128,7 +128,7 @@ test('a to-do whose mail was archived without a network is completed with the ne
       await nextTick()
     }
   }
-  // The assistant's server can be down while others answer, and would be asked again and again.
+  // The server of the to-dos can be down while others answer. It must not be asked again and again.
   await passThrough('degraded', 'online')
   expect(main.callsOf('homeTodoUpdate')).toHaveLength(before)
   await passThrough('offline', 'online')
@@ -138,7 +138,7 @@ test('a to-do whose mail was archived without a network is completed with the ne
   ])
 })
 
-test('a to-do whose mail was archived without a network shows as completed after a restart, and is with the next connection, unless reopened', async () => {
+test('a to-do whose mail was archived offline shows as completed after a restart, and is completed with the next connection, unless reopened', async () => {
   const { feed, main, suggested, todo, window } = await openFeed('one', 'two', 'three')
   await useAccountsStore().ensureLoaded()
   const reconnect = main.intercept('homeTodoUpdate', () => NO_ANSWER)
@@ -146,7 +146,7 @@ test('a to-do whose mail was archived without a network shows as completed after
   reconnect()
   await feed.toggleTodoDone(todo('two'))
   const { userId } = useAccountsStore()
-  // The window before must not do it.
+  // The previous window must not send the requests.
   window.signOut()
   window.signIn(userId ?? '')
   const before = main.callsOf('homeTodoUpdate').length
@@ -175,7 +175,7 @@ test('a to-do whose mail was archived without a network shows as completed after
 test.each([
   ['a request that was lost on a good connection', 'ENETWORK', undefined],
   ['an outage of the server', 'HttpStatusError', 503],
-])('a to-do whose mail was archived is completed also after %s', async (_, code, status) => {
+])('a to-do whose mail was archived is completed even after %s', async (_, code, status) => {
   const { feed, main, suggested, todo, window } = await openFeed('one')
   const { state } = useNetworkStatus()
   window.push('onOpsNetworkStateChanged', { state: 'online' })
@@ -197,7 +197,7 @@ test.each([
   await waitFor('the end of the to-do', () => suggested.get('one')?.status === 'completed')
 })
 
-test('a to-do is completed with its archived mail, and stays when that cannot be archived', async () => {
+test('archiving the mail of a to-do completes it, and a failure changes nothing', async () => {
   const { feed, main, state, suggested, todo, window, lastEvent } = await openFeed('one', 'gone')
   feed.selectPreview(todo('one'))
   const [isArchived, isArchivedTwice] = await Promise.all([
@@ -244,7 +244,7 @@ test('a move is reported as done, unless the server refuses it at once', async (
 test.each([
   ['deleted', 'trash'],
   ['filed below the inbox', 'Larch'],
-])('a message that was %s comes back to the inbox, also when it is cached', async (_, folder) => {
+])('a message that was %s can be moved back to the inbox, even from the cache', async (_, folder) => {
   const { backend, feed, shell, suggested, todo, window } = await openFeed()
   const outlook = backend.store.of(mailboxes).of('outlook')
   const inbox = outlook.folderId('inbox')
@@ -263,7 +263,7 @@ test.each([
   expect(window.callsOf('moveToFolder')).toMatchObject([{ folderId: place, targetFolderId: inbox }])
 })
 
-test('a section is cleared with one request, and what the server refuses stays', async () => {
+test('a section is cleared with one request, and to-dos that the server refuses stay', async () => {
   const { feed, main, todo, statuses } = await openFeed('one', 'gone', 'two', 'three')
   const [section] = feed.todoSections.value
   if (!section) throw new Error('There is no section')
@@ -278,7 +278,7 @@ test('a section is cleared with one request, and what the server refuses stays',
   expect([feed.isCleanupPending(section.key), feed.isTodoClearing(todo('one'))]).toEqual([false, false])
 })
 
-test('of a section that is marked as read, what the server refuses stays', async () => {
+test('when a section is marked as read, to-dos that the server refuses stay', async () => {
   const { backend, feed, main, statuses } = await openFeed('one', 'two', 'three')
   const [section] = feed.todoSections.value
   if (!section) throw new Error('There is no section')

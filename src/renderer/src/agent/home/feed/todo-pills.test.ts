@@ -11,7 +11,7 @@ const openPills = () => {
   return tryAlone(todoPills, createFeedContext(), { isTodoClearing: () => false })
 }
 
-test('the assistant names the buttons, and the row shows the first of each kind that fits there', () => {
+test("the buttons follow the assistant's suggestions, and the row shows the first of each kind that fits", () => {
   const { todoQuickPills, todoRowQuickActions } = openPills()
   const agentCanDo = [
     { id: 'a', kind: 'quick', label: 'File to Plans', actionType: 'move', suggestedFolder: ' Plans ' },
@@ -41,7 +41,7 @@ test.each([
   [{ kind: 'calendar' }, ['rsvp', 'schedule']],
   [{ kind: 'calendar', meta: WITHOUT_MAIL }, ['schedule']],
   [{ kind: 'scheduled_skill' }, []],
-])('without the assistant %o offers %o', (details, keys) => {
+])('without suggestions, %o offers %o', (details, keys) => {
   expect(
     openPills()
       .todoQuickPills(exampleTodo(details))

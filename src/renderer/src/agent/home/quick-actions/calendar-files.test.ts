@@ -33,7 +33,7 @@ const PROPOSAL = {
   addOnlineMeeting: true,
 }
 
-test('a subject that holds elements adds no guest and no answer', () => {
+test('markup in a subject adds neither a guest nor an answer', () => {
   const invitation = { eventId: 'e', account: '', provider: 'google', startTime: '', endTime: '' }
   const files = [
     buildScheduleQorcal(exampleTodo({ meta: { subject: HOSTILE } }), 'ada@example.com'),
@@ -57,7 +57,7 @@ test.for([
   expect(parseQorcalFile(file)).toMatchObject({ startTime, endTime, timeZone: systemTimeZone() })
 })
 
-test('file and request tell of the same event', () => {
+test('the file and the request describe the same event', () => {
   const times = { startTime: '2025-03-04T10:00', endTime: '2025-03-04T11:00' }
   expect(parseQorcalFile(buildStructuredScheduleQorcal(PROPOSAL))).toMatchObject({
     ...times,

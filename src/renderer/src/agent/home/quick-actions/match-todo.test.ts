@@ -13,7 +13,7 @@ const OF_THREAD = exampleTodo({ id: 'thread', meta: { messageId: 'm0' } })
 const OF_MESSAGE = exampleTodo({ id: 'message' })
 const OF_ALIAS = exampleTodo({ id: 'alias', meta: { messageId: '', emailId: '<one@x>', threadId: '' } })
 
-test('a to-do about the message comes before one about its conversation, and a preferred one before both', () => {
+test('prefers a to-do about the message over one about its conversation, and a preferred one over both', () => {
   const todos = [OF_THREAD, OF_ALIAS, OF_MESSAGE]
   const match = (isPreferred?: (todo: AgentTodo) => boolean) =>
     matchTodoForEmail(todos, ANCHOR, isPreferred)?.id
@@ -31,6 +31,6 @@ test.for([
   { kind: 'calendar', startTime: '2025-03-04T10:00:00Z' },
   { meta: { accountEmail: 'ben@example.com' } },
   { meta: { messageId: 'other', threadId: '' } },
-])('%o belongs to no message', fields => {
+])('%o matches no message', fields => {
   expect(matchTodoForEmail([exampleTodo(fields)], ANCHOR)).toBeNull()
 })

@@ -114,7 +114,7 @@ const openModal = (
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 const toasts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('a second attempt is told as the same one, and takes back what was said of the first', async () => {
+test('a second attempt uses the same id, and removes the error of the first', async () => {
   const answers = [refused, done({ eventId: 'new', htmlLink: '' })]
   const first = Promise.withResolvers<void>()
   const { confirmed, raised } = openModal(
@@ -140,7 +140,7 @@ test('a second attempt is told as the same one, and takes back what was said of 
   expect(confirmed[0]).toMatchObject({ platform: 'google', account: 'ada@example.com' })
 })
 
-test('an event whose answer was lost stays the same one in the card and in the next dialog, and when it is added again', async () => {
+test('an event whose answer was lost keeps its id in the card, in the next dialog, and when it is added again', async () => {
   const answers = [refused, refused]
   const options = { confirm: () => answers.shift() ?? done({ eventId: 'new', htmlLink: '' }) }
   const first = openModal({}, options)
@@ -169,7 +169,7 @@ test('an event whose answer was lost stays the same one in the card and in the n
   expect(later.confirmed[0]?.draftId).not.toBe(lost)
 })
 
-test('an event that the card creates just as one click does is the same one, and a changed one another', async () => {
+test('an unchanged event from the card has the same id as with one click, and a changed one has another', async () => {
   const draftIds: (string | undefined)[] = []
   for (const title of [null, 'Tea with Ben', 'Coffee with Ben', 'Coffee with Ben']) {
     const { confirmed, raised } = openModal()
@@ -188,7 +188,7 @@ test('an event that the card creates just as one click does is the same one, and
   expect(changedAgain).toBe(changed)
 })
 
-test('an event that the card has created is no longer said to have failed', async () => {
+test('the error of an event disappears when the card has created it', async () => {
   const answers = [refused]
   const { raised } = openModal(
     {},
@@ -202,7 +202,7 @@ test('an event that the card has created is no longer said to have failed', asyn
   expect(toasts()).toEqual([])
 })
 
-test('only calendars that take such an event are offered, the one of the mailbox first', async () => {
+test("only calendars that support the event are offered, starting with the one of the message's account", async () => {
   const { confirmed } = openModal({}, { accounts: [...OTHERS, OUTLOOK, GMAIL] })
   const calendars = page.getByRole('combobox', { name: 'Calendar' })
   await expect.element(calendars).toHaveValue('gmail-a')
@@ -215,19 +215,19 @@ test('only calendars that take such an event are offered, the one of the mailbox
   await expect.poll(() => confirmed).toMatchObject([{ platform: 'outlook', account: 'ada@work.example' }])
 })
 
-test('a to-do that does not name its provider goes into the calendar of the one that holds its message', async () => {
+test('a to-do without a provider uses the calendar of the one that contains its message', async () => {
   const meta = { accountEmail: 'ada@work.example', messageId: 'A'.repeat(80) }
   const { confirmed } = openModal({ todo: { ...exampleTodo(), meta } }, { accounts: [OUTLOOK] })
   await button('Add to calendar').click()
   await expect.poll(() => confirmed).toMatchObject([{ platform: 'outlook', account: 'ada@work.example' }])
 })
 
-test('of two calendars of one address, the one of the mailbox is chosen', async () => {
+test("of two calendars with the same address, the one of the message's account is selected", async () => {
   openModal({}, { accounts: [account('outlook-a', 'outlook', 'ada@example.com'), GMAIL] })
   await expect.element(page.getByRole('combobox', { name: 'Calendar' })).toHaveValue('gmail-a')
 })
 
-test('an event that one click has created shows, also in a calendar that was hidden', async () => {
+test('an event that was created with one click shows, even in a calendar that was hidden', async () => {
   const [accountId, id] = [GMAIL.id, 'ada@example.com']
   storeValue(STORED_NAMES.visibility, { [calendarPrefKey(accountId, id)]: false })
   onTestFinished(() => localStorage.clear())
@@ -242,11 +242,11 @@ test('an event that one click has created shows, also in a calendar that was hid
   )
   await button('Add to calendar').click()
   await expect.poll(() => useCalendar().isCalendarShown(accountId, id)).toBe(true)
-  // The lists of its provider can lack it for a while, and only what was confirmed stays without them.
+  // The provider's lists can lack a new event for a while, and only a confirmed event shows without them.
   expect(useCalendar().resolveMutationEvent({ ...event, title: 'Older' }).title).toBe(event.title)
 })
 
-test('the details are edited in the card, with the meeting that was switched on', async () => {
+test('the details can be edited in the card, including the selected online meeting', async () => {
   const { raised } = openModal({}, { accounts: OTHERS })
   await page.getByRole('switch', { name: 'Online meeting' }).click()
   await button('Edit details').click()
@@ -256,7 +256,7 @@ test('the details are edited in the card, with the meeting that was switched on'
   expect(raised).toEqual(['close'])
 })
 
-test('Escape closes the card, also when something was written there', async () => {
+test('Escape closes the card, even with changes', async () => {
   const { raised } = openModal()
   await button('Edit details').click()
   await page.getByRole('textbox', { name: 'Title' }).fill('Tea with Ben and his sister')
@@ -264,7 +264,7 @@ test('Escape closes the card, also when something was written there', async () =
   expect(raised).toEqual(['close'])
 })
 
-test('what the user has begun does not lie over the screen that they are led to, and waits for them', async () => {
+test('an unfinished card does not cover another screen, and waits for the user', async () => {
   const { isScreenShown, raised } = openModal({}, { accounts: OTHERS })
   await button('Edit details').click()
   const title = page.getByRole('textbox', { name: 'Title' })
@@ -310,7 +310,7 @@ test.for([
   await expect.element(page.getByText(shown, { exact: true })).toBeVisible()
 })
 
-test('whoever has answered an invitation is told so: its to-do stays', async () => {
+test('a confirmation shows after an invitation was answered, because its to-do stays', async () => {
   const { raised } = openModal({ action: 'rsvp' }, { invitation: done(FOUND) })
   await page.getByRole('radio', { name: 'Accept' }).click()
   await button('Send answer').click()
@@ -318,7 +318,7 @@ test('whoever has answered an invitation is told so: its to-do stays', async () 
   expect(toasts()).toEqual(['Your answer was sent.'])
 })
 
-test('whoever adds guests or forwards an event begins to type in the field for guests, where it has one', async () => {
+test('when adding guests or forwarding an event, the focus is in the field for guests if there is one', async () => {
   const event = parseQorcalFile(
     '<qorcal-action>modify</qorcal-action><qorcal-event-id>e</qorcal-event-id><qorcal-provider>google</qorcal-provider>',
   )

@@ -23,7 +23,7 @@ test.for([
   expect(resolve).toBe(action)
 })
 
-test('only a meeting needs no message, and everything needs a mailbox', () => {
+test('only a meeting needs no message, and every action needs an account', () => {
   const [move, schedule] = (['move', 'schedule'] as const).map(actionType =>
     exampleTodoAction({ kind: 'quick', actionType }),
   )

@@ -10,7 +10,7 @@ test.for([
     { suggestedTitle: 'Tea', suggestedStartTime: '2025-03-04T10:00:00Z', suggestedTimezone: SHANGHAI },
     { title: 'Tea', startTime: '2025-03-04T18:00:00', timezone: SHANGHAI, calendarReady: true },
   ],
-  // The day is that of the zone.
+  // The date is the one in the given zone.
   [
     { suggestedStartTime: '2025-03-04T23:00Z', suggestedEndTime: 'later', suggestedTimezone: SHANGHAI },
     { title: null, date: '2025-03-05', endTime: null, calendarReady: false },
@@ -34,7 +34,7 @@ test.for([
   else expect(built).toBeNull()
 })
 
-test('an instant without a zone becomes the time on the wall here', () => {
+test('an absolute time without a zone becomes local time', () => {
   const entry = exampleTodoAction({
     suggestedTitle: 'Tea',
     suggestedStartTime: '2025-03-04T10:00:00Z',
@@ -53,7 +53,7 @@ test.for([
   ['2025-03-04T10:00', null, '2025-03-04T11:00'],
   ['2025-03-04T10:00', '2025-03-04T10:00', '2025-03-04T11:00'],
   ['2025-03-04 23:30:15.250+02:00', '2025-03-04 09:00+02:00', '2025-03-05 00:30:15.250+02:00'],
-  // 11:30 there.
+  // The end is 11:30 in the zone of the start.
   ['2025-03-04T10:00+02:00', '2025-03-04T09:30Z', '2025-03-04T09:30Z'],
   ['2025-03-04T10:00', 'next week', 'next week'],
   ['next week', null, 'next week'],
