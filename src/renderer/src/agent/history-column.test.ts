@@ -9,12 +9,12 @@ const openColumn = () => {
   const shell = useNativeAgentShellStore()
   const addNeighbour = () => {
     const state = reactive({ isActive: true, needsRoom: false })
-    const giveWay = vi.fn(() => {
+    const makeRoom = vi.fn(() => {
       state.needsRoom = false
     })
     const scope = effectScope()
     scope.run(() =>
-      useHistoryColumn({ isActive: () => state.isActive, needsRoom: () => state.needsRoom, giveWay }),
+      useHistoryColumn({ isActive: () => state.isActive, needsRoom: () => state.needsRoom, makeRoom }),
     )
     onTestFinished(() => scope.stop())
     const change = async (changed: Partial<typeof state>) => {
@@ -22,7 +22,7 @@ const openColumn = () => {
       await nextTick()
       return shell.historyCollapsed
     }
-    return { change, giveWay, close: () => scope.stop() }
+    return { change, makeRoom, close: () => scope.stop() }
   }
   return { shell, addNeighbour }
 }
@@ -47,7 +47,7 @@ test('opening the list closes whatever has needed its space, and behind another 
   await pane.change({ needsRoom: true })
   shell.toggleHistory()
   await nextTick()
-  expect(pane.giveWay).toHaveBeenCalledOnce()
+  expect(pane.makeRoom).toHaveBeenCalledOnce()
   expect(shell.historyCollapsed).toBe(false)
 
   expect(await pane.change({ isActive: false, needsRoom: true })).toBe(false)

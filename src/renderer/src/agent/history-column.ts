@@ -13,7 +13,7 @@ type Neighbour = Readonly<{
    */
   needsRoom: () => boolean
   /** Closes the element, because the user wants to see the list. */
-  giveWay: () => void
+  makeRoom: () => void
 }>
 
 /** Stops when the component that calls it closes. */
@@ -46,7 +46,7 @@ const useHistoryColumnStore = defineStore('agentHistoryColumn', () => {
     isCollapsed => {
       if (isOwnChange) return
       isFoldedForRoom = false
-      if (!isCollapsed) for (const { giveWay } of [...inNeed]) giveWay()
+      if (!isCollapsed) for (const { makeRoom } of [...inNeed]) makeRoom()
     },
     { flush: 'sync' },
   )

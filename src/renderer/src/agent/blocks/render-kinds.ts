@@ -43,7 +43,7 @@ export const specFor = (name: string): RenderKindSpec | undefined =>
   RENDER_KIND_SPECS.find(({ tool }) => matchesTool(name, tool))
 
 /** The part of a message key that names this kind of result. */
-export const wordOfRenderKind = (kind: RenderKind | null): RenderKind | 'generic' =>
+export const getRenderKindKey = (kind: RenderKind | null): RenderKind | 'generic' =>
   RENDER_KIND_SPECS.find(spec => spec.kind === kind && spec.surface === 'card')?.kind ?? 'generic'
 
 /** Recognises render tools that are newer than this list. Their results get a generic card. */

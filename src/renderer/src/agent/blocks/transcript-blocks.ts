@@ -27,10 +27,10 @@ const addTurns = (
   drawn: readonly TranscriptBlock[],
 ): EarlierTurns => {
   const added = messages.slice(earlier.messages.length)
-  const goesOn =
+  const isContinued =
     earlier.messages.every((message, index) => message === messages[index]) &&
     !added.some(message => belongsToCalls(message, earlier.callIds))
-  if (!goesOn) return addTurns(NO_TURNS, messages, drawn)
+  if (!isContinued) return addTurns(NO_TURNS, messages, drawn)
   return {
     messages,
     callIds: new Set([

@@ -45,7 +45,7 @@ const showPanel = (...questions: readonly object[]) => {
 const panel = page.getByRole('region', { name: 'Question' })
 const radio = (name: string) => panel.getByRole('radio', { name, exact: false })
 const button = (name: string) => panel.getByRole('button', { name, exact: true })
-const ownWords = panel.getByRole('textbox', { name: 'In your own words' })
+const ownDigests = panel.getByRole('textbox', { name: 'In your own words' })
 
 test('three questions can be answered with the keyboard alone, and are sent once', async () => {
   const { events } = showPanel(DAY, GUESTS, GREETING)
@@ -59,11 +59,11 @@ test('three questions can be answered with the keyboard alone, and are sent once
   await userEvent.keyboard(' {ArrowDown}{ArrowDown} ')
   await expect.element(panel.getByRole('status')).toHaveTextContent('2 chosen')
   await userEvent.keyboard('{Enter}')
-  await expect.element(ownWords).toHaveFocus()
+  await expect.element(ownDigests).toHaveFocus()
   await userEvent.keyboard('Dear neighbours')
   const composed = new KeyboardEvent('keydown', { key: 'Enter', isComposing: true, bubbles: true })
-  ownWords.element().dispatchEvent(composed)
-  await expect.element(ownWords).toHaveFocus()
+  ownDigests.element().dispatchEvent(composed)
+  await expect.element(ownDigests).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(button('Send answers')).toHaveFocus()
   await expect.element(button('Guests Neighbours, Press')).toBeVisible()
@@ -106,12 +106,12 @@ test('a held Enter key answers only one question', async () => {
 test('unfinished answers survive the panel, and own words replace a choice', async () => {
   const { events, shown } = showPanel(DAY)
   await expect.element(button('Send answer')).toHaveAttribute('aria-disabled', 'true')
-  await ownWords.fill('On Monday')
+  await ownDigests.fill('On Monday')
   await expect.element(radio('In your own words')).toBeChecked()
   shown.isShown = false
   await expect.element(panel).not.toBeInTheDocument()
   shown.isShown = true
-  await expect.element(ownWords).toHaveValue('On Monday')
+  await expect.element(ownDigests).toHaveValue('On Monday')
   await button('Send answer').click()
   expect(events).toEqual([['r1', [['On Monday']]], 'c1'])
 
@@ -123,8 +123,8 @@ test('unfinished answers survive the panel, and own words replace a choice', asy
 
 test('only the frame around the text field shows its focus', async () => {
   showPanel(GREETING)
-  await ownWords.click()
-  const field = ownWords.element()
+  await ownDigests.click()
+  const field = ownDigests.element()
   const frames = [field, field.parentElement ?? field].map(element => getComputedStyle(element).outlineStyle)
   expect(frames).toEqual(['none', 'solid'])
 })
@@ -132,10 +132,10 @@ test('only the frame around the text field shows its focus', async () => {
 test('unfinished answers survive a restart', async () => {
   showPanel(DAY, GREETING)
   await radio('Saturday').click()
-  await ownWords.fill('Dear neigh')
+  await ownDigests.fill('Dear neigh')
   // After a restart, the stores are new.
   showPanel(DAY, GREETING)
-  await expect.element(ownWords.nth(1)).toHaveValue('Dear neigh')
+  await expect.element(ownDigests.nth(1)).toHaveValue('Dear neigh')
 })
 
 test('the card in the transcript refers to the panel, and then shows the answers', async () => {

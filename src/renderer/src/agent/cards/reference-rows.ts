@@ -17,14 +17,14 @@ export const arrangeReferences = (
   scanTotal: number | undefined,
 ): ArrangedReferences => {
   if (!references.some(({ relevance }) => relevance)) return { listed: references, counts: null }
-  const withVerdict = (verdict: string | undefined) =>
+  const filterByVerdict = (verdict: string | undefined) =>
     references.filter(({ relevance }) => relevance?.verdict === verdict)
-  const matched = withVerdict('matched').toSorted((one, other) => scoreOf(other) - scoreOf(one))
+  const matched = filterByVerdict('matched').toSorted((one, other) => scoreOf(other) - scoreOf(one))
   return {
-    listed: [...matched, ...withVerdict(undefined)],
+    listed: [...matched, ...filterByVerdict(undefined)],
     counts: {
       matched: matched.length,
-      uncertain: withVerdict('uncertain').length,
+      uncertain: filterByVerdict('uncertain').length,
       scanned: Math.max(references.length, scanTotal ?? 0),
     },
   }
@@ -37,7 +37,7 @@ const scoreOf = ({ relevance }: AgentEmailReference): number =>
 export const readKeyOf = (reference: AgentEmailReference): string =>
   [reference.platform, accountOf(reference), reference.message_id].join('|')
 
-export const withEnvelope = (
+export const fillFromEnvelope = (
   reference: AgentEmailReference,
   envelope: CachedEnvelope | undefined,
 ): AgentEmailReference =>

@@ -24,7 +24,7 @@ import StepGroup from '../steps/step-group.vue'
 import AssistantAnswer from '../transcript/assistant-answer.vue'
 import BootCard from '../transcript/boot-card.vue'
 import PlanPanel from '../transcript/plan-panel.vue'
-import UntakenNote from '../transcript/untaken-note.vue'
+import UndeliveredNote from '../transcript/undelivered-note.vue'
 import UserTurn from '../transcript/user-turn.vue'
 import type { CardContext } from './chat-context.ts'
 
@@ -49,8 +49,8 @@ const drawQuestion = ({ toolCall, resultMessage: message }: InteractiveBlock, ch
       h(ImapConnectAgain, {
         callId: id,
         setup,
-        onConnected: (address: string) => chat.tellConnected(id, address),
-        onHandedBack: chat.tellHandedBack,
+        onConnected: (address: string) => chat.reportConnected(id, address),
+        onHandedBack: chat.reportHandedBack,
       }),
   ]
 }
@@ -63,11 +63,14 @@ const shownText = (content: string, { hidesRuleDrafts }: CardContext): string =>
 const VIEWS: BlockViews = {
   user({ key, msgId, content: text, images, files, skill, ...attached }, chat) {
     const { emailAttachment, calendarAttachment, dezarudMention } = attached
-    const { boot, busy, executionBlocked, untakenMessageId } = chat.conversation
+    const { boot, busy, executionBlocked, undeliveredMessageId } = chat.conversation
     return [
       h(UserTurn, { text, images, files, emailAttachment, calendarAttachment, skill, dezarudMention }),
-      untakenMessageId.value === msgId &&
-        h(UntakenNote, { isBlocked: busy.value || executionBlocked.value, onSendAgain: chat.sendUntaken }),
+      undeliveredMessageId.value === msgId &&
+        h(UndeliveredNote, {
+          isBlocked: busy.value || executionBlocked.value,
+          onSendAgain: chat.sendUndelivered,
+        }),
       chat.turnKey.value === key && boot.value && h(BootCard, { boot: boot.value }),
     ]
   },

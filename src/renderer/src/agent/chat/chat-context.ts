@@ -117,7 +117,7 @@ export type CardContext = ChatContext &
     /** True when a card shows the proposed rule, so that its JSON is hidden. */
     hidesRuleDrafts: Readonly<Ref<boolean>>
     /** Sends the message again that the agent has not received. */
-    sendUntaken: () => void
+    sendUndelivered: () => void
     /** Inserts the beginning of a prompt before the text that the user has written. */
     fillComposer: (text: string) => void
     /** Shows the slides that a helper of the agent is making. */
@@ -151,6 +151,6 @@ export type SkillActions = Readonly<{
 
 /** Tells the agent about a mailbox that was connected, or could not be, after its question was answered. */
 export type ImapNotices = Readonly<{
-  tellConnected: (callId: string, address: string) => void
-  tellHandedBack: (address: string, facts: string) => void
+  reportConnected: (callId: string, address: string) => void
+  reportHandedBack: (address: string, facts: string) => void
 }>

@@ -28,9 +28,9 @@ const HELP = `The mailbox could not be connected. Please help me with it.\n\n${F
 
 test('the agent is told about mailboxes one after the other, and never while it is working', async () => {
   const { conversation, notices, prompts, endWork } = await openAtWork()
-  notices?.tellConnected('c1', 'ann@firm.example')
-  notices?.tellConnected('c1', 'ann@firm.example')
-  notices?.tellHandedBack('bo@firm.example', FACTS)
+  notices?.reportConnected('c1', 'ann@firm.example')
+  notices?.reportConnected('c1', 'ann@firm.example')
+  notices?.reportHandedBack('bo@firm.example', FACTS)
   expect([prompts(), loadConnectAgainTold('c1')]).toEqual([['work', HELP], false])
   expect(conversation.waitingMessageIds.value).toHaveLength(1)
   endWork()
@@ -44,8 +44,8 @@ test('the agent is told about mailboxes one after the other, and never while it 
 
 test('a request for help that is still waiting when the view closes returns to the composer with all details', async () => {
   const { conversation, notices } = await openAtWork()
-  notices?.tellConnected('c1', 'ann@firm.example')
-  notices?.tellHandedBack('bo@firm.example', FACTS)
+  notices?.reportConnected('c1', 'ann@firm.example')
+  notices?.reportHandedBack('bo@firm.example', FACTS)
   conversation.dispose()
   expect(conversation.returned).toEqual([HELP])
 })

@@ -31,7 +31,7 @@ export const useImapNotices = ({
   watch([busy, executionBlocked], flush)
 
   return {
-    tellConnected(callId, address) {
+    reportConnected(callId, address) {
       // A card reports its mailbox again when it is redrawn.
       if (waiting.some(notice => notice.callId === callId)) return
       const displayText = i18n.global.t('agent.imapCard.nowConnected')
@@ -39,7 +39,7 @@ export const useImapNotices = ({
       flush()
     },
     /** Sent at once, so that the user sees the request while it waits for the agent. `facts` already contains the address. */
-    tellHandedBack(address, facts) {
+    reportHandedBack(address, facts) {
       const displayText = i18n.global.t('agent.imapCard.needHelp')
       const prompt = `${displayText}${facts ? `\n\n${facts}` : addressLine(address)}`
       scrollToEnd()

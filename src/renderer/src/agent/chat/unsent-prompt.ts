@@ -43,16 +43,16 @@ type View = Pick<ChatContext, 'inputs' | 'composer' | 'projectId'> &
   Readonly<{
     conversation: Pick<ChatContext['conversation'], 'dispose'>
     /**
-     * Calls `letGo`, which ends the conversation, and returns the subject of the question that this puts back into the
+     * Calls `returnUnsent`, which ends the conversation, and returns the subject of the question that this puts back into the
      * composer.
      */
-    recallSubject?: (letGo: () => void) => PromptSubject | null
+    recallSubject?: (returnUnsent: () => void) => PromptSubject | null
     restoreSubject?: (subject: PromptSubject) => void
   }>
 
 /** Also ends the conversation when the view closes. */
 export const useUnsentPrompt = (conversationView: View): void => {
-  const { inputs, composer, conversation, projectId, recallSubject = letGoAlone } = conversationView
+  const { inputs, composer, conversation, projectId, recallSubject = recallNothing } = conversationView
   const store = useUnsentPromptStore()
   const shell = useNativeAgentShellStore()
   // After a sign-out, the view of the previous user closes late.
@@ -84,8 +84,8 @@ export const useUnsentPrompt = (conversationView: View): void => {
   })
 }
 
-const letGoAlone = (letGo: () => void): null => {
-  letGo()
+const recallNothing = (returnUnsent: () => void): null => {
+  returnUnsent()
   return null
 }
 

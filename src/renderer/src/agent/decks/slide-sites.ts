@@ -8,7 +8,7 @@ const THUMBNAILS: FurtherSite = 3
 let [current, next] = LARGE_SLIDES
 
 /** Called for each new frame. A large slide never gets the site of the previous one. */
-export const siteOf = (purpose: 'slide' | 'thumbnail'): FurtherSite => {
+export const pickSlideSite = (purpose: 'slide' | 'thumbnail'): FurtherSite => {
   if (purpose === 'thumbnail') return THUMBNAILS
   ;[current, next] = [next, current]
   return current

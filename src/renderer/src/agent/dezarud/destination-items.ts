@@ -124,7 +124,7 @@ export const listDestinations = (
   items: readonly DezarudNavItem[],
 ): readonly DestinationLine[] => {
   const { mode, isSearchingPeople } = source
-  if (items.length === 0) return [{ kind: 'note', textKey: reasonForNone(source) }]
+  if (items.length === 0) return [{ kind: 'note', textKey: explainEmptyList(source) }]
   const linesOf = (chosen: readonly DezarudNavItem[], textKey?: string): readonly DestinationLine[] => [
     ...(textKey && chosen.length > 0 ? [{ kind: 'heading', textKey } as const] : []),
     ...chosen.map(item => ({ kind: 'choice', item }) as const),
@@ -150,7 +150,7 @@ export const listDestinations = (
   ]
 }
 
-const reasonForNone = (source: DestinationSource): string => {
+const explainEmptyList = (source: DestinationSource): string => {
   const { mode, agents, channels, isLoading, hasFailed, isSearchingPeople } = source
   const hasQuery = source.query.trim() !== ''
   if (isLoading) return 'agent.dezarud.loading'

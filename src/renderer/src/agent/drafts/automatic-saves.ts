@@ -20,19 +20,19 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
   const openDrafts = useOpenDrafts()
   const isSameUser = openDrafts.fence()
 
-  const saveLastWords = async (): Promise<void> => {
+  const saveLatestText = async (): Promise<void> => {
     if (!state.ready) return
     composer.value?.flushPendingForClose()
     await actions.saveDraft({ manual: false })
     await actions.waitForSaves()
   }
-  listenToMain(main => main.app?.registerQuitDraftFlush(saveLastWords))
+  listenToMain(main => main.app?.registerQuitDraftFlush(saveLatestText))
   // Registered separately, because the quit waits only for a limited time, and the save above can take longer.
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() => (state.uploading && !isClosed.value ? 'draft' : undefined)),
   )
   const saveUnsaved = () => actions.saveDraft({ manual: false })
-  const leave = openDrafts.enter(scope, saveUnsaved, card.isUnsavedText)
+  const unregisterCard = openDrafts.registerCard(scope, saveUnsaved, card.isUnsavedText)
 
   const saveAgain = async (): Promise<void> => {
     const options = { manual: false, isRetry: true }
@@ -46,7 +46,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
 
   const retrySave = async (): Promise<void> => {
     // In the meantime the user may have edited the draft in Drafts.
-    if (openDrafts.isLatest(scope, saveUnsaved)) await actions.followServer()
+    if (openDrafts.isLatest(scope, saveUnsaved)) await actions.loadChangesFromDrafts()
     if (isSameUser() && !openDrafts.isTakenOver(scope, saveUnsaved)) await saveAgain()
   }
   // Without this, the text would stay on this device until the user changes something.
@@ -60,7 +60,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
       await retrySave()
       if (state.saveState === 'error') saveLater(Math.min(2 * pauseMs, MAX_RETRY_MS))
     }
-    openDrafts.tryLater(scope, tryAgain, pauseMs)
+    openDrafts.scheduleRetry(scope, tryAgain, pauseMs)
   }
 
   /** Reads the composer before it returns. Returns null when there is nothing to save. */
@@ -70,7 +70,7 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
     const params = actions.readUnsaved({ manual: false })
     const uploads = isClosed.value ? null : composer.value?.waitForUploads()
     if (!params && !uploads) return null
-    if (uploads) openDrafts.followUploads(uploads)
+    if (uploads) openDrafts.trackUploads(uploads)
     const finish = async () => {
       if (params) await actions.saveParams(params, { manual: false })
       const files = await uploads
@@ -84,10 +84,10 @@ export const createAutomaticSaves = (card: DraftCardContext<Needed>) => {
     /** Called when the card closes. */
     saveBeforeLeaving(): void {
       const saving = startLastSave()
-      if (!saving) return void leave()
+      if (!saving) return void unregisterCard()
       saving.catch(() => saveLater())
       // If this save fails, it is tried again before the next message to the agent.
-      void openDrafts.finishBeforeQuit(actions.followSave(saving.then(leave)))
+      void openDrafts.finishBeforeQuit(actions.trackSave(saving.then(unregisterCard)))
     },
   }
 }

@@ -180,7 +180,7 @@ export const createDraftCardContext = (inputs: DraftCardInputs) => {
     isClosed: computed(() => end.value !== null),
     finish(reached: DraftEnd): void {
       state.end = reached
-      openDrafts.tellEnd(scope, reached)
+      openDrafts.reportEnd(scope, reached)
     },
     /** The provider of this address, for usage events. */
     platformOf(email: string): string {

@@ -133,7 +133,7 @@ export const isUnquoted = (scope: VedovudFileScope): boolean =>
 /** Identifies this run of the application. */
 const run = performance.timeOrigin
 
-export type BegunSend = Readonly<{
+export type AttemptedSend = Readonly<{
   subject: string
   accountId: string
   /** The recipients of all three fields. */
@@ -146,11 +146,11 @@ export type BegunSend = Readonly<{
  * Marks a message while the server's answer is missing. Pass null once the outcome is known. Throws when the device's storage
  * is full.
  */
-export const markBeingSent = (scope: VedovudFileScope, send: BegunSend | null): void =>
+export const markBeingSent = (scope: VedovudFileScope, send: AttemptedSend | null): void =>
   writeRecord(SEND_PREFIX, scope, send && { ...send, run })
 
 /** Returns a send that was interrupted by the end of the application. */
-export const readCutOffSend = (scope: VedovudFileScope): BegunSend | null => {
+export const readInterruptedSend = (scope: VedovudFileScope): AttemptedSend | null => {
   const { run: begun, subject, accountId, recipients, scheduledAt } = readRecord(SEND_PREFIX, scope)
   if (begun === undefined || begun === run) return null
   return {

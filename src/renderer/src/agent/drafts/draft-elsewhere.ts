@@ -49,19 +49,23 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   }
 
   /** Whether the composer has the same text as the draft. */
-  const showsWords = (draft: EmailRow): boolean => {
+  const showsSameText = (draft: EmailRow): boolean => {
     const params = actions.buildParams()
     return params !== null && digestSaved(params) === digestStored(draft)
   }
 
-  const follow = (identity: VedovudDraftBinding, draft: EmailRow | null, isWrittenHere = false): void => {
+  const showChanges = (
+    identity: VedovudDraftBinding,
+    draft: EmailRow | null,
+    isWrittenHere = false,
+  ): void => {
     if (!draft?.isDraft || draft.draftState === 'sending' || !(draft.htmlBody || draft.textBody)) return
     if (actions.draftPersistence.identity() !== identity || isBusy()) return
-    const isShown = showsWords(draft)
-    const isNew = actions.noticeWords(draft)
+    const isShown = showsSameText(draft)
+    const isNew = actions.rememberText(draft)
     if (isShown || !(isNew || isWrittenHere)) return
     // Neither text may replace the other, so the one in the card gets a draft of its own.
-    if (!actions.hasUnsavedWords()) card.showMailboxDraft({ ...draft, accountId: identity.accountId }, true)
+    if (!actions.hasUnsavedChanges()) card.showMailboxDraft({ ...draft, accountId: identity.accountId }, true)
     else if (isNew) actions.forgetStoredDraft()
   }
 
@@ -70,20 +74,20 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
       .readEmail({ emailId: messageId ?? '', accountId, cacheOnly: true, skipSilentRefresh: true })
       .catch(() => null)
 
-  const followCached = async (emailId: string): Promise<void> => {
+  const loadCachedChanges = async (emailId: string): Promise<void> => {
     // The cached text may only be an earlier one of the card. But when it waits to be saved, the user has written it in
     // Drafts, even if it matches an earlier text.
     const isOwnSave = state.saveRequests > 0
     const waiting = mail.getPendingDraft(emailId).catch(() => null)
     const identity = await findResting(emailId)
-    if (identity) follow(identity, await readCached(identity), !isOwnSave && (await waiting) !== null)
+    if (identity) showChanges(identity, await readCached(identity), !isOwnSave && (await waiting) !== null)
   }
 
   /**
    * Shows what the user has written in Drafts, so that the next save overwrites none of it. In Gmail, a draft becomes a new
    * message when another device saves it.
    */
-  const followServer = async (emailId?: string): Promise<void> => {
+  const loadChangesFromDrafts = async (emailId?: string): Promise<void> => {
     const identity = await findResting(emailId)
     if (!identity) return
     try {
@@ -91,14 +95,14 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
       if (!draft?.isDraft || actions.draftPersistence.identity() !== identity) return
       const present = { ...identity, messageId: draft.id }
       actions.draftPersistence.restore(present)
-      follow(present, draft)
+      showChanges(present, draft)
     } catch (error) {
       log.info(`[AgentComposerHost] draft not looked for reason:${messageOf(error)}`)
     }
   }
 
-  mail.onEmailDetailUpdated(({ emailId }) => void followCached(emailId))
-  mail.onEmailRemoved(({ emailId }) => void followServer(emailId))
+  mail.onEmailDetailUpdated(({ emailId }) => void loadCachedChanges(emailId))
+  mail.onEmailRemoved(({ emailId }) => void loadChangesFromDrafts(emailId))
   mail.onDraftIdRewired(({ oldId, newId, draftId }) => {
     const identity = actions.draftPersistence.identity()
     if (identity?.messageId !== oldId || oldId === newId) return
@@ -106,14 +110,14 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     actions.draftPersistence.restore(present)
     writeVedovudDraftBinding(scope, present)
     // The check that was running for this text has ended with the old id.
-    void followCached(newId)
+    void loadCachedChanges(newId)
   })
-  watch(isUnderReview, isReviewed => isReviewed || void followServer())
+  watch(isUnderReview, isReviewed => isReviewed || void loadChangesFromDrafts())
   // The user may have edited the draft on another device.
   useEventListener('focus', () => {
     if (Date.now() - lastLookMs < MIN_PAUSE_MS) return
     lastLookMs = Date.now()
-    void followServer()
+    void loadChangesFromDrafts()
   })
 
   const isGone = async (identity: VedovudDraftBinding): Promise<boolean> =>
@@ -131,10 +135,10 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
   }
 
   return {
-    followServer,
+    loadChangesFromDrafts,
 
     /** Returns true only once, so that the user can check whether the message was sent, and then try again. */
-    async noticeLeaving(): Promise<boolean> {
+    async checkSentElsewhere(): Promise<boolean> {
       await actions.verifyIdentity()
       await actions.waitForSaves()
       // A draft that was saved by another device's card is a separate one, so only the file tells about it.

@@ -52,7 +52,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
   let isMailboxCurrent = true
 
   const save = (draft: Draft): Promise<Draft> => {
-    if (isDiscarded) return Promise.reject(draftWasDiscarded())
+    if (isDiscarded) return Promise.reject(createDiscardedError())
     const caller = Promise.withResolvers<Draft>()
     waiting = { draft, callers: [...(waiting?.callers ?? []), caller] }
     running ??= saveWaiting()
@@ -118,7 +118,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
     },
     async discard() {
       isDiscarded = true
-      for (const caller of waiting?.callers ?? []) caller.reject(draftWasDiscarded())
+      for (const caller of waiting?.callers ?? []) caller.reject(createDiscardedError())
       waiting = null
       try {
         await settle()
@@ -148,7 +148,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
   }
 }
 
-const draftWasDiscarded = (): Error => new Error('Draft was discarded')
+const createDiscardedError = (): Error => new Error('Draft was discarded')
 
 const quotedBy = ({ replyToMessageId, forwardFromMessageId }: PersistedDraft) => ({
   replyToMessageId: replyToMessageId ?? null,

@@ -78,7 +78,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     if (manual && state.uploading) return null
     const params = actions.buildParams()
     const words = !params && state.isEdited && readWithoutMailbox()
-    if (words) actions.keepWords(words)
+    if (words) actions.keepOnDevice(words)
     return params && (manual || force || !isUnchanged(params)) ? params : null
   }
 
@@ -91,7 +91,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     const before = { accepted, baseline: accepted?.aiHtml ?? state.agentDraftBaseline }
     state.saveRequests++
     state.saveState = 'saving'
-    actions.keepWords(params)
+    actions.keepOnDevice(params)
     try {
       await actions.verifyIdentity()
       const saved = await actions.draftPersistence.save({ ...params, autoSave: !manual })
@@ -112,7 +112,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   }
 
   /** Registers a running save. A message to the agent waits for it, and is held back if it fails. */
-  const followSave = (saving: Promise<unknown>): Promise<unknown> => {
+  const trackSave = (saving: Promise<unknown>): Promise<unknown> => {
     saveBarrier = Promise.allSettled([saveBarrier, saving])
     trackDraftSave(scope.projectId, scope.path, saving)
     return saveBarrier
@@ -123,7 +123,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
     const params = readUnsaved(options)
     if (!params) return
     const saving = saveParams(params, options)
-    void followSave(saving)
+    void trackSave(saving)
     await saving.catch(() => undefined)
   }
 
@@ -145,11 +145,11 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
   return {
     readUnsaved,
     saveParams,
-    followSave,
+    trackSave,
     saveDraft,
     waitForSaves,
 
-    hasUnsavedWords(): boolean {
+    hasUnsavedChanges(): boolean {
       const params = actions.buildParams()
       if (state.uploading || !params) return state.uploading
       return saveKeyOf(params) !== unrecordedKey && !isUnchanged(params)
@@ -164,11 +164,11 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         log.warn(`[EmailBrain] baseline snapshot threw err:${messageOf(error)}`)
       }
       if (state.mailboxDraft) {
-        if (params && state.isFileBehind) void followSave(recordMailboxText(params))
+        if (params && state.isFileBehind) void trackSave(recordMailboxText(params))
         return
       }
       if (!card.isUnsavedText) return
-      openDrafts.endRetry(scope)
+      openDrafts.cancelRetry(scope)
       state.isEdited = true
       void saveDraft({ manual: false })
     },
@@ -195,7 +195,7 @@ export const createDraftSaving = (card: DraftCardContext<Needed>) => {
         const params = readUnsaved({ manual: false, force: true })
         if (params) await saveParams(params, { manual: false })
       }
-      await followSave(switchMailbox())
+      await trackSave(switchMailbox())
       state.senderSwitching = false
     },
 

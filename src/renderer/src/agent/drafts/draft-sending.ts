@@ -23,7 +23,7 @@ import type { VedovudSendResult } from '#shared/types/agent-mail.ts'
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import type { ScheduledEmail, ScheduleResult } from '#shared/types/scheduled-email.ts'
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
-import { type BegunSend, markBeingSent, readCutOffSend } from './draft-binding.ts'
+import { type AttemptedSend, markBeingSent, readInterruptedSend } from './draft-binding.ts'
 import type { createDraftElsewhere } from './draft-elsewhere.ts'
 import type { createDraftParams } from './draft-params.ts'
 import type { createDraftSaving } from './draft-saving.ts'
@@ -64,7 +64,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const isSameUser = openDrafts.fence()
   const scheduleIntent = createScheduleIntent(mail)
   /** The user knows that the message may already have been sent. Sending it again is then their decision. */
-  let isTold = false
+  let isUserWarned = false
   let hasLeftScreen = false
   tryOnScopeDispose(() => {
     hasLeftScreen = true
@@ -84,7 +84,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   /** Keeps the current text, so that the next card of the file can show it if the send fails. */
   const begin = (params: AgentDraftParams): void => {
     state.sendState = 'sending'
-    if (state.isEdited) actions.keepWords(params)
+    if (state.isEdited) actions.keepOnDevice(params)
   }
 
   /** Adds the ids of the draft in the mailbox, which the server removes after sending. */
@@ -109,7 +109,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   const named = (subject: string | undefined) => ({ subject: subject || t('mail.toast.untitledSubject') })
 
-  const tellOutcome = (logKey: OutcomeKey, subject: string | undefined): void =>
+  const showOutcome = (logKey: OutcomeKey, subject: string | undefined): void =>
     openDrafts.showFailure(scope, 'send', t(logKey, named(subject)), logKey)
 
   const describeFailure = (
@@ -130,7 +130,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   const reportFailure = async (error: unknown, params: AgentDraftParams, stage: string): Promise<void> => {
     if (!isSameUser()) return
     const text = describeFailure(error, params, stage)
-    isTold ||= mayHaveLeft(error, stage)
+    isUserWarned ||= mayHaveLeft(error, stage)
     openDrafts.showFailure(scope, 'send', text, 'compose.errSendFailed')
     // The server may have removed the draft, so the next save has to restore it even without changes.
     Object.assign(state, { isEdited: true, saveBaseline: null })
@@ -149,10 +149,10 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   /** The user can have sent it from Drafts or on another device, which the file does not show. */
   const mayBeSentAlready = async ({ subject }: AgentDraftParams): Promise<boolean> => {
     // If the check fails, the send itself fails for the same reason and reports it.
-    const hasLeft = await actions.noticeLeaving().catch(() => false)
-    if (!hasLeft || isTold) return false
+    const hasLeft = await actions.checkSentElsewhere().catch(() => false)
+    if (!hasLeft || isUserWarned) return false
     state.sendState = 'idle'
-    if (isSameUser()) tellOutcome('mail.toast.sendOutcomeUnknown', subject)
+    if (isSameUser()) showOutcome('mail.toast.sendOutcomeUnknown', subject)
     return true
   }
 
@@ -202,7 +202,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     let sent: VedovudSendResult
     try {
       const message = await prepareDraftForTransport(params)
-      await runLogged(() => markBeingSent(scope, describeBegun(message)))
+      await runLogged(() => markBeingSent(scope, describeAttemptedSend(message)))
       sent = await sendMessage(message)
     } catch (error) {
       state.sendState = 'error'
@@ -213,7 +213,8 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     const { messageId, missingFiles = [] } = sent
     const sentMessageId = messageId || null
     const finishing = isSameUser() && runLogged(() => finishSend(params, sentMessageId, missingFiles))
-    if (!finishing) actions.keepWords(params, { sent: true, sentAt: new Date().toISOString(), sentMessageId })
+    if (!finishing)
+      actions.keepOnDevice(params, { sent: true, sentAt: new Date().toISOString(), sentMessageId })
     // From here on, the stored text says that the message was sent.
     markBeingSent(scope, null)
     await finishing
@@ -231,7 +232,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (requireCurrentCheck && !composer.value?.isSendCheckCurrent()) return showError('sendCheck.stale')
     if ([params.to, params.cc, params.bcc].every(list => !list?.length))
       return showError('compose.errNoRecipient')
-    await openDrafts.followSend(scope, deliver(params))
+    await openDrafts.trackSend(scope, deliver(params))
   }
 
   const sendReviewed = async (intent: 'send' | 'check'): Promise<void> => {
@@ -240,7 +241,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     if (await composer.value?.reviewBeforeSend(intent)) return sendNow(true)
     // A user who pressed Send and left during the review believes that the message was sent.
     if (intent === 'check' || !hasLeftScreen || !isSameUser()) return
-    tellOutcome('mail.toast.sendFailed', subject)
+    showOutcome('mail.toast.sendFailed', subject)
   }
 
   const describeScheduled = (params: AgentDraftParams, target: Date, intentId: string): ComposeEmailData => {
@@ -282,12 +283,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       const message = await prepareDraftForTransport(params)
       const scheduledAt = target.toISOString()
       const intentId = await scheduleIntent.idFor(message, scheduledAt)
-      await runLogged(() => markBeingSent(scope, { ...describeBegun(message), scheduledAt }))
+      await runLogged(() => markBeingSent(scope, { ...describeAttemptedSend(message), scheduledAt }))
       const scheduled = await mail.scheduleSend(describeScheduled(message, target, intentId))
       announceSentDraft(message.emailId ?? '')
       const finishing = isSameUser() && runLogged(() => finishSchedule(params, scheduled))
       const { scheduledAt: at, scheduledActionId } = scheduled
-      if (!finishing) actions.keepWords(params, { sent: false, scheduledAt: at, scheduledActionId })
+      if (!finishing) actions.keepOnDevice(params, { sent: false, scheduledAt: at, scheduledActionId })
       markBeingSent(scope, null)
       await finishing
     } catch (error) {
@@ -299,16 +300,16 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   }
 
   /** Asks the server whether it has received a scheduled message. */
-  const findCutOffSchedule = async (begun: BegunSend, scheduledAt: string): Promise<void> => {
+  const findInterruptedSchedule = async (begun: AttemptedSend, scheduledAt: string): Promise<void> => {
     const { accountId } = begun
     const waiting = await mail.listScheduled({ accountId }).catch(() => null)
     if (!isSameUser()) return
     // The next card tries again.
-    if (!waiting) return tellOutcome('agent.vedovud.scheduleOutcomeUnknown', begun.subject)
+    if (!waiting) return showOutcome('agent.vedovud.scheduleOutcomeUnknown', begun.subject)
     const found = findScheduled(waiting, { ...begun, scheduledAt })
     const isAhead = Date.parse(scheduledAt) > Date.now()
     if (found) void runLogged(() => recordSchedule(describeWaiting(found, accountId), found))
-    else tellOutcome(isAhead ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun.subject)
+    else showOutcome(isAhead ? 'compose.errSendFailed' : 'mail.toast.sendOutcomeUnknown', begun.subject)
     markBeingSent(scope, null)
   }
 
@@ -319,13 +320,13 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
      * Reports a send that was interrupted by the end of the application. Otherwise the draft would look as if it had never
      * been sent.
      */
-    async tellOfCutOffSend(): Promise<void> {
-      const begun = readCutOffSend(scope)
+    async reportInterruptedSend(): Promise<void> {
+      const begun = readInterruptedSend(scope)
       if (!begun) return
-      isTold = true
-      if (begun.scheduledAt) return findCutOffSchedule(begun, begun.scheduledAt)
+      isUserWarned = true
+      if (begun.scheduledAt) return findInterruptedSchedule(begun, begun.scheduledAt)
       markBeingSent(scope, null)
-      tellOutcome(uncertainSendKey(begun.accountId), begun.subject)
+      showOutcome(uncertainSendKey(begun.accountId), begun.subject)
     },
 
     /** Called by the send button. */
@@ -346,7 +347,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
       if (!(target >= scheduleSendSlots.earliest(new Date()))) return showError('compose.scheduleTimePassed')
       const params = actions.buildParams(true)
       if (params && state.canSend && !composer.value?.stopAtOpenName())
-        await openDrafts.followSend(scope, schedule(params, target))
+        await openDrafts.trackSend(scope, schedule(params, target))
     },
   }
 }
@@ -355,7 +356,7 @@ const mayHaveLeft = (error: unknown, stage: string): boolean =>
   (error instanceof MailIpcError && error.code === 'send_outcome_unknown') ||
   (stage === 'draft_schedule' && mayBeScheduled(error))
 
-const describeBegun = (params: AgentDraftParams): BegunSend => {
+const describeAttemptedSend = (params: AgentDraftParams): AttemptedSend => {
   const { subject, accountId } = params
   return { subject, accountId, recipients: recipientsOf(params) }
 }

@@ -99,7 +99,7 @@ export const createDraftSetup = (card: DraftCardContext<Needed>) => {
   const prepare = async (): Promise<void> => {
     if (card.isClosed.value) return findSender()
     await useOpenDrafts().waitForSendEnd(scope)
-    await actions.tellOfCutOffSend()
+    await actions.reportInterruptedSend()
     if (card.isClosed.value) return
     // An earlier card of this file may still be saving its last changes.
     await awaitWriteBack(scope.projectId, { name: scope.path, path: scope.path })

@@ -93,14 +93,14 @@ const probeFile = async (
     file.kind === 'vedovud' ? endOfDraft(current) : parseQorcalFile(current)?.confirmedAt && 'confirmed'
   if (end) markDraftTerminal(projectId, path, end)
   else clearDraftTerminal(projectId, path)
-  if (end && kept !== null) writeLate({ projectId, path }, kept)
+  if (end && kept !== null) retryWriteBack({ projectId, path }, kept)
 }
 
 /**
  * Writes a text that never reached the project, because the application or the connection ended. The agent reads the file
  * there.
  */
-const writeLate = (scope: VedovudFileScope, content: string): void => {
+const retryWriteBack = (scope: VedovudFileScope, content: string): void => {
   const saving = callMain(main => main.nativeAgent?.projectFileSave({ ...scope, content }))
   trackWriteBack(scope.projectId, scope.path, saving)
 }

@@ -113,7 +113,7 @@ export const createFileWriteBack = ({ inputs, scope, parsed, state, log }: Draft
      * Stores the text on this device only. A save can fail or be interrupted, and after a sign-out nothing is written any
      * more.
      */
-    keepWords(params: AgentDraftParams, outcome: WriteBack = { sent: false }): void {
+    keepOnDevice(params: AgentDraftParams, outcome: WriteBack = { sent: false }): void {
       if (parsed) keepText(describeDraft(params, outcome, parsed))
     },
 

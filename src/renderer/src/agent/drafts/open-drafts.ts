@@ -78,13 +78,13 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
     withdrawFailure,
 
     /** Before a quit would interrupt these uploads, the user is asked. */
-    followUploads(uploading: Promise<unknown>): void {
+    trackUploads(uploading: Promise<unknown>): void {
       uploads.add(uploading)
       void uploading.finally(() => uploads.delete(uploading))
     },
 
     /** The next card of the file waits for this send. Otherwise it would offer to send the message again. */
-    followSend(scope: VedovudFileScope, sending: Promise<void>): Promise<void> {
+    trackSend(scope: VedovudFileScope, sending: Promise<void>): Promise<void> {
       if (scope.projectId && scope.path) sends.set(keyOf(scope), sending)
       return finishBeforeQuit(sending)
     },
@@ -100,14 +100,14 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
 
     /** The side pane and the dialog can show the same draft, which must be sent only once. */
     endOf: (scope: VedovudFileScope): DraftEnd | undefined => state.ends.get(keyOf(scope)),
-    tellEnd(scope: VedovudFileScope, end: DraftEnd): void {
+    reportEnd(scope: VedovudFileScope, end: DraftEnd): void {
       withdrawFailure(scope, 'save')
       withdrawFailure(scope, 'send')
       if (scope.projectId && scope.path) state.ends = new Map(state.ends).set(keyOf(scope), end)
     },
 
     /** Registers a card, which replaces an earlier one of the same file. The returned function removes it. */
-    enter(
+    registerCard(
       scope: VedovudFileScope,
       saveUnsaved: OpenCard['saveUnsaved'],
       hasEarlierWords = false,
@@ -119,7 +119,7 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       }
     },
     /** Retries the save of a card that has closed with unsaved changes. */
-    tryLater(scope: VedovudFileScope, save: () => unknown, pauseMs: number): void {
+    scheduleRetry(scope: VedovudFileScope, save: () => unknown, pauseMs: number): void {
       retries.set(keyOf(scope), user.setTimeout(save, pauseMs))
     },
     /** Whether no other card of the file has been opened since. */
@@ -131,7 +131,7 @@ export const useOpenDrafts = defineStore('agentOpenDrafts', () => {
       return latest?.hasEarlierWords === true && latest.saveUnsaved !== saveUnsaved
     },
     /** Called when a new card has taken over the unsaved text. */
-    endRetry(scope: VedovudFileScope): void {
+    cancelRetry(scope: VedovudFileScope): void {
       retries.get(keyOf(scope))?.()
     },
     saveAllOf(projectId: string): void {

@@ -29,7 +29,7 @@ const KNOWN_TEXTS = 20
 
 export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBack>) => {
   const { scope, state, composer, mail, actions } = card
-  const ownWords = new Set<string>()
+  const ownDigests = new Set<string>()
 
   const adoptAttachments = (
     { accountId, attachments = [] }: AgentDraftParams,
@@ -49,10 +49,10 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
   }
 
   /** The server has added the quoted message, so the saved text differs from the one that was sent. */
-  const noteQuoted = async ({ accountId }: AgentDraftParams, emailId: string): Promise<void> => {
+  const rememberQuotedText = async ({ accountId }: AgentDraftParams, emailId: string): Promise<void> => {
     const query = { emailId, accountId, folderWellKnownName: 'drafts', skipSilentRefresh: true }
     const saved = await mail.readEmail(query).catch(() => null)
-    if (saved) ownWords.add(digestStored(saved))
+    if (saved) ownDigests.add(digestStored(saved))
   }
 
   const remove = async ({ accountId, messageId, draftId }: VedovudDraftBinding): Promise<void> => {
@@ -73,12 +73,12 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
   }
 
   /** Reads the stored digests again, because an earlier card of the file can still be saving. */
-  const listWords = (): readonly string[] => [
-    ...new Set([...(readVedovudDraftBinding(scope)?.words ?? []), ...ownWords]),
+  const listKnownDigests = (): readonly string[] => [
+    ...new Set([...(readVedovudDraftBinding(scope)?.words ?? []), ...ownDigests]),
   ]
 
   const remember = (binding: VedovudDraftBinding, textDigest: string | undefined): void => {
-    const words = listWords().slice(-KNOWN_TEXTS)
+    const words = listKnownDigests().slice(-KNOWN_TEXTS)
     const { hasLeftDrafts: hasLeft, superseded: isUnseen } = state
     const complete = {
       ...binding,
@@ -107,10 +107,10 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       const { projectId, path } = scope
       const unansweredSave = draft.emailId ? undefined : beginFirstSave(scope, draft)
       const named = projectId && path ? { ...draft, fileKey: `${projectId}::${path}`, unansweredSave } : draft
-      ownWords.add(digestSaved(draft))
+      ownDigests.add(digestSaved(draft))
       const stored = readVedovudDraftBinding(scope)
       // Stored before the request, because its answer can be lost.
-      if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listWords().slice(-KNOWN_TEXTS) })
+      if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listKnownDigests().slice(-KNOWN_TEXTS) })
       const endSave = markSavedByCard(draft)
       const { emailId, openNames } = draft
       // Stored before the request too: the user may open the draft in Drafts while the save is running.
@@ -119,12 +119,12 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       endSave()
       if (!result.success) throw new Error(result.error.message || 'Draft save failed')
       const { draftId, messageId, attachments } = result.data
-      if (isMadeAnew(draft, result.data)) state.hasLeftDrafts = true
+      if (isRecreated(draft, result.data)) state.hasLeftDrafts = true
       if (attachments) {
-        ownWords.add(digestSaved(draft, attachments))
+        ownDigests.add(digestSaved(draft, attachments))
         adoptAttachments(draft, attachments, messageId)
       }
-      if (draft.includeOriginal && messageId) await noteQuoted(draft, messageId)
+      if (draft.includeOriginal && messageId) await rememberQuotedText(draft, messageId)
       if (messageId && messageId !== emailId && openNames) keepOpenNames(messageId, openNames)
       // The composer of the mail screen may show the same draft.
       if (messageId) announceNewText(messageId)
@@ -145,9 +145,9 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
     },
 
     /** Returns whether the text of a draft was not saved by any card of this file, and remembers the text. */
-    noticeWords(draft: EmailRow): boolean {
-      const [words, digest] = [listWords(), digestStored(draft)]
-      ownWords.add(digest)
+    rememberText(draft: EmailRow): boolean {
+      const [words, digest] = [listKnownDigests(), digestStored(draft)]
+      ownDigests.add(digest)
       // Earlier versions of the application stored no digests.
       return words.length > 0 && !words.includes(digest)
     },
@@ -156,15 +156,15 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
     async recordText(params: AgentDraftParams): Promise<void> {
       const binding = draftPersistence.identity()
       if (!binding) return
-      ownWords.add(digestSaved(params))
-      actions.keepWords(params)
+      ownDigests.add(digestSaved(params))
+      actions.keepOnDevice(params)
       await write(params, binding)
     },
   }
 }
 
 /** Whether the server has created a new draft because the old one is gone. For IMAP, only the id of the message tells. */
-const isMadeAnew = (asked: AgentDraftParams, saved: VedovudDraftSaveResult): boolean => {
+const isRecreated = (asked: AgentDraftParams, saved: VedovudDraftSaveResult): boolean => {
   const [formerId, id] = isImapAccountId(asked.accountId)
     ? [asked.emailId, saved.messageId]
     : [asked.draftId, saved.draftId]

@@ -43,7 +43,7 @@ export const createStoredDraft = (card: DraftCardContext<typeof createRealDraft>
   }
 
   /** Whether the draft has files that the card has never shown. */
-  const holdsMore = ({ attachments, htmlBody }: EmailRow): boolean => {
+  const hasUnknownFiles = ({ attachments, htmlBody }: EmailRow): boolean => {
     const shown = [
       ...(state.originMail?.attachments ?? []),
       ...(card.composer.value?.snapshot().attachments ?? []),
@@ -56,11 +56,11 @@ export const createStoredDraft = (card: DraftCardContext<typeof createRealDraft>
 
   /** Whether the card continues with this draft. */
   const isSameDraft = (draft: EmailRow, stored: VedovudDraftBinding): boolean => {
-    const isNew = actions.noticeWords(draft)
+    const isNew = actions.rememberText(draft)
     // The user may have edited the draft in Drafts while the file got a newer text. Then neither may replace the other.
     const isFileKnown = !card.isUnsavedText && stored.textDigest === digestText(inputs.content)
     if (state.ready || !isFileKnown)
-      return !isNew && !stored.isUnseen && !(state.isOwnText && holdsMore(draft))
+      return !isNew && !stored.isUnseen && !(state.isOwnText && hasUnknownFiles(draft))
     // The file does not list what was attached in Drafts, so the next save would remove it.
     if (isNew || draft.attachments?.length)
       card.showMailboxDraft({ ...draft, accountId: stored.accountId }, isNew)

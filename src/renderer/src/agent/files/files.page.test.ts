@@ -130,7 +130,7 @@ test("downloading a draft includes the user's latest changes", async () => {
     project.roster = project.roster.map(file => ({ ...file, downloadUrl: 'https://storage.example/written' }))
   }
   const scope = { projectId: FILE.projectId, path: FILE.name }
-  useOpenDrafts().enter(scope, () => trackWriteBack(scope.projectId, scope.path, writeBack()))
+  useOpenDrafts().registerCard(scope, () => trackWriteBack(scope.projectId, scope.path, writeBack()))
   expect([await downloadAgentFile(FILE, 'modal'), fetched]).toEqual([
     'ok',
     ['https://storage.example/written'],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dateGroupOf, withHeadings } from './date-groups.ts'
+import { dateGroupOf, insertDateHeadings } from './date-groups.ts'
 
 const zoned = (text: string) => Temporal.ZonedDateTime.from(text)
 
@@ -43,7 +43,7 @@ test('each heading shows once, above its conversations', () => {
     updateTime: `2026-03-${String(day).padStart(2, '0')}T08:00:00Z`,
     unread: false,
   }))
-  const items = withHeadings(recents, zoned('2026-03-18T10:00[Europe/Berlin]'))
+  const items = insertDateHeadings(recents, zoned('2026-03-18T10:00[Europe/Berlin]'))
   expect(items.map(({ key }) => key)).toEqual([
     'h:today',
     'c0',

@@ -28,7 +28,7 @@ export const dateGroupOf = (updateTime: string | null, now: Temporal.ZonedDateTi
 }
 
 /** Inserts the headings. `recents` must be sorted by time, so that each heading appears only once. */
-export const withHeadings = (
+export const insertDateHeadings = (
   recents: readonly AgentRecent[],
   now: Temporal.ZonedDateTime,
 ): readonly HistoryItem[] => {

@@ -42,7 +42,7 @@ const ACTIONS = { 'cal-respond': 'respond', 'cal-modify': 'modify', 'cal-delete'
 export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuickAction) => void) => {
   const { t } = i18n.global
   const openings = useEventOpenings()
-  const { event, readAnew } = usePreviewedEvent(feed)
+  const { event, reloadEvent } = usePreviewedEvent(feed)
 
   const calActionTitle = (action: QorcalActionName): string =>
     t(TITLE_KEYS[action] ?? 'agent.home.qa.eventTitle')
@@ -97,7 +97,7 @@ export const useEventActions = (feed: PreviewedEvents, open: (request: EventQuic
     /** Null when the preview shows no event. */
     event,
     /** Called after the user has changed the event, because today's list may not be up to date yet. */
-    readAnew,
+    reloadEvent,
     /** Returns null when the assistant cannot access the event. */
     attachmentOf: openings.attachmentOf,
     canForward: computed(() => event.value !== null && openings.forward(event.value) !== null),
@@ -149,7 +149,7 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
   }
 
   /** Loads the event again. Returns false if it no longer exists. */
-  const readAnew = async (reading: Pick<GetEventParams, 'refreshProvider'> = {}): Promise<boolean> => {
+  const reloadEvent = async (reading: Pick<GetEventParams, 'refreshProvider'> = {}): Promise<boolean> => {
     if (!listed.value) return false
     const copyKey = copyKeyOf(listed.value)
     const todoId = feed.previewTodoId
@@ -177,14 +177,14 @@ const usePreviewedEvent = (feed: PreviewedEvents) => {
     listed,
     now => {
       if (now && (read.value.has(copyKeyOf(now)) || feed.previewInviteEvent || !now.accountId))
-        void readAnew()
+        void reloadEvent()
     },
     { immediate: true },
   )
   watch(
     () => feed.calendarEvents,
-    () => feed.previewInviteEvent && void readAnew(),
+    () => feed.previewInviteEvent && void reloadEvent(),
   )
 
-  return { event, readAnew }
+  return { event, reloadEvent }
 }

@@ -100,10 +100,10 @@ test('a question about a to-do is replaced by the next one even after a conversa
   box.setText('In German, please')
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Decline', autoSubmit: true })
-  prompt.leaveContext()
+  prompt.storeContext()
   const next = openHome()
   next.box.setText('In German, please\n\nReply')
-  next.prompt.resumeContext()
+  next.prompt.restoreContext()
   await next.prompt.seedFromTodo(EXAMPLE, { boxText: 'Thank them' })
   expect(next.boxText()).toBe('In German, please\n\nThank them')
 })
@@ -115,18 +115,18 @@ test("an action for a to-do is sent at once, and the user's own text stays with 
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply', autoSubmit: true })
   expect(boxText()).toBe('Half a thought')
 
-  prompt.leaveContext()
+  prompt.storeContext()
   const next = openHome()
   next.box.setText('An older one\n\nHalf a thought')
-  next.prompt.resumeContext()
+  next.prompt.restoreContext()
   expect(next.send()?.text).toMatch(/^An older one\n\nHalf a thought\n\nAbout this calendar event:/)
-  next.prompt.resumeContext()
+  next.prompt.restoreContext()
   expect(next.send('Hello')?.text).toBe('Hello')
 
   // A new conversation has taken the text.
-  prompt.leaveContext()
+  prompt.storeContext()
   const last = openHome()
-  last.prompt.resumeContext()
+  last.prompt.restoreContext()
   expect(last.send('Hello')?.text).toBe('Hello')
 })
 
@@ -135,11 +135,11 @@ test('a selected skill stays with unfinished text, even after a conversation', a
   box.setText('Half a thought')
   box.setSkill(SKILL)
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply', autoSubmit: true })
-  prompt.leaveContext()
+  prompt.storeContext()
   expect(send()).toMatchObject({ text: 'Half a thought', skill: SKILL })
   const next = openHome()
   next.box.setText('Half a thought')
-  next.prompt.resumeContext()
+  next.prompt.restoreContext()
   expect(next.send()).toMatchObject({ text: 'Half a thought', skill: SKILL })
 })
 
@@ -147,41 +147,41 @@ test('unfinished text keeps its event after another screen has sent something me
   const first = openHome()
   first.prompt.attachEvent(EVENT)
   first.box.setText('Half a thought')
-  first.prompt.leaveContext()
+  first.prompt.storeContext()
   const asked = openHome()
   asked.shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
-  asked.prompt.takeUpRequests()
+  asked.prompt.handleRequests()
   expect(asked.send('Sum it up')).toMatchObject({ emailAttachment: EMAIL })
-  asked.prompt.leaveContext()
+  asked.prompt.storeContext()
   const next = openHome()
   next.box.setText('Half a thought')
-  next.prompt.resumeContext()
+  next.prompt.restoreContext()
   expect(next.send()).toMatchObject({ event: EVENT })
 })
 
 test('an event without text does not return after another screen has sent something', () => {
   const first = openHome()
   first.prompt.attachEvent(EVENT)
-  first.prompt.leaveContext()
+  first.prompt.storeContext()
   const asked = openHome()
   asked.shell.requestAttach({ kind: 'calendar', event: EVENT })
-  asked.prompt.takeUpRequests()
+  asked.prompt.handleRequests()
   asked.send('Is it urgent?')
-  asked.prompt.leaveContext()
+  asked.prompt.storeContext()
   const next = openHome()
-  next.prompt.resumeContext()
+  next.prompt.restoreContext()
   expect(next.send('Hello')?.text).toBe('Hello')
 })
 
 test('an e-mail from another screen is sent with the prompt, including its conversation if known', () => {
   const { prompt, shell, send } = openHome()
   shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
-  prompt.takeUpRequests()
+  prompt.handleRequests()
   expect(shell.pendingAttach).toBeNull()
   expect(send()).toMatchObject({ text: '\n\n[anchors: message_id=m2 platform=gmail]', displayText: 'Lamps' })
 
   shell.requestAttach({ kind: 'email', email: EMAIL, thread: [{ body: 'How many?' }] })
-  prompt.takeUpRequests()
+  prompt.handleRequests()
   const sent = send('Count')
   expect(sent?.text).toMatch(
     /^Count\n\nAbout this email thread:\n.*How many\?\n.*\[anchors: .*message_id=m2\]$/s,
@@ -194,7 +194,7 @@ test("a team's agent gets only the ids of a conversation that exceeds the length
   const textFor = (isForTeam: boolean, messages = thread) => {
     const { prompt, shell, send } = openHome({ isForTeam })
     shell.requestAttach({ kind: 'email', email: EMAIL, thread: messages })
-    prompt.takeUpRequests()
+    prompt.handleRequests()
     return send('Count')?.text
   }
   expect(textFor(true)).toBe('Count\n\n[anchors: message_id=m2 platform=gmail]')
@@ -223,7 +223,7 @@ test("an e-mail from another screen replaces a suggested text, but never the use
   ] as const) {
     box.setText(before)
     shell.requestAttach({ kind: 'email', email: EMAIL, thread: [] })
-    prompt.takeUpRequests()
+    prompt.handleRequests()
     expect(boxText()).toBe(after)
   }
 })
@@ -231,7 +231,7 @@ test("an e-mail from another screen replaces a suggested text, but never the use
 test('an event is sent with the prompt, and a skill that runs on it provides the label', async () => {
   const { prompt, shell, send, box } = openHome()
   shell.requestAttach({ kind: 'calendar', event: EVENT })
-  prompt.takeUpRequests()
+  prompt.handleRequests()
   const sent = send('Move it')
   expect(sent?.text).toMatch(/^Move it\n\nAbout this calendar event:\n- Title: Review\n/)
   expect(sent?.displayText).toBe('Move it')
@@ -249,7 +249,7 @@ test('text and subjects that the user has removed or replaced are not sent', asy
   expect(send('Hello')?.text).toBe('Hello')
   await prompt.seedFromTodo(EXAMPLE, { boxText: 'Reply' })
   shell.pendingHomeSeed = 'Plan my day'
-  prompt.takeUpRequests()
+  prompt.handleRequests()
   expect(send()?.text).toBe('Plan my day')
   box.setSkill(SKILL)
   expect(send()).toMatchObject({ text: '', displayText: 'Run “Brief me”' })

@@ -53,7 +53,7 @@ type PreparedContext =
       attachment: EmailAttachmentRef | null
     }>
 
-const createLeftContext = () => ({
+const createUnsentContext = () => ({
   text: '',
   proposed: '',
   context: null as PreparedContext | null,
@@ -61,9 +61,9 @@ const createLeftContext = () => ({
 })
 
 /** Keeps the subject and the skill of an unsent prompt while a conversation is open instead of the home. */
-const useLeftContext = defineStore('agentHomeLeftContext', () => {
+const useUnsentContext = defineStore('agentHomeLeftContext', () => {
   const { state, fence } = useUserScope()
-  return { fence, left: state(createLeftContext) }
+  return { fence, left: state(createUnsentContext) }
 })
 
 type HomePrompt = Readonly<{
@@ -79,7 +79,7 @@ const SPARE_TEAM_TEXT = 500
 export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   const { t } = i18n.global
   const shell = useNativeAgentShellStore()
-  const { left, fence } = useLeftContext()
+  const { left, fence } = useUnsentContext()
   // After a sign-out, the home of the previous user closes late.
   const isSameUser = fence()
   let prepared: PreparedContext | null = null
@@ -128,13 +128,13 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   const sendAtOnce = (fill: () => void): void => {
     const [unsent, proposed, context] = [composer.value?.readUnsent(), readProposed(), currentContext()]
     const skill = composer.value?.readSkill()
-    const bringUploadsBack = composer.value?.setUploadsAside()
+    const restoreUploads = composer.value?.setUploadsAside()
     composer.value?.prepareHandoff()
     fill()
     composer.value?.submit()
     if (unsent) composer.value?.takeBack(unsent)
     if (skill) composer.value?.setSkill(skill)
-    bringUploadsBack?.()
+    restoreUploads?.()
     proposedText = proposed
     if (context) prepare(context)
   }
@@ -214,7 +214,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
     },
 
     /** Called before the home closes. */
-    leaveContext(): void {
+    storeContext(): void {
       const [context, skill] = [currentContext(), composer.value?.readSkill()]
       // Keeps an earlier entry: this text field was opened only for a request from another screen.
       if (!isSameUser() || (left.text && !(context ?? skill))) return
@@ -229,7 +229,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
      * Restores the subject after the text has been restored, possibly behind older text. Does nothing if a new conversation
      * has taken the text.
      */
-    resumeContext(): void {
+    restoreContext(): void {
       const text = composer.value?.readUnsent().text
       if (`\n\n${text}`.endsWith(`\n\n${left.text}`)) {
         if (left.skill) composer.value?.setSkill(left.skill)
@@ -238,11 +238,11 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
           prepare(left.context)
         }
       }
-      Object.assign(left, createLeftContext())
+      Object.assign(left, createUnsentContext())
     },
 
     /** Handles requests from other screens, which wait in the store until the text field exists. */
-    takeUpRequests(): void {
+    handleRequests(): void {
       if (!composer.value) return
       const { pendingAttach, pendingHomeSeed } = shell
       shell.pendingAttach = null

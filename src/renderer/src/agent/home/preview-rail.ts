@@ -32,7 +32,7 @@ export const usePreviewRail = ({ feed, isActive, paneWidth, historyWidth }: Rail
   useHistoryColumn({
     isActive: () => isActive() && paneWidth.value > 0,
     needsRoom: () => feed.previewTodo !== null && widthWithHistory() < NEEDED_WIDTH,
-    giveWay: feed.closePreview,
+    makeRoom: feed.closePreview,
   })
   watch(
     () => widthWithHistory() + historyWidth() >= NEEDED_WIDTH,

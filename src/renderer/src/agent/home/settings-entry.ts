@@ -24,7 +24,7 @@ export const useSettingsEntry = ({
     dialog.value?.revealSkill(rowKey)
   }
 
-  const takeUpRequest = async (rowKey: string): Promise<void> => {
+  const handleRequest = async (rowKey: string): Promise<void> => {
     shell.pendingSkillsManager = null
     // When the dialog becomes visible again, it first withdraws its earlier questions.
     await nextTick()
@@ -34,7 +34,7 @@ export const useSettingsEntry = ({
   watch(
     () => (isActive() ? shell.pendingSkillsManager : null),
     rowKey => {
-      if (rowKey !== null) void takeUpRequest(rowKey)
+      if (rowKey !== null) void handleRequest(rowKey)
     },
     { immediate: true },
   )

@@ -283,17 +283,17 @@ test('the preview of an invitation is updated when its event changes in the cale
 test('a deleted event can no longer be changed, while an open invitation can still be answered', async () => {
   const { window, interactions, previewed, feed, todo } = await openHome()
   const { accountId: _, ...named } = exampleEvent()
-  const { event, readAnew } = interactions.events
+  const { event, reloadEvent } = interactions.events
   const find = () => window.calendar.intercept('getEvent', () => ({ success: true, data: exampleEvent() }))
   const remove = () =>
     window.calendar.intercept('getEvent', () => ({ success: false, error: { message: 'Gone', status: 404 } }))
   feed.selectPreview(todo())
   remove()
   previewed.invitation = named
-  expect(await readAnew()).toBe(false)
+  expect(await reloadEvent()).toBe(false)
   expect(feed.inviteEvents.has('boards')).toBe(false)
   find()
-  await readAnew()
+  await reloadEvent()
   interactions.events.onCalendarFollowUp(followUp('cal-modify'))
   remove()
   feed.calendarEvents = []

@@ -127,14 +127,14 @@ export const useTodoInteractions = ({ feed, prompt, showSkillErrorToast }: Home)
     closeQuickAction(): void {
       // The server refuses to change an outdated event, and the user is asked to open the latest version. The server's own
       // copy can be outdated too, so this loads the event from the provider.
-      if (quickAction.value?.action === 'event') void events.readAnew({ refreshProvider: true })
+      if (quickAction.value?.action === 'event') void events.reloadEvent({ refreshProvider: true })
       quickAction.value = null
     },
     /** Called when the dialog has changed the calendar. */
     async onQuickActionSuccess(): Promise<void> {
       const isAboutPreview = quickAction.value?.action === 'event'
       void feed.loadTodayEvents()
-      const exists = await events.readAnew()
+      const exists = await events.reloadEvent()
       if (isAboutPreview && !exists) feed.closePreview()
     },
     /** Actions for the event in the preview. */

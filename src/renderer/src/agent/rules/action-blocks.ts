@@ -11,7 +11,7 @@ const FENCE = /[`~]{3}/
  * Disables such blocks by removing their fences. The agent reads strangers' mail, and a text that it copies must not start a
  * block that forwards or deletes mail: the user would see it neither among the actions nor among the risks.
  */
-export const withoutActionBlocks = (text: string): string =>
+export const disableActionBlocks = (text: string): string =>
   text.replace(BEFORE_NAME, before => (FENCE.test(before) ? before.replace(/[`~]/g, '') : before))
 
 /** Returns the steps that the server would carry out. Null stands for one that cannot be read completely. */

@@ -3,7 +3,7 @@
 
 import { QUICK_ACTION_FENCE } from '#shared/agent/rule-formats.ts'
 import { onOneLine } from '../context/anchors.ts'
-import { withoutActionBlocks } from './action-blocks.ts'
+import { disableActionBlocks } from './action-blocks.ts'
 import type { EmailRuleDraft } from './rule-draft.ts'
 import type { RuleQuickAction, RuleStep } from './rule-steps.ts'
 
@@ -20,7 +20,7 @@ export const buildRuleActionBody = (draft: EmailRuleDraft): RuleActionBody => {
     return { body: blockWithSummary(quickSteps, summary), quickSteps }
   if (runtime !== 'agent' && quickAction)
     return { body: blockWithSummary([quickAction], summary), quickAction }
-  if (runtime === 'agent' && agentPrompt.trim()) return { body: withoutActionBlocks(agentPrompt.trim()) }
+  if (runtime === 'agent' && agentPrompt.trim()) return { body: disableActionBlocks(agentPrompt.trim()) }
   return { body: `For the matching email:\n${bulletList(summary)}` }
 }
 
@@ -41,4 +41,4 @@ const stepLines = (step: RuleStep): readonly string[] => [
 ]
 
 const bulletList = (entries: readonly string[]): string =>
-  entries.map(entry => `- ${withoutActionBlocks(onOneLine(entry))}`).join('\n')
+  entries.map(entry => `- ${disableActionBlocks(onOneLine(entry))}`).join('\n')

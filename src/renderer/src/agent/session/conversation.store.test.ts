@@ -239,7 +239,7 @@ test('a message that an unsaved draft has held back is sent with the first attem
     const saving = isOnline ? Promise.resolve() : Promise.reject(new Error('offline'))
     trackDraftSave(projectId, 'mail.vedovud', saving)
   }
-  useOpenDrafts().enter({ projectId, path: 'mail.vedovud' }, saveUnsaved)
+  useOpenDrafts().registerCard({ projectId, path: 'mail.vedovud' }, saveUnsaved)
   conversation.send('and the draft?')
   await waitFor('the refusal', () => conversation.canRetry.value)
   isOnline = true
@@ -263,7 +263,7 @@ test('the error of a message that was held back disappears when the agent gets t
   conversation.send('short')
   await waitFor('the turn', () => conversation.canInteract.value)
   expect([conversation.error.value, conversation.canRetry.value]).toEqual(['', false])
-  expect(conversation.untakenMessageId.value).not.toBeNull()
+  expect(conversation.undeliveredMessageId.value).not.toBeNull()
   end.resolve()
   await conversation.untilIdle()
 })

@@ -53,7 +53,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
     return state.openSends.find(({ id, isHandedOver }) => isHandedOver && hasMessage(id))?.id
   }
 
-  const nameBubble = (bubbleId: string, messageId: string): void => {
+  const assignMessageId = (bubbleId: string, messageId: string): void => {
     if (bubbleId !== messageId && hasMessage(messageId)) conversation.removeMessages([bubbleId])
     else patchMessage(bubbleId, message => ({ ...message, id: messageId }))
     state.openSends = state.openSends.filter(({ id }) => id !== bubbleId)
@@ -62,12 +62,12 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
   }
 
   /** Finds the bubble by its text, because several messages were on their way. */
-  const nameByWords = (messageId: string, words: string): void => {
+  const assignIdByText = (messageId: string, words: string): void => {
     const contentOf = (id: string) => state.messages.find(message => message.id === id)?.content
     if (contentOf(messageId)) return
     const isIt = ({ id, isHandedOver }: OpenSend) => isHandedOver && contentOf(id) === words
     const bubbleId = [...state.stoppedSends, ...state.openSends].find(isIt)?.id
-    if (bubbleId !== undefined) nameBubble(bubbleId, messageId)
+    if (bubbleId !== undefined) assignMessageId(bubbleId, messageId)
   }
 
   const startMessage = (id: string, payload: AgentPayload): void => {
@@ -76,7 +76,7 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
       const clientId = textOf(payload.client_message_id)
       if (injectQueue.claimEcho(id, clientId)) return
       const bubbleId = findBubble(id, clientId)
-      if (bubbleId !== undefined) return void nameBubble(bubbleId, id)
+      if (bubbleId !== undefined) return void assignMessageId(bubbleId, id)
     }
     ensureMessage(id, role)
     const toolCallId = filledText(payload.tool_call_id)
@@ -86,18 +86,18 @@ export const createMessageFolding = ({ conversation, deliveredFiles, injectQueue
   const finishMessage = (record: WireRecord): void => {
     const id = textOf(record.id)
     if (!id) return
-    const told = readMessage(id, record)
-    if (told.role === 'user' && !injectQueue.claimEcho(id, '')) nameByWords(id, told.content)
-    ensureMessage(id, told.role)
+    const received = readMessage(id, record)
+    if (received.role === 'user' && !injectQueue.claimEcho(id, '')) assignIdByText(id, received.content)
+    ensureMessage(id, received.role)
     patchMessage(id, message => ({
       ...message,
       // If the repeated message lacks an attachment, the bubble keeps its own.
-      ...omitUndefined({ ...told, messageType: filledText(record.message_type) }),
+      ...omitUndefined({ ...received, messageType: filledText(record.message_type) }),
       role: filledText(record.role) ?? message.role,
-      content: told.content || message.content,
-      toolCalls: withKnownCalls(told.toolCalls, message.toolCalls),
+      content: received.content || message.content,
+      toolCalls: withKnownCalls(received.toolCalls, message.toolCalls),
     }))
-    indexMessage(told)
+    indexMessage(received)
   }
 
   const indexMessage = ({ id, role, content, toolCallId = '', toolCalls }: AgentMessage): void => {
@@ -227,11 +227,11 @@ const filledList = <Item>(list: readonly Item[] | undefined): readonly Item[] | 
 
 /** Keeps the objects of unchanged calls, so that their views are not redrawn. */
 const withKnownCalls = (
-  told: readonly AgentToolCall[],
+  received: readonly AgentToolCall[],
   known: readonly AgentToolCall[],
 ): readonly AgentToolCall[] => {
-  if (told.length === 0) return known
-  const calls = told.map(
+  if (received.length === 0) return known
+  const calls = received.map(
     call =>
       known.find(({ id, name, args }) => id === call.id && name === call.name && args === call.args) ?? call,
   )

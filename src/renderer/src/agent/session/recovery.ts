@@ -42,23 +42,27 @@ export const createRecovery = (neighbours: Neighbours) => {
   ): readonly Message[] => {
     conversation.removeMessages(sends.map(({ id }) => id))
     injectQueue.pills.value.forEach(showDelivered)
-    return [...typedIn(sends.map(({ message }) => message)), ...takeInjections(), ...typedIn(state.heldSends)]
+    return [
+      ...userTextsOf(sends.map(({ message }) => message)),
+      ...takeInjections(),
+      ...userTextsOf(state.heldSends),
+    ]
   }
 
-  const readLost = (): readonly OpenSend[] =>
+  const listLostSends = (): readonly OpenSend[] =>
     state.openSends.filter(({ isHandedOver }) => !isHandedOver || state.projectId === null)
 
   /** Returns text that exists only in this view. */
   const readUnsent = (): UnsentPrompt => {
-    const sends = [...(state.failedSend ? [state.failedSend] : []), ...readLost()]
+    const sends = [...(state.failedSend ? [state.failedSend] : []), ...listLostSends()]
     return joinUnsent([
-      ...typedIn(sends.map(({ message }) => message)),
+      ...userTextsOf(sends.map(({ message }) => message)),
       ...injectQueue.pills.value.filter(({ phase }) => phase !== 'delivered'),
-      ...typedIn(state.heldSends),
+      ...userTextsOf(state.heldSends),
     ])
   }
 
-  const handBack = (messages: readonly Message[]): void => returnUnsent(joinUnsent(messages))
+  const returnToComposer = (messages: readonly Message[]): void => returnUnsent(joinUnsent(messages))
 
   const reset = (): void => {
     if (state.attachingReqId === state.reqId) {
@@ -82,16 +86,16 @@ export const createRecovery = (neighbours: Neighbours) => {
     if (!failedSend) return []
     state.failedSend = null
     conversation.removeMessages([failedSend.bubbleId])
-    return typedIn([failedSend.message])
+    return userTextsOf([failedSend.message])
   }
 
   return {
     /** Returns a message that cannot be sent now to the composer. */
-    handBack: (message: SendSnapshot): void => handBack(typedIn([message])),
+    returnToComposer: (message: SendSnapshot): void => returnToComposer(userTextsOf([message])),
 
     /** Only one message at a time can be offered for another attempt. */
     offerRetry(failed: Omit<FailedSend, 'error'>): void {
-      handBack(takeFailed())
+      returnToComposer(takeFailed())
       state.failedSend = { ...failed, error: state.error }
     },
 
@@ -117,7 +121,7 @@ export const createRecovery = (neighbours: Neighbours) => {
       if (failed || !isLost) state.interrupted = false
       const unsent = [...earlier, ...takeBack(others, injectQueue.reset)]
       reset()
-      handBack(unsent)
+      returnToComposer(unsent)
     },
 
     /** Returns the text that goes back to the composer. */
@@ -141,7 +145,7 @@ export const createRecovery = (neighbours: Neighbours) => {
     leave(): void {
       const unsent = readUnsent()
       takeFailed()
-      takeBack(readLost(), injectQueue.reset)
+      takeBack(listLostSends(), injectQueue.reset)
       liveFields.reset()
       returnUnsent(unsent)
     },
@@ -149,7 +153,7 @@ export const createRecovery = (neighbours: Neighbours) => {
 }
 
 /** Returns the text that the user has typed, without additions for the agent. */
-const typedIn = (messages: readonly SendSnapshot[]): readonly Message[] =>
+const userTextsOf = (messages: readonly SendSnapshot[]): readonly Message[] =>
   messages
     .filter(({ extras }) => !extras.byButton)
     .map(({ prompt, images, files, extras }) => {

@@ -182,7 +182,8 @@ export const createSending = (neighbours: Neighbours) => {
     files: readonly PrivateFileRef[] = [],
     given: SendExtras = {},
   ): void => {
-    if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files, extras: given })
+    if (state.executionBlocked)
+      return void recovery.returnToComposer({ prompt: text, images, files, extras: given })
     const typed = prepare(text, images, files, given)
     const draft = draftSaveGateForTurn(state.projectId)
     if (draft.pending) return void hold(typed, draft.pending)
@@ -228,7 +229,8 @@ export const createSending = (neighbours: Neighbours) => {
       files: readonly PrivateFileRef[] = [],
       extras: SendExtras = {},
     ): void {
-      if (state.executionBlocked) return void recovery.handBack({ prompt: text, images, files, extras })
+      if (state.executionBlocked)
+        return void recovery.returnToComposer({ prompt: text, images, files, extras })
       void begin(prepare(text, images, files, extras))
     },
 

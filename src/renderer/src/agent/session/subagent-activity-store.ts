@@ -68,7 +68,7 @@ export const useSubagentActivityStore = defineStore('subagentActivity', () => {
     state.byCallId
       .get(entry.callId)
       ?.history.some(({ seq, kind, tool, title, state: stepState }) =>
-        keepsAll({ seq, kind, tool, title, state: stepState }, entry),
+        hasFields({ seq, kind, tool, title, state: stepState }, entry),
       ) ?? false
 
   const isNew = (entry: SubagentActivityEntry, cursor: string, isReplay: boolean): boolean => {
@@ -90,7 +90,7 @@ export const useSubagentActivityStore = defineStore('subagentActivity', () => {
   const recordActivity = (entry: SubagentActivityEntry, { stampFreshness = true } = {}): void => {
     const { callId, kind, detail } = entry
     const known = state.byCallId.get(callId)
-    if (known && saysTheSame(known.latest, entry)) return
+    if (known && hasSameContent(known.latest, entry)) return
     const isStepDone = kind === 'tool' && entry.state === 'completed'
     const activity: SubagentActivity = {
       latest: entry,
@@ -151,10 +151,10 @@ const readEntry = (frame: unknown): SubagentActivityEntry | null => {
   })
 }
 
-const keepsAll = (fields: Partial<SubagentActivityEntry>, entry: SubagentActivityEntry): boolean =>
+const hasFields = (fields: Partial<SubagentActivityEntry>, entry: SubagentActivityEntry): boolean =>
   Object.entries(fields).every(([name, value]) => entry[name as keyof SubagentActivityEntry] === value)
 
-const saysTheSame = (one: SubagentActivityEntry, other: SubagentActivityEntry): boolean => {
+const hasSameContent = (one: SubagentActivityEntry, other: SubagentActivityEntry): boolean => {
   const before = contentOf(one)
   return keepUnchanged(before, contentOf(other)) === before
 }

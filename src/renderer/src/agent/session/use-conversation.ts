@@ -256,7 +256,7 @@ export const useConversation = (options: ConversationOptions = {}) => {
     executionBlocked: show('executionBlocked'),
     canRetry,
     /** The message that can be sent again, while `error` is not about it because another message has followed. */
-    untakenMessageId: computed(() =>
+    undeliveredMessageId: computed(() =>
       state.error && canRetry.value ? null : (state.failedSend?.bubbleId ?? null),
     ),
     canQueueInject: computed(

@@ -44,7 +44,7 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
     show(answer.data)
   }
 
-  const takeRefresh = ({ openGeneration, state: refreshState }: TodoRefresh): void => {
+  const applyRefresh = ({ openGeneration, state: refreshState }: TodoRefresh): void => {
     if (openGeneration !== generations.todosOpenGeneration) return
     generations.todosRefreshGeneration++
     state.todosRefreshState = refreshState
@@ -55,7 +55,7 @@ export const todos = ({ user, state, internal, generations }: ShellContext) => {
     isListening = true
     user.listen(main =>
       main.nativeAgent?.onTodosUpdated(refresh => {
-        if (refresh) takeRefresh(refresh)
+        if (refresh) applyRefresh(refresh)
         else void loadCachedTodos()
       }),
     )

@@ -8,7 +8,7 @@ const slidesOf = (deck: string, count: number): readonly string[] =>
   Array.from({ length: count }, (_, index) => `${deck}.slides/slides/${index + 1}.html`)
 
 /** Returns the slides on the card of a helper that has worked on these files in this order. */
-const showSlides = (paths: readonly string[], toldDeck?: string): readonly string[] => {
+const showSlides = (paths: readonly string[], reportedDeck?: string): readonly string[] => {
   openPageBridge({})
   setActivePinia(createPinia())
   const activities = useSubagentActivityStore()
@@ -18,7 +18,7 @@ const showSlides = (paths: readonly string[], toldDeck?: string): readonly strin
     activities.apply({ ...frame, kind: 'diff', detail: { path } })
     activities.apply({ ...frame, kind: 'tool', detail: { path: `/w/${path}` }, state: 'completed' })
   }
-  return readTaskCanvas(activities.getActivity('c')?.history ?? [], toldDeck).slides
+  return readTaskCanvas(activities.getActivity('c')?.history ?? [], reportedDeck).slides
 }
 
 test('a deck keeps all its slides in order while the helper revises them', () => {

@@ -11,13 +11,13 @@ export type TaskCanvas = Readonly<{
   holds(path: string): boolean
 }>
 
-/** `toldDeck` is the deck that the sandbox has named. */
+/** `reportedDeck` is the deck that the sandbox has named. */
 export const readTaskCanvas = (
   history: readonly SubagentActivityEntry[],
-  toldDeck: string | undefined,
+  reportedDeck: string | undefined,
 ): TaskCanvas => {
   const paths = history.map(({ detail }) => textOf(detail?.path)).filter(Boolean)
-  const deck = toldDeck ?? deckFromWritePaths(paths)?.deck ?? null
+  const deck = reportedDeck ?? deckFromWritePaths(paths)?.deck ?? null
   const holds = (path: string): boolean => deck !== null && deckDirName(path) === deck
   // Other decks are left out: the helper may only have looked at them.
   return { deck, slides: deckFromWritePaths(paths.filter(holds))?.slides ?? [], holds }

@@ -27,7 +27,7 @@ export const listSlashEntries = (
   return [
     ...(hasBoth ? [{ kind: 'header', key: 'h:email', captionKey: EMAIL_CAPTION } as const] : []),
     ...email.map(toEntry),
-    ...(other.length > 0 ? [headOfOthers(searched, other.length)] : []),
+    ...(other.length > 0 ? [createOthersHeading(searched, other.length)] : []),
     ...(searched || isUnfolded ? other : []).map(toEntry),
     ...found.filter(({ action }) => action !== 'skill').map(toEntry),
   ]
@@ -39,7 +39,7 @@ const matches = (command: SlashCommand, searched: string): boolean =>
     ? [command.label, command.slug].some(name => containsTyped(name, searched))
     : command.name.startsWith(searched)
 
-const headOfOthers = (searched: string, count: number): SlashMenuEntry =>
+const createOthersHeading = (searched: string, count: number): SlashMenuEntry =>
   searched
     ? { kind: 'header', key: 'h:other', captionKey: OTHER_CAPTION }
     : { kind: 'toggle', key: 'toggle:other', captionKey: OTHER_CAPTION, count }

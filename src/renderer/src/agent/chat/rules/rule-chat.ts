@@ -110,7 +110,7 @@ export const useRuleChat = ({
     hasLeftScreen = true
   })
   /** Shows a message if saving fails after the card has closed. An open card shows the failure itself. */
-  const tellLateFailure = async (saving: Promise<boolean>): Promise<void> => {
+  const reportLateFailure = async (saving: Promise<boolean>): Promise<void> => {
     const tellFailure = brain.prepareFailure()
     if (!(await saving) && hasLeftScreen) tellFailure('emailbrain.skills.ruleSaveFailed')
   }
@@ -193,8 +193,8 @@ export const useRuleChat = ({
 
     confirmRule(choice: RuleChoice): void {
       if (choice === 'revise') revise()
-      else if (target.value) void tellLateFailure(editing.saveRuleChanges())
-      else void tellLateFailure(newRule.commitNewRule(choice === 'enable' ? 'auto_execute' : 'on_demand'))
+      else if (target.value) void reportLateFailure(editing.saveRuleChanges())
+      else void reportLateFailure(newRule.commitNewRule(choice === 'enable' ? 'auto_execute' : 'on_demand'))
     },
 
     /** True while the user is asked whether to leave without saving. */

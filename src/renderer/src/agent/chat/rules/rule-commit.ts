@@ -46,22 +46,22 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
   /** The failure of the last attempt, and the draft that it was for. */
   const failure = shallowRef<Readonly<{ draftKey: string; status: CommitFailure }> | null>(null)
 
-  const learnHowItRuns = async (): Promise<void> => {
+  const refreshRunMode = async (): Promise<void> => {
     const saved = savedRule.value
     if (!saved) return
     const skills = await callMain(main => main.emailBrain?.getSkills())
     if (!skills.success || savedRule.value !== saved || committingMode.value) return
-    savedRule.value = asItRunsNow(saved, skills.data)
+    savedRule.value = withCurrentRunMode(saved, skills.data)
   }
   watch(
     scope,
     project => {
       savedRule.value = readSavedRule(project)
-      void learnHowItRuns()
+      void refreshRunMode()
     },
     { immediate: true, flush: 'sync' },
   )
-  whenServersAnswerAgain(() => void learnHowItRuns())
+  whenServersAnswerAgain(() => void refreshRunMode())
 
   // The conversation can be open in two views, which must not create a rule each.
   const changes = useEventBus<Readonly<{ scope: string; record: SavedRuleRecord | null }>>('savedRule')
@@ -212,7 +212,7 @@ const isSaved = (status: RuleCommitStatus | null): boolean =>
  * Updates the record to the state on the server: the user may have disabled or deleted the rule in the list of skills, or on
  * another device.
  */
-const asItRunsNow = (saved: SavedRuleRecord, skills: readonly EmailSkill[]): SavedRuleRecord => {
+const withCurrentRunMode = (saved: SavedRuleRecord, skills: readonly EmailSkill[]): SavedRuleRecord => {
   const skill = skills.find(({ slug }) => slug === saved.slug)
   // The next save still names the rule. Only its answer tells reliably whether the rule is gone, so that no second one is
   // created.

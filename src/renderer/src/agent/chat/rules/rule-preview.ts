@@ -24,7 +24,7 @@ export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
     samples.value = found
   }
 
-  const look = async (condition: string, actions: string[], isLatest: () => boolean) => {
+  const searchMatches = async (condition: string, actions: string[], isLatest: () => boolean) => {
     const request = { condition, actions, days: PREVIEW_DAYS, limit: MAX_SAMPLES }
     const answer = await callMain(main => main.emailBrain?.previewRuleMatches(request))
     if (!isLatest()) return
@@ -48,7 +48,7 @@ export const useRulePreview = (draft: () => EmailRuleDraft | null) => {
       if (condition.length < MIN_CONDITION_LENGTH) return show('idle')
       show('loading')
       let isLatest = true
-      const timer = setTimeout(() => void look(condition, actions, () => isLatest), PREVIEW_DELAY_MS)
+      const timer = setTimeout(() => void searchMatches(condition, actions, () => isLatest), PREVIEW_DELAY_MS)
       onCleanup(() => {
         isLatest = false
         clearTimeout(timer)

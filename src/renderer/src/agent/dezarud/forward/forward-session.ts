@@ -88,7 +88,7 @@ export const useForwardSession = ({ detail, provider, viewFolderId, onDone }: Fo
       text: t('mail.forwardDezarud.successBody', { target: new Intl.ListFormat(uiLocale()).format(names) }),
       logKey: 'mail.forwardDezarud.successBody',
       duration: SUCCESS_TOAST_MS,
-      ...openingOf(first),
+      ...createOpenAction(first),
     })
   }
 
@@ -163,7 +163,7 @@ const groupIdsOf = (email: EmailRow, viewFolderId: string | null) => {
 }
 
 /** The conversation can only be opened in a workspace that has a slug. */
-const openingOf = (delivery: DezarudSelection | undefined) => {
+const createOpenAction = (delivery: DezarudSelection | undefined) => {
   if (!delivery?.channelId || !delivery.workspace.slug) return {}
   const channel = { workspaceSlug: delivery.workspace.slug, channelId: delivery.channelId }
   const onClick = () => void openWebPage(main => main.mail?.openDezarudChannel(channel))

@@ -141,7 +141,7 @@ export const useAnswerDraft = (
    * Reads the composer before it waits, because the composer may close. A running save may lack the latest changes. Returns
    * false if text would be lost.
    */
-  const saveLastWords = async (maxWaitMs?: number): Promise<boolean> => {
+  const saveLatestText = async (maxWaitMs?: number): Promise<boolean> => {
     const shown = composer.value
     if (!shown || hasEnded || !isSameUser()) return true
     shown.flushPendingForClose()
@@ -171,7 +171,7 @@ export const useAnswerDraft = (
   }
 
   listenToMain(main =>
-    main.app?.registerQuitDraftFlush(async () => (await saveLastWords(MAX_QUIT_WAIT_MS)) || 'draft'),
+    main.app?.registerQuitDraftFlush(async () => (await saveLatestText(MAX_QUIT_WAIT_MS)) || 'draft'),
   )
   listenToMain(main =>
     main.app?.registerQuitDraftFlush(() =>
@@ -181,8 +181,8 @@ export const useAnswerDraft = (
   onBeforeUnmount(() => {
     const left = composer.value
     const uploads = hasEnded ? null : left?.waitForUploads()
-    if (uploads) openDrafts.followUploads(uploads)
-    const saving: Promise<unknown> = saveLastWords()
+    if (uploads) openDrafts.trackUploads(uploads)
+    const saving: Promise<unknown> = saveLatestText()
     void openDrafts.finishBeforeQuit(
       left && uploads ? saving.then(() => saveLateFiles(left, uploads)) : saving,
     )

@@ -2,7 +2,7 @@
 
 import { callMain } from '#renderer/core/bridge.ts'
 import type { AgentTodo } from '#shared/types/agent-todo.ts'
-import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
+import { cleanupItemOf, createClearing, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
 import type { FeedSection } from './state.ts'
 import { isTodoDone } from './todo-facts.ts'
@@ -10,7 +10,7 @@ import { isTodoDone } from './todo-facts.ts'
 const BETWEEN_ROWS_MS = 130
 
 export const clearSection = ({ state, shell }: FeedContext) => {
-  const clearing = clearingOf({ state, shell })
+  const clearing = createClearing({ state, shell })
 
   /** Returns the to-dos that the server has completed. */
   const completeAll = async (todos: readonly AgentTodo[]): Promise<readonly AgentTodo[]> => {
@@ -30,7 +30,7 @@ export const clearSection = ({ state, shell }: FeedContext) => {
     return todos.filter(todo => !failed.has(cleanupItemOf(todo)?.messageId ?? ''))
   }
 
-  const letRowsGo = async (todos: readonly AgentTodo[]): Promise<void> => {
+  const removeRows = async (todos: readonly AgentTodo[]): Promise<void> => {
     for (const [index, { id }] of todos.entries()) {
       if (index > 0) await pause(BETWEEN_ROWS_MS)
       clearing.hold(id)
@@ -49,7 +49,7 @@ export const clearSection = ({ state, shell }: FeedContext) => {
       const changedAtMs = Date.now()
       const cleared = action === 'mark_read' ? await completeAll(open) : await archiveAll(open)
       const leaving = cleared.filter(({ id }) => clearing.findOpen(id))
-      await letRowsGo(leaving)
+      await removeRows(leaving)
       const completed = leaving.filter(({ id }) => clearing.showCompleted(id))
       if (leaving.some(({ id }) => id === state.previewTodoId)) state.previewTodoId = null
       if (action === 'archive')

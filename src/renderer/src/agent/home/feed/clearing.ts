@@ -53,7 +53,7 @@ export const cleanupItemOf = (todo: AgentTodo): CleanupItem | undefined => {
   return { accountEmail, messageId, ...(threadId && { threadId }), todoId: todo.id }
 }
 
-export const clearingOf = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'>) => {
+export const createClearing = ({ state, shell }: Pick<FeedContext, 'state' | 'shell'>) => {
   const roster = useAccountsStore()
 
   const count = (todoId: string, change: 1 | -1): void => {

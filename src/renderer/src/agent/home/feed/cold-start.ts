@@ -37,12 +37,12 @@ export const coldStart = (feed: FeedContext) => {
    * Whether the user has asked the assistant to learn again, which the server reports in the same way. Existing to-dos then
    * stay valid.
    */
-  const isLearningAnew = (snapshot: ColdStartSnapshot): boolean =>
+  const isRelearning = (snapshot: ColdStartSnapshot): boolean =>
     // After the persona, a rebuild goes through the mail once more.
     isRunning(snapshot) && brain.rebuildPhase !== null && shell.todos.length > 0
 
   const applyColdStart = (snapshot: ColdStartSnapshot): void => {
-    state.coldStart = isLearningAnew(snapshot) ? null : snapshot
+    state.coldStart = isRelearning(snapshot) ? null : snapshot
     state.coldStartStatusPending = false
     state.coldStartFailed = hasFailed(snapshot)
     if (coldStartActive.value) progress.startProgress()
@@ -96,7 +96,7 @@ export const coldStart = (feed: FeedContext) => {
   }
 
   /** Asks at once, or as soon as the home is visible again. */
-  const askAnew = (): void => {
+  const askAgain = (): void => {
     isQuestionDue = true
     polls = 0
     dropPoll()
@@ -131,15 +131,15 @@ export const coldStart = (feed: FeedContext) => {
     resumeColdStart(): void {
       isJustBack = true
       todos.resume()
-      if (isQuestionDue) askAnew()
+      if (isQuestionDue) askAgain()
       else armPoll()
       if (coldStartActive.value) progress.startProgress()
     },
 
     /** Called when the server has reported the connected accounts. */
-    noticeMailboxes(): void {
+    onAccountsReported(): void {
       if (state.coldStart && coldStartBlocked.value !== 'no_bound_mailbox') return
-      askAnew()
+      askAgain()
     },
 
     async onColdStartRetry(): Promise<void> {
@@ -163,7 +163,7 @@ export const coldStart = (feed: FeedContext) => {
       state.coldStartRetrying = false
       if (isCurrent) armPoll()
       // The home was hidden in the meantime.
-      else if (answer.success) askAnew()
+      else if (answer.success) askAgain()
     },
 
     onColdStartConnectMailbox(): void {

@@ -32,7 +32,7 @@ export const lifecycle = ({
         main.mail?.onAccountsUpdated(({ accounts, source }) => {
           if (!accounts) return
           state.accounts = accounts
-          if (source === 'server' && accounts.length > 0) actions.noticeMailboxes()
+          if (source === 'server' && accounts.length > 0) actions.onAccountsReported()
         }),
       ),
       // A hidden home loads the events when it becomes visible again.

@@ -9,7 +9,7 @@ import { dismissToast } from '#renderer/core/toasts.ts'
 import { useAccountsStore } from '#renderer/mail/store/accounts.ts'
 import type { Folder } from '#shared/types/account.ts'
 import type { AgentTodo, TodoStatusChange } from '#shared/types/agent-todo.ts'
-import { cleanupItemOf, clearingOf, pause, ROW_EXIT_MS } from './clearing.ts'
+import { cleanupItemOf, createClearing, pause, ROW_EXIT_MS } from './clearing.ts'
 import type { FeedContext } from './context.ts'
 import type { navigation } from './navigation.ts'
 import { findSourceFolderId } from './source-folder.ts'
@@ -30,7 +30,7 @@ type QuickAction = Readonly<{
 }>
 
 export const todoActions = ({ state, shell, actions }: FeedContext<typeof navigation>) => {
-  const clearing = clearingOf({ state, shell })
+  const clearing = createClearing({ state, shell })
   const roster = useAccountsStore()
   watch(() => roster.userId, clearing.saveRemainingCompleted, { immediate: true })
   const { t } = i18n.global
@@ -74,7 +74,11 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
   }
 
   /** Moves the preview to another to-do when this one leaves the list. Returns whether the preview had to close. */
-  const leave = (todo: AgentTodo, fallbacks: readonly string[], showChange: () => void): boolean => {
+  const applyAndMovePreview = (
+    todo: AgentTodo,
+    fallbacks: readonly string[],
+    showChange: () => void,
+  ): boolean => {
     const isPreviewed = state.previewTodoId === todo.id
     const next = isPreviewed ? actions.nextPreviewFrom(todo, fallbacks) : null
     showChange()
@@ -130,7 +134,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
         shell.setTodos(shell.todos.map(row => (row.id === todo.id ? { ...row, status } : row)))
       let hasClosedPreview = false
       if (!isSaved) showFailure('agent.home.todoDoneFailed', todo)
-      else if (isCompleting) hasClosedPreview = leave(todo, fallbacks, showStatus)
+      else if (isCompleting) hasClosedPreview = applyAndMovePreview(todo, fallbacks, showStatus)
       else showStatus()
       track('agent_todo_done_toggled', {
         next_status: status,
@@ -153,7 +157,7 @@ export const todoActions = ({ state, shell, actions }: FeedContext<typeof naviga
 
       let hasClosedPreview = false
       if (isSaved)
-        hasClosedPreview = leave(todo, fallbacks, () =>
+        hasClosedPreview = applyAndMovePreview(todo, fallbacks, () =>
           shell.setTodos(shell.todos.filter(({ id }) => id !== todo.id)),
         )
       else {
