@@ -84,7 +84,7 @@ export const inviteContactCompletion = (text: string): Readonly<{ prefix: string
   return { prefix: text.slice(0, text.length - rest.length), query: rest.trim() }
 }
 
-/** Returns two letters for the avatar of an address or a name. */
+/** Returns the two initials of an address or a name, for its avatar. */
 export const initialsOf = (person: string): string => {
   const [first = '', second] = person
     .replace(/@.*$/s, '')

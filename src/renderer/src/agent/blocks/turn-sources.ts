@@ -66,7 +66,7 @@ const gatherSources = deriveOnce(
     const sources = omitUndefined<TurnEmailSourcesBlock>({
       type: 'turn-email-sources',
       key: `turn-email-sources-${place.key}`,
-      references: reads.length > 0 ? references.map(withoutRelevance) : references,
+      references: reads.length > 0 ? references.map(removeRelevance) : references,
       unavailableReason: references.length > 0 ? undefined : refusalReason,
       scanTotal: scanTotals.length > 0 ? Math.max(...scanTotals) : undefined,
     })
@@ -74,7 +74,7 @@ const gatherSources = deriveOnce(
   },
 )
 
-const withoutRelevance = (reference: AgentEmailReference): AgentEmailReference =>
+const removeRelevance = (reference: AgentEmailReference): AgentEmailReference =>
   omitUndefined({ ...reference, relevance: undefined })
 
 /** The agent reads an e-mail by the short name from a list. Opening it in the mailbox needs the provider's id. */

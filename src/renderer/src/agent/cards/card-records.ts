@@ -24,7 +24,7 @@ const persist = (kind: string, callId: string, value: string): void => {
 }
 const load = (kind: string, callId: string): string => (callId && sessionStorage.getItem(kind + callId)) || ''
 
-/** Returns null when nobody has answered the card, or when its record cannot be read. */
+/** Returns null when no one has answered the card, or when its record cannot be read. */
 export const loadImapCardState = (callId: string): ImapCardState | null => {
   const state = parseJson(load(IMAP_CARD, callId))
   const outcome = isRecord(state) && wordOf(OUTCOMES, state.outcome)

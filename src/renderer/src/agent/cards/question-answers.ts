@@ -8,7 +8,6 @@ import { argumentText, parseArgs } from '../steps/tool-call.ts'
 
 /** One question of the agent. All texts may be empty. */
 export type AskedQuestion = Readonly<{
-  /** A short title. */
   header: string
   question: string
   options: readonly Readonly<{ label: string; description: string }>[]

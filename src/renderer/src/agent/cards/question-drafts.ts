@@ -22,7 +22,7 @@ export const useQuestionDrafts = defineStore('questionDrafts', () => {
   const kept = state(() => ({
     drafts: new Map(wireList(parseJson(localStorage.getItem(QUESTION_DRAFTS) ?? '')) as readonly KeptDraft[]),
   }))
-  // Other sign-out handlers clear the storage too, but perhaps only after this state was read anew.
+  // Other sign-out handlers clear the storage too, but perhaps only after this state was read again.
   onSignOut(forgetCards)
   return {
     find: (callId: string): QuestionDraft | undefined => kept.drafts.get(callId),

@@ -29,14 +29,14 @@ export const useLiveDeck = (
     openFile(deckFile({ mode: 'slides', projectId: projectId.value ?? '', ...deck }))
   }
 
-  const deckOnShow = (name: string): QevDeckRef | null => {
+  const getShownDeck = (name: string): QevDeckRef | null => {
     const shown = shell.paneFile?._qevDeck
     return shown?.mode === 'slides' && shown.name === name ? shown : null
   }
 
   /** Adds new slides to the open deck. When the turn ends, the saved slides replace the live ones. */
   const keepUpToDate = (live: LiveDeck): void => {
-    const shown = deckOnShow(live.deck)
+    const shown = getShownDeck(live.deck)
     if (!shown) return
     const { slides: written, width, height } = describe(live)
     const slides = mergeSlides(shown.slides ?? [], written)
@@ -59,7 +59,7 @@ export const useLiveDeck = (
     const isWanted = wantedDeck.value === live.deck
     if (isWanted) wantedDeck.value = null
     else if (wantedDeck.value || openedDeck === live.deck) return
-    if (deckOnShow(live.deck)) {
+    if (getShownDeck(live.deck)) {
       openedDeck = live.deck
       return
     }

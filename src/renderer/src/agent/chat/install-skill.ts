@@ -23,7 +23,7 @@ export const createSkillActions = (
   const skillInstallStates = shallowReactive(new Map<string, 'installing' | 'installed'>())
   const canInstallSkills = computed(() => !isEditingRule())
   const isSameUser = shell.fence()
-  const tell = (tone: ToastTone, text: string, logKey: string): void => {
+  const showNotice = (tone: ToastTone, text: string, logKey: string): void => {
     if (isSameUser()) shell.showToast({ tone, text, logKey })
   }
   let isOpen = true
@@ -78,12 +78,12 @@ export const createSkillActions = (
         track('agent_skill_card_install_failed', { reason })
         skillInstallStates.delete(name)
         const text = reason === 'gk_off' ? 'agent.skills.installGkOff' : ADD_FAILED
-        return tell('error', i18n.global.t(text, { name }), ADD_FAILED)
+        return showNotice('error', i18n.global.t(text, { name }), ADD_FAILED)
       }
       const { slug, outcome, enabled, warning } = answer.data
       track('agent_skill_card_install_succeeded', { outcome })
       skillInstallStates.set(name, 'installed')
-      if (!enabled || warning) tell('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
+      if (!enabled || warning) showNotice('warn', i18n.global.t(SWITCHED_OFF), SWITCHED_OFF)
       bumpSkillsWriteEpoch()
       void useVelmoraSkills().refresh()
       // The user stays where they are if they have moved on, or if the chat is in a column.
@@ -92,7 +92,7 @@ export const createSkillActions = (
 
     async downloadSkill(file) {
       const outcome = await downloadAgentFile(targetOf(file), 'card')
-      if (outcome === 'no_url') tell('error', i18n.global.t(DOWNLOAD_FAILED), DOWNLOAD_FAILED)
+      if (outcome === 'no_url') showNotice('error', i18n.global.t(DOWNLOAD_FAILED), DOWNLOAD_FAILED)
     },
     isSkillDownloaded: file => isAgentFileDownloaded(targetOf(file)),
   }

@@ -64,7 +64,7 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
         emailAttachment: attachment,
         displayText: text || skillLabel || attachment.subject || undefined,
       }
-      return send(aboutEmail(request, attachment, maximumLength), extras, { hasEmailContext: true })
+      return send(describeEmail(request, attachment, maximumLength), extras, { hasEmailContext: true })
     }
     case 'calendar':
       if (!event) return sendAlone()
@@ -76,7 +76,7 @@ export const composePrompt = (payload: AgentSubmitPayload, surroundings: Surroun
 
 const joinParts = (...parts: readonly string[]): string => parts.filter(Boolean).join('\n\n')
 
-const aboutEmail = (request: string, email: EmailAttachmentRef, maximumLength: number): string => {
+const describeEmail = (request: string, email: EmailAttachmentRef, maximumLength: number): string => {
   const { threadContext: thread = [] } = email
   const withThread = thread.length > 0 && joinParts(request, buildEmailContextBlock(email, thread))
   // If the messages do not fit, the agent reads them itself.

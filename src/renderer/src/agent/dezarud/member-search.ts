@@ -42,12 +42,12 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
   const recentOf = (serverId: string): People => state.recent.filter(person => person.serverId === serverId)
 
   const mergeRecent = (serverId: string, found: People): void => {
-    const own = withoutRepeats([...found, ...recentOf(serverId)]).slice(0, MAX_RECENT_PEOPLE_PER_SERVER)
+    const own = removeDuplicates([...found, ...recentOf(serverId)]).slice(0, MAX_RECENT_PEOPLE_PER_SERVER)
     state.recent = [...own, ...state.recent.filter(person => person.serverId !== serverId)]
   }
 
   const findRecent = (serverIds: readonly string[], wanted: string): People =>
-    withoutRepeats(
+    removeDuplicates(
       serverIds.flatMap(recentOf).filter(({ displayName }) => containsTyped(displayName, wanted)),
     )
 
@@ -130,13 +130,13 @@ export const useDezarudMemberStore = defineStore('dezarudMembers', () => {
       if (!isSameUser()) return NOBODY
       const unasked = serverIds.filter((_, place) => answers[place] === null)
       const found = [...answers.flatMap(people => people ?? []), ...findRecent(unasked, words)]
-      return { people: withoutRepeats(found).slice(0, limit), hasFailed: unasked.length > 0 }
+      return { people: removeDuplicates(found).slice(0, limit), hasFailed: unasked.length > 0 }
     },
   }
 })
 
 /** Keeps each person once, because a person can belong to several workspaces. */
-const withoutRepeats = (people: People): People => firstOfEach(people, person => person.actorId)
+const removeDuplicates = (people: People): People => firstOfEach(people, person => person.actorId)
 
 const readStoredPeople = (ownerId: string): People => {
   const { people } = recordOf(parseJson(localStorage.getItem(`${STORAGE_PREFIX}:${ownerId}`) ?? ''))

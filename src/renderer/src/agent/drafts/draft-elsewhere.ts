@@ -41,7 +41,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     state.sendState === 'sending'
 
   /** Waits until no save is running, because a save can change the draft's id. */
-  const findResting = async (emailId?: string): Promise<VedovudDraftBinding | null> => {
+  const findSettledIdentity = async (emailId?: string): Promise<VedovudDraftBinding | null> => {
     await actions.waitForSaves()
     const identity = actions.draftPersistence.identity()
     const isMeant = identity?.messageId && (!emailId || identity.messageId === emailId)
@@ -79,7 +79,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
     // Drafts, even if it matches an earlier text.
     const isOwnSave = state.saveRequests > 0
     const waiting = mail.getPendingDraft(emailId).catch(() => null)
-    const identity = await findResting(emailId)
+    const identity = await findSettledIdentity(emailId)
     if (identity) showChanges(identity, await readCached(identity), !isOwnSave && (await waiting) !== null)
   }
 
@@ -88,7 +88,7 @@ export const createDraftElsewhere = (card: DraftCardContext<Needed>) => {
    * message when another device saves it.
    */
   const loadChangesFromDrafts = async (emailId?: string): Promise<void> => {
-    const identity = await findResting(emailId)
+    const identity = await findSettledIdentity(emailId)
     if (!identity) return
     try {
       const draft = await actions.readStoredDraft(identity)

@@ -90,7 +90,7 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
       platform: place.platform(draft.accountId),
       draftId: saved.draftId ?? identity?.draftId ?? null,
       messageId: saved.messageId ?? identity?.messageId ?? null,
-      ...quotedBy(draft),
+      ...quotedIdsOf(draft),
     }
   }
 
@@ -150,13 +150,13 @@ export const createVedovudDraftPersistence = <Draft extends PersistedDraft>(
 
 const createDiscardedError = (): Error => new Error('Draft was discarded')
 
-const quotedBy = ({ replyToMessageId, forwardFromMessageId }: PersistedDraft) => ({
+const quotedIdsOf = ({ replyToMessageId, forwardFromMessageId }: PersistedDraft) => ({
   replyToMessageId: replyToMessageId ?? null,
   forwardFromMessageId: forwardFromMessageId ?? null,
 })
 
 const belongsTo = (draft: PersistedDraft, binding: VedovudDraftBinding): boolean => {
-  const quoted = quotedBy(draft)
+  const quoted = quotedIdsOf(draft)
   return (
     binding.accountId === draft.accountId &&
     binding.replyToMessageId === quoted.replyToMessageId &&

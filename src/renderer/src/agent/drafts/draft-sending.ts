@@ -107,10 +107,12 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
     return ready
   }
 
-  const named = (subject: string | undefined) => ({ subject: subject || t('mail.toast.untitledSubject') })
+  const subjectParam = (subject: string | undefined) => ({
+    subject: subject || t('mail.toast.untitledSubject'),
+  })
 
   const showOutcome = (logKey: OutcomeKey, subject: string | undefined): void =>
-    openDrafts.showFailure(scope, 'send', t(logKey, named(subject)), logKey)
+    openDrafts.showFailure(scope, 'send', t(logKey, subjectParam(subject)), logKey)
 
   const describeFailure = (
     error: unknown,
@@ -119,10 +121,10 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
   ): string => {
     if (error instanceof MailIpcError && error.code === 'send_outcome_unknown') {
       const isPartlySent = error.reason === 'recipients_refused'
-      return t(isPartlySent ? 'agent.vedovud.partlySent' : uncertainSendKey(accountId), named(subject))
+      return t(isPartlySent ? 'agent.vedovud.partlySent' : uncertainSendKey(accountId), subjectParam(subject))
     }
     if (stage === 'draft_schedule' && mayBeScheduled(error))
-      return t('agent.vedovud.scheduleOutcomeUnknown', named(subject))
+      return t('agent.vedovud.scheduleOutcomeUnknown', subjectParam(subject))
     const failure = error instanceof Error ? error : String(error)
     return localizedFailure(failure, t('compose.errSendFailed'), '[AgentComposerHost]', stage)
   }
@@ -158,7 +160,7 @@ export const createDraftSending = (card: DraftCardContext<Needed>) => {
 
   const reportSent = ({ subject }: AgentDraftParams, missingFiles: readonly string[]): void => {
     const logKey = 'mail.toast.sendSucceeded'
-    const text = t(logKey, named(subject))
+    const text = t(logKey, subjectParam(subject))
     if (missingFiles.length === 0)
       return void openDrafts.showToast({ tone: 'success', text, duration: SUCCESS_MS, logKey })
     const names = missingFiles.map(name => name || t('mail.detail.unnamedAttachment')).join(', ')

@@ -110,7 +110,8 @@ export const createRealDraft = (card: DraftCardContext<typeof createFileWriteBac
       ownDigests.add(digestSaved(draft))
       const stored = readVedovudDraftBinding(scope)
       // Stored before the request, because its answer can be lost.
-      if (stored) writeVedovudDraftBinding(scope, { ...stored, words: listKnownDigests().slice(-KNOWN_TEXTS) })
+      if (stored)
+        writeVedovudDraftBinding(scope, { ...stored, words: listKnownDigests().slice(-KNOWN_TEXTS) })
       const endSave = markSavedByCard(draft)
       const { emailId, openNames } = draft
       // Stored before the request too: the user may open the draft in Drafts while the save is running.

@@ -88,7 +88,7 @@ export const useHistoryRows = ({ scroller, items, isSearching }: List) => {
     ),
     tabStopId,
     loadMoreNearEnd,
-    noteFocus(id: string): void {
+    rememberFocus(id: string): void {
       lastFocusedId.value = id
     },
     /** The arrow keys move from one conversation to the next. */

@@ -120,7 +120,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
 
   const attachEmail = (attachment: EmailAttachmentRef): void => {
     clearProposedText()
-    prepare(aboutEmail(attachment))
+    prepare(createEmailContext(attachment))
     composer.value?.focus()
   }
 
@@ -202,7 +202,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
       if (attachContext === null && left.context && toAttachContext(left.context)) left.context = null
       if (skill) composer.value?.setSkill(skill)
       if (attachContext?.kind === 'calendar' && event) prepare({ kind: 'calendar', event })
-      if (attachContext?.kind === 'email') prepare(aboutEmail(attachContext.attachment))
+      if (attachContext?.kind === 'email') prepare(createEmailContext(attachContext.attachment))
     },
 
     /** Returns the subject of the unsent prompt, because another view may restore the text first. */
@@ -257,7 +257,7 @@ export const useHomePrompt = ({ composer, submit, isForTeam }: HomePrompt) => {
   }
 }
 
-const aboutEmail = (attachment: EmailAttachmentRef): PreparedContext => ({
+const createEmailContext = (attachment: EmailAttachmentRef): PreparedContext => ({
   kind: 'email',
   meta: attachment,
   brief: '',

@@ -24,8 +24,8 @@ export const usePreviewRail = ({ feed, isActive, paneWidth, historyWidth }: Rail
   const shell = useNativeAgentShellStore()
   /** The width that the user has set by dragging. */
   const wanted = ref(PREVIEW_BOUNDS.first)
-  const room = (): number => paneWidth.value - FEED_LEAST_WIDTH
-  const railWidth = computed(() => clampColumnWidth(PREVIEW_BOUNDS, wanted.value, room()))
+  const availableWidth = (): number => paneWidth.value - FEED_LEAST_WIDTH
+  const railWidth = computed(() => clampColumnWidth(PREVIEW_BOUNDS, wanted.value, availableWidth()))
 
   const widthWithHistory = (): number =>
     shell.historyCollapsed ? paneWidth.value - historyWidth() : paneWidth.value
@@ -47,7 +47,7 @@ export const usePreviewRail = ({ feed, isActive, paneWidth, historyWidth }: Rail
     railWidth,
     isDragged,
     startRailDrag(press: PointerEvent): void {
-      const [start, cap] = [railWidth.value, room()]
+      const [start, cap] = [railWidth.value, availableWidth()]
       isDragged.value = startCapturedPointerDrag(
         press,
         ({ clientX }) => {

@@ -33,7 +33,6 @@ export const useSourceEmail = () => {
   }
 
   return {
-    /** To-dos whose message is being opened. */
     openingEmailTodoIds: readonly(openingEmailTodoIds),
 
     handleOpenSourceEmail: (todo: AgentTodo): Promise<void> =>

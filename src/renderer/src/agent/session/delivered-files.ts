@@ -66,7 +66,7 @@ export const createDeliveredFiles = ({ state, patchMessage }: Conversation) => {
       }
       const { descriptions, written } = readDelivery(wireList(args.files))
       if (descriptions.size > 0) descriptionsByCall.set(call.id, descriptions)
-      if (written.length > 0) patchMessage(messageId, message => withDelivered(message, written))
+      if (written.length > 0) patchMessage(messageId, message => addDelivered(message, written))
     },
 
     indexDeliverResult(messageId: string, content: string, callId: string): void {
@@ -97,7 +97,7 @@ const findDescription = (descriptions: ReadonlyMap<string, string>, path: string
 }
 
 /** Ignores files that a repeated call delivers again. */
-const withDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]): AgentMessage => {
+const addDelivered = (message: AgentMessage, written: readonly DeliveredDraft[]): AgentMessage => {
   const addTo = (known: readonly DeliveredDraft[] | undefined, kind: DeliveredFileKind) => {
     const added = written.filter(
       ({ filePath }) => draftKindOf(filePath) === kind && !known?.some(draft => draft.filePath === filePath),

@@ -29,7 +29,7 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     state.error = { key: 'agent.chat.error.generic' }
   }
 
-  const adopt = (history: ProjectHistory, isShown: boolean): void => {
+  const applyHistory = (history: ProjectHistory, isShown: boolean): void => {
     state.chatHistoryIds = history.history
     state.compactSessionId = history.compactSessionId
     if (isShown) folding.appendHistory(history.messages)
@@ -90,7 +90,7 @@ export const createHistory = ({ conversation, folding, onExecutionTarget }: Neig
     const answer = await callMain(main => main.nativeAgent?.homeProjectMessages({ projectId: id }))
     if (state.disposed) return
     state.loadingHistory = false
-    if (answer.success) adopt(answer.data, isShown)
+    if (answer.success) applyHistory(answer.data, isShown)
     else blockUntilRetried()
     if (state.executionBlocked || (state.executionTarget && state.observationPaused)) return
     state.started = true

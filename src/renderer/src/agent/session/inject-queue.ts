@@ -50,7 +50,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
   const ackTimers = new Map<string, ReturnType<typeof setTimeout>>()
   let lastAskId: string | null = null
 
-  const sentAs = (injectId: string): InjectPill | undefined =>
+  const findByInjectId = (injectId: string): InjectPill | undefined =>
     pills.value.find(pill => pill.injectId === injectId)
 
   const change = (key: string, changes: Partial<InjectPill>): void => {
@@ -103,14 +103,14 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
   }
 
   const isAwaited = (injectId: string): boolean =>
-    sentAs(injectId)?.phase === 'sending' ||
+    findByInjectId(injectId)?.phase === 'sending' ||
     ghosts.some(ghost => ghost.injectId === injectId && ghost.mintedId === null)
 
   /** Also needed for a dismissed message: while one is unconfirmed, repeated messages without our ids cannot be assigned. */
   const giveUp = (injectId: string, code: string): void => {
     clearAckTimer(injectId)
     ghosts = ghosts.filter(ghost => ghost.injectId !== injectId)
-    const pill = sentAs(injectId)
+    const pill = findByInjectId(injectId)
     if (pill?.phase === 'sending') fail(pill, code)
     else settle()
   }
@@ -204,7 +204,7 @@ export const useInjectQueue = (conversation: Conversation): InjectQueue => {
     onAck({ injectId, accepted, messageId = '', code }) {
       if (!injectId) return
       clearAckTimer(injectId)
-      const pill = sentAs(injectId)
+      const pill = findByInjectId(injectId)
       const ghost = ghosts.find(one => one.injectId === injectId)
       if (pill && !accepted) return fail(pill, code || 'rejected')
       if (pill) {

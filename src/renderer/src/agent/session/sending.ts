@@ -189,7 +189,7 @@ export const createSending = (neighbours: Neighbours) => {
     if (draft.pending) return void hold(typed, draft.pending)
     if (draft.error) return void refuse(typed)
     const outgoing =
-      draft.path && given.draftContext !== 'current-editor' ? aboutDraft(typed, draft.path) : typed
+      draft.path && given.draftContext !== 'current-editor' ? addDraftNote(typed, draft.path) : typed
     if (!state.started) return void begin(outgoing)
 
     const { message, prompt, extras } = outgoing
@@ -246,7 +246,7 @@ export const createSending = (neighbours: Neighbours) => {
 }
 
 /** Adds a note that the user means the draft that was last saved in this conversation. */
-const aboutDraft = ({ message, prompt, extras }: Outgoing, path: string): Outgoing => ({
+const addDraftNote = ({ message, prompt, extras }: Outgoing, path: string): Outgoing => ({
   message,
   prompt: withCanonicalDeliverable(prompt, path),
   extras: { ...extras, displayText: extras.displayText || prompt },

@@ -99,7 +99,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
     if (executor && !isAgentFeatureOn.value) return 'agent_disabled'
     const draftKey = keyOf(rule)
     const saved = savedRule.value
-    const commitAnew = (): Promise<CommitFailure | null> => {
+    const commitAsNew = (): Promise<CommitFailure | null> => {
       forget()
       return commit(rule, runMode, false)
     }
@@ -108,7 +108,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       if (saved.runMode === runMode && !saved.unconfirmed) return null
       const answer = await switchRunMode(saved, runMode)
       if (answer.success) return null
-      if (mayCreateAgain && GONE_STATUSES.includes(answer.error.status)) return commitAnew()
+      if (mayCreateAgain && GONE_STATUSES.includes(answer.error.status)) return commitAsNew()
       return runMode === 'auto_execute' ? 'enable_failed' : 'error'
     }
 
@@ -157,7 +157,7 @@ export const useNewRule = ({ draft, scope, agent, canSave }: Conversation) => {
       }
       case 'rule_gone':
         rememberPendingCommit(scope(), null)
-        if (mayCreateAgain) return commitAnew()
+        if (mayCreateAgain) return commitAsNew()
         forget()
         return 'error'
       case 'conflict':

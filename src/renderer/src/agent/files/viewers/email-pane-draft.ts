@@ -79,7 +79,7 @@ export const useAnswerDraft = (
   }
 
   /** Also called for a scheduled answer. */
-  const noteSent = (): void => {
+  const markSent = (): void => {
     hasEnded = true
   }
 
@@ -152,7 +152,7 @@ export const useAnswerDraft = (
       if (departure) {
         // A composer that has closed in the meantime does not report the send.
         if (!hasEnded && departure.kind === 'sent' && isSameUser()) offerUndo(departure.message)
-        noteSent()
+        markSent()
         return true
       }
       // The composer that would have reported the failure has closed. Before a quit it still exists, and may continue to
@@ -211,10 +211,10 @@ export const useAnswerDraft = (
     /** A send includes these ids, so that the server removes the draft and finds files that only the draft has. */
     stored,
     isSaving: computed(() => running.value !== null),
-    noteChange(): void {
+    markChanged(): void {
       isDirty = true
     },
-    noteSent,
+    markSent,
     /** Discards the answer, including its saved draft. */
     async discard(): Promise<void> {
       hasEnded = true

@@ -24,7 +24,7 @@ export const navigation = ({ state, shell, actions }: FeedContext<typeof section
     const index = indexOf(state.previewTodoId)
     if (index >= 0) return rows[index + direction]
     // The section or subgroup of the to-do is collapsed, so this selects the nearest visible row.
-    const ordered = actions.todoSections.value.flatMap(inScreenOrder)
+    const ordered = actions.todoSections.value.flatMap(listInScreenOrder)
     const hidden = ordered.findIndex(({ id }) => id === state.previewTodoId)
     if (hidden < 0) return rows.at(direction === 1 ? 0 : -1)
     const visible = new Set(rows)
@@ -67,5 +67,5 @@ export const navigation = ({ state, shell, actions }: FeedContext<typeof section
 
 const isTodo = (row: SectionRow): row is AgentTodo => !isSubheaderRow(row)
 
-const inScreenOrder = ({ todos, subgroups }: FeedSection): readonly AgentTodo[] =>
+const listInScreenOrder = ({ todos, subgroups }: FeedSection): readonly AgentTodo[] =>
   subgroups ? [...subgroups.groups.flatMap(group => group.todos), ...subgroups.ungrouped] : todos

@@ -58,7 +58,6 @@ const createLoading = () => ({
   isAccessRefused: false,
   /** Null until the server has granted access. */
   identity: null as AgentHomeIdentity | null,
-  /** The connected accounts. */
   accounts: [] as readonly Pick<Account, 'email' | 'displayEmail' | 'platform' | 'type'>[],
 })
 
