@@ -123,7 +123,7 @@ export type ComposerEvents = {
   /** From now on only the user changes the draft. Only in mode "draft". */
   'baseline-ready': []
   'inline-inheritance-done': []
-  /** These three events come once at creation, and at every change. */
+  /** This event and the next two come once at creation, and at every change. */
   canSendChange: [canSend: boolean]
   sendingChange: [isSending: boolean]
   uploadingChange: [isUploading: boolean]
@@ -215,7 +215,7 @@ const createComposerState = () => ({
   hasLeft: false,
   /** The last text of the assistant that the user has accepted. */
   aiDraftBaseline: null as AcceptedAiDraft | null,
-  /** These two are described at `AiWriteLookups`. */
+  /** Described at `AiWriteLookups`, like `isCommittingForSend`. */
   aiLookupEpoch: 0,
   isCommittingForSend: false,
   /** Counts the accepted answers whose recipients are still being searched by name. */

@@ -6,7 +6,8 @@ import { parseCanonicalTemplate } from '#renderer/core/html/canonical-parse.ts'
 const LOCAL_ADDRESS = /(?:blob|vedovud-attachment|vedovud-agent-file):/i
 
 /**
- * For a body that leaves the device. A saved draft keeps the addresses: its pictures are read again when it is opened.
+ * Call it only for a body that is sent. A saved draft keeps the addresses: its pictures are read again when it is
+ * opened.
  */
 export const dropLocalAddresses = (html: string): string => {
   if (!LOCAL_ADDRESS.test(html)) return html

@@ -36,7 +36,7 @@ export const useSuggestedField = () => {
       text.value = value
       suggest()
     },
-    /** For when a suggestion is picked: the field stays open although it has lost the focus. */
+    /** Call it when a suggestion is picked: the list stays open although the field has lost the focus. */
     keepOpen,
     onFocus(): void {
       keepOpen()

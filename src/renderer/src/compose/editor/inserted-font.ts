@@ -4,7 +4,7 @@ import { elementAt } from './element-at.ts'
 const FONT = ['font-family', 'font-size', 'color']
 /** Properties that make a word stand out. */
 export const EMPHASIS = ['font-weight', 'font-style']
-/** For a text that becomes a part of the sentence around it. */
+/** What an inserted text takes over when it becomes a part of the sentence around it. */
 export const FONT_AND_EMPHASIS = [...FONT, ...EMPHASIS]
 
 /**

@@ -2,7 +2,7 @@
 
 import { FONT_FAMILIES, type FontPreview, fontPreview, stackFamilies } from '../editor/fonts.ts'
 
-/** By the `value` of the option. */
+/** Maps the `value` of each option to its preview. */
 export type FontPreviews = ReadonlyMap<string, FontPreview>
 
 const PROBE_TEXT = 'mmmmmmmmmmlliWWWW0123'

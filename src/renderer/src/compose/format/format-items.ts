@@ -18,7 +18,7 @@ export type FormatItem = Readonly<{
   state?: 'isBold' | 'isItalic' | 'isUnderline' | 'isStrike'
 }>
 
-/** In the order of the overflow menu. */
+/** All formats, in the order of the overflow menu. */
 export const FORMAT_ITEMS: readonly FormatItem[] = [
   {
     key: 'bold',
