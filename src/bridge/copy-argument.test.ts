@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { copyArgument } from './copy-argument.ts'
 
-/** Like the reactive records of the UI: refuses a structured copy. */
+/** Like the UI's reactive records, it refuses a structured copy. */
 const reactive = <T extends object>(value: T): T => new Proxy(value, {})
 
 test('an argument leaves the page as a copy', () => {
@@ -11,7 +11,7 @@ test('an argument leaves the page as a copy', () => {
   expect(copy).toStrictEqual(sent)
 })
 
-test('what refuses a structured copy crosses as JSON keeps it, and its bytes stay bytes', () => {
+test('a value that refuses a structured copy is copied as JSON, and its bytes are kept', () => {
   const bytes = Uint8Array.of(1, 2, 3)
   expect(
     copyArgument(reactive({ name: 'photo.png', bytes, parts: reactive([{ bytes }, undefined]) })),
@@ -23,7 +23,7 @@ test('what refuses a structured copy crosses as JSON keeps it, and its bytes sta
   expect(copyArgument({ at: new Date(0), run() {} })).toStrictEqual({ at: '1970-01-01T00:00:00.000Z' })
 })
 
-test('what no copy can take stays as it is', () => {
+test('a value that cannot be copied is passed on unchanged', () => {
   const circle: Record<string, unknown> = { run() {} }
   circle.self = circle
   const run = () => {}

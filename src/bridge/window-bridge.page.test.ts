@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import startBridge from './window-bridge.ts'
 
-test('a page tells whether it is visible, at once and at each change', () => {
+test('a page reports whether it is visible, at once and at each change', () => {
   const sent: unknown[] = []
   const show = (visibilityState: string) =>
     Object.defineProperty(document, 'visibilityState', { value: visibilityState, configurable: true })

@@ -26,7 +26,7 @@ const NEW_EVENT: QorcalConfirmPayload = {
   draftId: 'qorcal-1',
 }
 
-/** The page's way to the local backend. The device holds no events. */
+/** Opens the page's connection to the local backend. No events are stored on the device. */
 const openCard = async () => {
   const { api, backend } = await openCalendarApi()
   const gate = { isInPlace: true }
@@ -53,7 +53,7 @@ const openCard = async () => {
   return { backend, confirm, confirmed, gate }
 }
 
-test('an event whose answer was lost is created once when it is confirmed again', async () => {
+test('an event whose answer was lost is created only once when the user confirms it again', async () => {
   const { backend, confirm, confirmed } = await openCard()
   backend.faults.plan(CREATE, { drop: 'after-effect' })
   expect(await confirm(NEW_EVENT)).toMatchObject({ success: false })
@@ -62,7 +62,7 @@ test('an event whose answer was lost is created once when it is confirmed again'
   expect((await confirmed({ ...NEW_EVENT, draftId: 'qorcal-2' })).eventId).not.toBe(eventId)
 })
 
-test('a change leaves alone what it does not name, and clears what it names as empty', async () => {
+test('a change keeps fields that it does not name, and clears those that are empty', async () => {
   const { backend, confirmed } = await openCard()
   const { eventId, event } = await confirmed(NEW_EVENT)
   const change = { action: 'modify', platform: 'google', eventId, title: undefined } as const
@@ -94,7 +94,7 @@ test('the window learns why the calendar has refused a change', async () => {
   expect(await confirm(change)).toMatchObject({ error: { code: 'guest_permission_conflict' } })
 })
 
-test('guests join the event itself only while that is switched on', async () => {
+test('guests are added to the event itself only while that feature is on', async () => {
   const { backend, confirmed, gate } = await openCard()
   const { eventId } = await confirmed(NEW_EVENT)
   const forward = {
@@ -115,14 +115,14 @@ test('guests join the event itself only while that is switched on', async () => 
   ])
 })
 
-test('a deleted event is named in the answer', async () => {
+test('the answer names the deleted event', async () => {
   const { confirmed } = await openCard()
   const { eventId } = await confirmed(NEW_EVENT)
   const deletion = { action: 'delete', platform: 'google', eventId, deleteMode: 'personal' } as const
   expect(await confirmed(deletion)).toEqual({ eventId, htmlLink: '' })
 })
 
-test('what no calendar can do is refused before anything is sent', async () => {
+test('an action that no calendar supports is refused before anything is sent', async () => {
   const { backend, confirm } = await openCard()
   const event = { eventId: 'e1', platform: 'google' }
   for (const request of [

@@ -14,7 +14,7 @@ const openConnectors = async () => {
   return { ...world, connectors: createNativeAgentConnectorsService(world) }
 }
 
-test('the catalogue and the connected tools read alike in every form that the server gives them', async () => {
+test('the catalogue and the connected tools are read correctly in every form that the server uses', async () => {
   const { backend, connectors, environment } = await openConnectors()
   const plain = { icon: null, description: null, oauthUrl: null, revokeUrl: null, tools: null }
   const rows = [
@@ -69,7 +69,7 @@ test('the catalogue and the connected tools read alike in every form that the se
   })
   expect(await connectors.getAllowlist()).toEqual({ toolIds: ['a'], isAdmin: false, isExplicit: true })
 
-  // A gateway answers in place of the server.
+  // A gateway answers instead of the server.
   backend.faults.plan(INSTALLED, { answer: { status: 200, body: '<html>' } })
   await expect(connectors.listInstalled()).rejects.toMatchObject({ code: 'ENETWORK' })
 })
@@ -85,7 +85,7 @@ test.for<[what: string, answer: Answer, message: string]>([
   await expect(connectors.uninstallMcp('mcp_4b1d09ce')).rejects.toThrow(new Error(message))
 })
 
-test('a service is connected by a key and disconnected, and a refused key is nowhere but in the request', async () => {
+test('a service is connected with a key and disconnected, and a refused key appears only in the request', async () => {
   const readLog = captureLog()
   const { asOwnUser, backend, connectors } = await openConnectors()
   const keysOf = async () => (await connectors.listInstalled()).customTools.map(({ key }) => key)
@@ -107,7 +107,7 @@ test('a service is connected by a key and disconnected, and a refused key is now
   })
   expect(await keysOf()).toEqual([...keysBefore, 'stripe', 'hubspot_token'])
   await connectors.revokeOAuth('/api/oauth/hubspot/revoke_token')
-  // Their answers are lost, and the requests go out again.
+  // The answers are lost, and the requests are sent again.
   backend.faults.plan('GET /api/oauth/{connector}/revoke', { drop: 'after-effect' })
   backend.faults.plan('DELETE /api/mcp/{id}', { drop: 'after-effect' })
   await connectors.revokeOAuth(`${connectors.webOrigin()}/api/oauth/stripe/revoke`)
@@ -122,7 +122,7 @@ test('a service is connected by a key and disconnected, and a refused key is now
   await expect(own.connectLight(login)).rejects.toThrow('connects no services to your own mail')
 })
 
-test('nothing is connected or removed when a gateway answers in place of the server', async () => {
+test('nothing is connected or removed when a gateway answers instead of the server', async () => {
   const { backend, connectors } = await openConnectors()
   const page = { answer: { status: 200, body: '<html>' } }
   backend.faults.plan('POST /api/oauth/{connector}/connect', page)
@@ -150,7 +150,7 @@ test.for([
   else expect(() => connectors.absoluteUrl(address)).toThrow(/untrusted origin|invalid connector url/)
 })
 
-test('no request leaves for a place that is not the backend, nor for another path there', async () => {
+test('no request is sent to another server than the backend, or to another path there', async () => {
   const { backend, connectors } = await openConnectors()
   const { host } = new URL(connectors.webOrigin())
   const credentials = { api_key: 'right' }

@@ -9,7 +9,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { QevSession } from './sandbox/session.ts'
 import { NativeAgentService } from './turns/turn-service.ts'
 
-test('a window hears once that a connection is gone for good, and its next prompt gets another', async () => {
+test('a window is told once that a connection is lost for good, and its next prompt opens another', async () => {
   const { auth, backend, environment } = await openMailApi({ messagesPerMailbox: 0 })
   const relay = await openRelay(backend)
   const { projects, conduct } = backend.store.of(scriptedAgent)

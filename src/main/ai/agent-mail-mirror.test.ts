@@ -5,7 +5,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { AISyncService } from './agent-mail-mirror.ts'
 import { AIConversationService } from './conversation.ts'
 
-/** The mail of the device changes only through the mirror: nothing else of the server's changes arrives. */
+/** Opens a mailbox that changes only through the mirror, because no other changes arrive from the server. */
 const openMirror = async () => {
   const world = await openQuietMailbox(0)
   const { storage } = world.stores()
@@ -38,7 +38,7 @@ const openMirror = async () => {
     cache,
     call,
     show,
-    /** Changes are made in the order of their calls, so all earlier ones are there afterwards. */
+    /** Waits for all earlier changes, which are made in the order of their calls. */
     async settle() {
       const id = `barrier-${barriers++}`
       await cache(id)
@@ -48,7 +48,7 @@ const openMirror = async () => {
   }
 }
 
-test('what the agent does on the server shows on the device at once', async () => {
+test('changes by the agent on the server are visible on the device at once', async () => {
   const { server, cache, storage, mirror, navigations, auth, environment, mailbox } = await openMirror()
   let ended = 0
   const conversation = new AIConversationService(
@@ -110,7 +110,7 @@ test('what the agent does on the server shows on the device at once', async () =
   expect(server.messages[0]).toMatchObject({ subject: 'Re: Question', folderIds: [server.folderId('sent')] })
 })
 
-test('a call that is shown several times is carried out once, as soon as all of it is there', async () => {
+test('a call that is shown several times is carried out once, as soon as it is complete', async () => {
   const { cache, call, show, settle, storage } = await openMirror()
   await cache('a')
   const isStarred = async () => (await storage.getEmail('a'))?.isStarred
@@ -147,7 +147,7 @@ test('only the newest calls are remembered after a long turn', async () => {
   expect(await storage.getEmail('a')).toMatchObject({ isStarred: true })
 })
 
-test('a message leaves the inbox before any other folder, and mail that the device lacks changes nothing', async () => {
+test('a message is removed from the inbox before any other folder, and mail that is not on the device changes nothing', async () => {
   const { cache, call, show, settle, storage } = await openMirror()
   const places = [
     ['two', ['Work', 'INBOX'], ['Work']],
@@ -158,7 +158,7 @@ test('a message leaves the inbox before any other folder, and mail that the devi
   const message_ids = places.flatMap(([id]) => [id, `unknown-${id}`, ''])
   show({ tool_calls: [call('read', 'outlook_mark_as_read', { message_ids, is_read: 'no' })] })
   show({ tool_calls: [call('move', 'gmail_move_email', { message_ids })] })
-  // A sent answer names the message that it answers.
+  // A sent reply also names the message that it answers.
   show({ tool_calls: [call('send', 'send_email', { draft_id: 'gone', message_id: 'two' })] })
   await settle()
   await settle()

@@ -17,7 +17,7 @@ const openService = async () => {
   return { service, heard, faults, requests }
 }
 
-test('hands on what the agent says, to the windows first, whatever a listener does', async () => {
+test("the agent's answer is passed on, to the windows first, even if a listener fails", async () => {
   const { service, heard, faults } = await openService()
   const payload = { tool_calls: [{ id: 'c' }] }
   const body = `data: ${JSON.stringify(payload)}\n\ndata: no JSON\n\ndata: {"last":true}`
@@ -40,7 +40,7 @@ test('hands on what the agent says, to the windows first, whatever a listener do
   ])
 })
 
-test('goes on with a conversation, in the time zone that the caller names', async () => {
+test('a conversation is continued, in the time zone that the caller names', async () => {
   const { service, heard, requests } = await openService()
   service.ask({ reqId: 'new', userInput: 'Hello' })
   service.ask({

@@ -17,7 +17,7 @@ const WHOLE = [
   { event: null, data: '' },
 ]
 
-test('finds the same frames wherever the network cuts the stream', () => {
+test('the same frames are found wherever the network divides the stream', () => {
   const bytes = Buffer.from(STREAM)
   for (let size = 1; size <= bytes.length; size += 1) {
     const reader = new EventStreamReader()

@@ -41,7 +41,7 @@ const openService = async () => {
       new Promise<void>(resolve => {
         hearNode = resolve
       }),
-    /** All events of one run, in short. */
+    /** Returns all events of one translation in a short form. */
     async translate(texts: readonly string[]) {
       events.length = 0
       start('run', texts)
@@ -69,7 +69,7 @@ const frames = (...objects: readonly unknown[]): Answer => ({
   body: objects.map(object => `data: ${JSON.stringify(object)}\n\n`).join(''),
 })
 
-test('brings 2,000 pieces of text through a stream that is cut inside characters and line breaks', async () => {
+test('2,000 pieces of text arrive through a stream that is divided inside characters and line breaks', async () => {
   const { translate, events, faults, requests } = await openService()
   faults.plan(ROUTE, { pieceBytes: 7 })
   const texts = Array.from({ length: 2000 }, (_, index) => `Grüße 🍵\n„${index}“ `)
@@ -153,14 +153,14 @@ test.each<[name: string, answer: Answer, events: readonly string[]]>([
   expect(await translate(['a', 'b', 'c', 'd'])).toEqual([START, ...expected])
 })
 
-test('a connection that breaks ends the run as an error, and its id is free again', async () => {
+test('a lost connection ends the run with an error, and its id can be used again', async () => {
   const { translate, faults } = await openService()
   faults.plan(ROUTE, { cutAfterBytes: 90 })
   expect((await translate(['a'])).at(-1)).toBe('terminated')
   expect((await translate(['a'])).at(-1)).toBe('done 0')
 })
 
-test('after a cancel nothing of the run is heard, and its id serves a new one that a sign-out stops', async () => {
+test('after a cancel there are no more events, and the id starts a new run, which a sign-out stops', async () => {
   const { service, events, faults, start, nextNode } = await openService()
   const bodies = [new PassThrough(), new PassThrough()] as const
   for (const body of bodies) {

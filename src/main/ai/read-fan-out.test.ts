@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { filedEmail, folderOf, openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { fanOutMarkRead } from './read-fan-out.ts'
 
-/** A read message with an unread and a read answer in Gmail, and one alone in Outlook. */
+/** Opens a mailbox with a read message and its unread and read answers in Gmail, and a single message in Outlook. */
 const openToDos = async () => {
   const world = await openQuietMailbox(0)
   const [gmail, outlook] = [world.mail.of('gmail'), world.mail.of('outlook')]
@@ -22,7 +22,7 @@ const openToDos = async () => {
   }
 }
 
-test('the mail of completed to-dos is marked read once, and what cannot be found is named', async () => {
+test('the mail of completed to-dos is marked as read once, and missing messages are reported', async () => {
   const { mailbox, anchors, ids, queued, backend } = await openToDos()
   backend.faults.plan(
     'POST /api/vu-zodar/emails/mark-read-batch',
@@ -41,20 +41,20 @@ test('the mail of completed to-dos is marked read once, and what cannot be found
   expect(queued()).toEqual(Object.values(ids).sort())
 })
 
-test('no server is asked for a message that the device has listed', async () => {
+test('no server is asked for a message that is stored on the device', async () => {
   const { mailbox, mail, stores, queued, backend } = await openToDos()
   for (const change of ['mark-read', 'mark-read-batch'])
     backend.faults.plan(`POST /api/vu-zodar/emails/${change}`, { heldUntil: new Promise(() => undefined) }, 9)
   const { accountId, owner } = mail.of('outlook')
   const inbox = folderOf(mailbox, accountId, 'inbox')
   await stores().storage.setEmails([filedEmail(inbox, 'listed', Date.now(), { unread: true })])
-  // The server would not find it.
+  // The server would not find this message.
   const anchor = { accountEmail: owner.address, messageId: 'listed' }
   expect(await fanOutMarkRead(mailbox, [anchor])).toEqual({ failed: [] })
   expect(queued()).toEqual(['listed'])
 })
 
-test('a conversation that cannot be read leaves the message itself, and a change that cannot be queued is told for each', async () => {
+test('if a conversation cannot be read only the message is marked, and each failed change is reported', async () => {
   const { mailbox, anchors, ids, queued } = await openToDos()
   const [first, unread] = anchors
   if (!mailbox.cache || !first || !unread) throw new Error('No mailbox is open')

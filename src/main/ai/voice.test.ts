@@ -57,11 +57,11 @@ const typesOf = (sessionId = 'one') =>
 const audioReceived = () =>
   received.flatMap(message => (message.type === 'audio' ? [...Buffer.from(message.audio, 'base64')] : []))
 
-test('what is said before the socket is open comes first and in order, as far as it is held', async () => {
+test('sound from before the socket is open is sent first and in order, up to a limit', async () => {
   voice.start('one')
   voice.start('one')
   voice.commit('one')
-  // More than are held, from a view into a larger buffer.
+  // More pieces than are kept, as views into a larger buffer.
   const said = Uint8Array.from({ length: 130 }, (_, index) => index)
   for (const index of said) voice.sendAudioChunk('one', said.subarray(index, index + 1))
   await hear('session_started')
@@ -92,7 +92,7 @@ test('what is said before the socket is open comes first and in order, as far as
   })
 })
 
-test('each message of the server becomes what a window can use, and everything else is dropped', async () => {
+test('each message of the server becomes an event for the windows, and all others are dropped', async () => {
   const other = { type: 'press', key: 'Enter' }
   const answers = [
     ['transcription_delta', { text: '' }],
@@ -125,14 +125,14 @@ test('each message of the server becomes what a window can use, and everything e
   ])
 })
 
-test('a stop before the socket is there tells so at once, and the same id can begin again', async () => {
+test('a stop before the socket is open is reported at once, and the same id can start again', async () => {
   voice.start('one')
   voice.stop('one')
   expect(typesOf()).toEqual(['closed'])
   voice.start('one')
   expect(() => voice.sendAudioChunk('one', undefined as never)).toThrow(TypeError)
   await hear('session_started')
-  // The old socket closes only after the new one has begun.
+  // The old socket closes only after the new one was opened.
   voice.stop('one')
   voice.start('one')
   await waitFor('the new session', () => typesOf().filter(type => type === 'session_started').length === 2)
@@ -141,7 +141,7 @@ test('a stop before the socket is there tells so at once, and the same id can be
   await hear('finish')
 })
 
-test('a sign-out ends every dictation, also one that still connects, and none of them fails', async () => {
+test('a sign-out ends every dictation without an error, even one that is still connecting', async () => {
   process.env.VEDOVUD_NATIVE_WAF = '0'
   afterUse(() => delete process.env.VEDOVUD_NATIVE_WAF)
   voice.start('one')
@@ -152,7 +152,7 @@ test('a sign-out ends every dictation, also one that still connects, and none of
   expect(typesOf('two')).toEqual(['closed'])
 })
 
-test('whoever the server refuses hears of a failure and then of the end', async () => {
+test('a user whom the server refuses gets an error and then the end', async () => {
   const own = backend.users.own?.of(sessions).open() ?? null
   for (const [sessionId, refused] of Object.entries({ stranger: null, own })) {
     user = refused
@@ -162,7 +162,7 @@ test('whoever the server refuses hears of a failure and then of the end', async 
   }
 })
 
-test.each(['server', 'proxy'])('whoever speaks to a %s that does not answer hears of it', async kind => {
+test.each(['server', 'proxy'])('a user who speaks to a %s that does not answer gets an error', async kind => {
   const silent = createServer(() => undefined)
     .on('upgrade', () => undefined)
     .on('connect', (_request, client) => afterUse(() => client.destroy()))
@@ -176,7 +176,7 @@ test.each(['server', 'proxy'])('whoever speaks to a %s that does not answer hear
   expect(typesOf()).toEqual(['error', 'closed'])
 })
 
-test('an open dictation says every 15 s that it lives', async () => {
+test('an open dictation sends a ping every 15 s', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   afterUse(() => void vi.useRealTimers())
   voice.start('one')
@@ -189,7 +189,7 @@ test('an open dictation says every 15 s that it lives', async () => {
   expect(received.map(({ type }) => type)).toEqual(['start', 'ping', 'ping', 'stop'])
 })
 
-test('the socket takes the way through a proxy, also one that the network has only got since', async () => {
+test('the socket uses a proxy, even one that the network has had only since the start', async () => {
   const asked: string[] = []
   const proxy = createServer().on('connect', ({ url }, client) => {
     asked.push(url ?? '')

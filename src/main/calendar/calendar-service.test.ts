@@ -34,7 +34,7 @@ const openWeek = async (...rows: readonly object[]) => {
   await refresh(rows)
   const cachedIds = async (window = WEEK) =>
     (await service.listCached(window)).events.map(({ id }) => id).sort()
-  /** The next answer, which waits on its way until it is released. */
+  /** Holds the next answer until it is released. */
   const holdNext = (events: readonly object[]) => {
     const released = Promise.withResolvers<void>()
     const answered = backend.requests.to(EVENTS).length
@@ -102,7 +102,7 @@ test.each<[string, object, string[], string[], Partial<CalendarEventListParams>?
   expect(await cachedIds()).toEqual(cached)
 })
 
-test('a deleted event stays away from an answer that was under way, and a refused deletion changes nothing', async () => {
+test('a deleted event does not return with an answer that was under way, and a refused deletion changes nothing', async () => {
   const { answerNext, holdNext, cachedIds, changes, service } = await openWeek(row('kept'), row('gone'))
   answerNext(`DELETE ${EVENT}`, { status: 3, message: 'not yours' }, 403)
   const refused = service.deleteEvent({ eventId: 'kept', platform: 'google' })
@@ -128,38 +128,44 @@ test.each([
   ['single', ['first', 'other', 'wed']],
   ['following', ['first', 'other']],
   ['all', ['other']],
-] as const)('a series that is deleted with scope %s leaves the device as far', async (deleteScope, left) => {
-  const occurrence = (id: string, day: number) =>
-    row(id, { recurring_event_id: 'first', start_time: `2024-05-0${day}T09:00:00Z` })
-  const { answerNext, cachedIds, service } = await openWeek(
-    row('first'),
-    occurrence('tue', 7),
-    occurrence('wed', 8),
-    row('other', { start_time: '2024-05-09T09:00:00Z' }),
-  )
-  answerNext(`DELETE ${EVENT}`, { status: 0 })
-  await service.deleteEvent({ eventId: 'tue', platform: 'google', deleteScope })
-  expect(await cachedIds()).toEqual(left)
-})
+] as const)(
+  'a series that is deleted with scope %s is removed from the device to the same extent',
+  async (deleteScope, left) => {
+    const occurrence = (id: string, day: number) =>
+      row(id, { recurring_event_id: 'first', start_time: `2024-05-0${day}T09:00:00Z` })
+    const { answerNext, cachedIds, service } = await openWeek(
+      row('first'),
+      occurrence('tue', 7),
+      occurrence('wed', 8),
+      row('other', { start_time: '2024-05-09T09:00:00Z' }),
+    )
+    answerNext(`DELETE ${EVENT}`, { status: 0 })
+    await service.deleteEvent({ eventId: 'tue', platform: 'google', deleteScope })
+    expect(await cachedIds()).toEqual(left)
+  },
+)
 
 test.each([
   [{ applied_scope: 'all' }, ['declined', 'declined', undefined]],
   [{ applied_scope: 'all', exceptions_complete: false }, ['declined', undefined, undefined]],
   [{ applied_scope: 'single' }, ['declined', undefined, undefined]],
-])('an answer that was applied as %j reaches as much of a series on the device', async (data, responses) => {
-  const { answerNext, service } = await openWeek(
-    row('mon', { recurring_event_id: 'series' }),
-    row('tue', { recurring_event_id: 'series' }),
-    row('wed'),
-  )
-  answerNext(`POST ${EVENT}/rsvp`, { data })
-  await service.respondEvent({ eventId: 'mon', platform: 'google', response: 'declined', scope: 'all' })
-  const { events } = await service.listCached(WEEK)
-  const byId = events.toSorted((one, other) => one.id.localeCompare(other.id))
-  expect(byId.map(({ myResponseStatus }) => myResponseStatus ?? undefined)).toEqual(responses)
-})
+])(
+  'an answer that was applied as %j changes the same part of a series on the device',
+  async (data, responses) => {
+    const { answerNext, service } = await openWeek(
+      row('mon', { recurring_event_id: 'series' }),
+      row('tue', { recurring_event_id: 'series' }),
+      row('wed'),
+    )
+    answerNext(`POST ${EVENT}/rsvp`, { data })
+    await service.respondEvent({ eventId: 'mon', platform: 'google', response: 'declined', scope: 'all' })
+    const { events } = await service.listCached(WEEK)
+    const byId = events.toSorted((one, other) => one.id.localeCompare(other.id))
+    expect(byId.map(({ myResponseStatus }) => myResponseStatus ?? undefined)).toEqual(responses)
+  },
+)
 
-test('a change of one event is on the device at once; of more than one the windows are told', async () => {
+test('a change of one event is on the device at once, and a change of several is announced to the windows', async () => {
   const { answerNext, cachedIds, changes, service } = await openWeek(row('moved'))
   const moved = row('moved', { start_time: '2024-05-20T09:00:00Z', end_time: '2024-05-20T10:00:00Z' })
   const later = { ...WEEK, start: '2024-05-19T00:00:00.000Z', end: '2024-05-26T00:00:00.000Z' }
@@ -180,7 +186,7 @@ test('a change of one event is on the device at once; of more than one the windo
 })
 
 test.each(['resetSessionState', 'invalidateRosterSnapshot'] as const)(
-  'what was fetched before %s is never shown, nor written to the file that is open then',
+  'events that were fetched before %s are never shown or written to the database that is open then',
   async change => {
     const { answerNext, holdNext, cachedIds, database, service, state } = await openWeek()
     for (const fetch of [() => service.refreshAndCache(WEEK), () => service.refreshWindowBackground(WEEK)]) {
@@ -199,7 +205,7 @@ test.each(['resetSessionState', 'invalidateRosterSnapshot'] as const)(
   },
 )
 
-test('a fetch that hangs when the user signs out holds up nothing of the next one', async () => {
+test('a fetch that hangs when the user signs out does not delay the next user', async () => {
   const { answerNext, backend, holdNext, cachedIds, service } = await openWeek()
   answerNext(CALENDARS, { calendars: [] })
   const { asked } = holdNext([])
@@ -222,7 +228,7 @@ test('a fetch that hangs when the user signs out holds up nothing of the next on
   expect(backend.requests.to(EVENTS)).toHaveLength(3)
 })
 
-test('whoever has only subscribed to a calendar has one too', async () => {
+test('a user who has only subscribed to calendars counts as having one', async () => {
   const { answerNext, service } = await openWeek()
   const isConnected = (sources: readonly object[]) => {
     answerNext('GET /api/ai-calendar/connection-status', { google: false, outlook: false })
@@ -233,7 +239,7 @@ test('whoever has only subscribed to a calendar has one too', async () => {
   expect(await isConnected([{ source_id: 'club', kind: 'caldav' }])).toBe(true)
 })
 
-test('the background asks for each account’s first calendars, the main one among them, and remembers which', async () => {
+test('the background requests each account’s first calendars, including the main one, and remembers them', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   afterUse(() => vi.useRealTimers())
   const { answerNext, backend, service } = await openWeek()
@@ -263,7 +269,7 @@ test('the background asks for each account’s first calendars, the main one amo
   expect(backend.requests.to(CALENDARS)).toHaveLength(2)
 })
 
-test('the events of a calendar that its provider lists no longer leave the device', async () => {
+test('the events of a calendar that its provider no longer lists are removed from the device', async () => {
   const { answerNext, cachedIds, service } = await openWeek(
     row('kept'),
     row('gone', { calendar_id: 'deleted' }),
@@ -289,7 +295,7 @@ test('the events of a calendar that its provider lists no longer leave the devic
   ])
 })
 
-test('the events of a subscription that has ended on another device leave this one', async () => {
+test('the events of a subscription that has ended on another device are removed here too', async () => {
   const subscribed = { platform: 'ics', calendar_id: 'club' }
   const { answerNext, cachedIds, service } = await openWeek(
     row('club', subscribed),
@@ -307,7 +313,7 @@ test('the events of a subscription that has ended on another device leave this o
   expect(await cachedIds()).toEqual(['club', 'imap-caldav:WyJhIl0', 'of a mailbox'])
 })
 
-test('of a meeting in two mailboxes the device keeps both copies, each until its own calendar lacks it', async () => {
+test('the device keeps both copies of a meeting in two accounts, each until its own calendar lacks it', async () => {
   const inMailbox = (account: string, more: object = {}) =>
     row('meeting', { account_id: account, account_email: `${account}@example.com`, ...more })
   const { answerNext, refresh, service } = await openWeek(inMailbox('gmail-a'), inMailbox('gmail-b'))
@@ -335,7 +341,7 @@ test('of a meeting in two mailboxes the device keeps both copies, each until its
   expect(await cached()).toEqual([])
 })
 
-test('a thread that dies while it writes a week leaves it as it was; until the next one a search fails', async () => {
+test('a database thread that dies while it writes a week leaves that unchanged, and searches fail until the next one runs', async () => {
   const threads = trackDatabaseThreads()
   const { cachedIds, database, service, refresh, state } = await openWeek(row('walk'))
   const scopes = [{ accountId: 'gmail-a', calendarId: 'team' }]

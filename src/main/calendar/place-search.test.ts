@@ -18,7 +18,7 @@ const featureOf = (properties: object, coordinates: unknown = [5.3, 60.4]) => ({
   geometry: { coordinates },
 })
 
-test('the service gets the text and where the device is, and nothing else that tells of the user', async () => {
+test('the service gets only the text and the position of the device', async () => {
   const { requests, service } = await openSearch()
   const found = await service.search({ query: ' bergen ', near: { latitude: 60.4, longitude: 5.3 } })
   expect(found.length).toBeGreaterThan(2)
@@ -67,7 +67,7 @@ test.for([
   })
 })
 
-test('what has no point or no words is left out, and so is an address that came before', async () => {
+test('places without a position or a name are left out, and so are repeated addresses', async () => {
   const { answerNext, service } = await openSearch()
   const named = { name: 'Pier' }
   const rest = ['a1', 'b2', 'c3', 'd4', 'e5', 'f6', 'g7'].map(name => featureOf({ name }))
@@ -89,7 +89,7 @@ test('what has no point or no words is left out, and so is an address that came 
   expect(await service.search({ query: 'pier' })).toEqual([])
 })
 
-test('a refusal, an unreadable answer and silence fail the search, and nothing is asked twice', async () => {
+test('a refusal, an unreadable answer and a time-out fail the search, and nothing is sent twice', async () => {
   const { address, answerNext, faults, requests, service } = await openSearch()
   answerNext('slow down', 429)
   await expect(service.search({ query: 'pier' })).rejects.toThrow('location search failed:429')

@@ -17,7 +17,7 @@ const openHolidays = async () => {
   return { answerNext, askedPaths, requests, service }
 }
 
-test('a year is asked for once, by a stranger, however many weeks show it', async () => {
+test('a year is requested once, without data about the user, however many weeks show it', async () => {
   const { askedPaths, requests, service } = await openHolidays()
   const years = [thisYear, thisYear, thisYear + 0.5, String(thisYear), thisYear + 7, thisYear - 1]
   const asked = { countryCode: 'de', years } as PublicHolidaysParams
@@ -36,7 +36,7 @@ test('a year is asked for once, by a stranger, however many weeks show it', asyn
   expect(Object.keys(headers).filter(name => /^(vx-|x-|cookie|authorization)/.test(name))).toEqual([])
 })
 
-test('a year that failed is asked for again, an empty one is not', async () => {
+test('a year that has failed is requested again, and an empty one is not', async () => {
   const { answerNext, askedPaths, service } = await openHolidays()
   const read = async (...years: number[]) =>
     (await service.getHolidays({ countryCode: 'FR', years })).holidays.length
@@ -51,7 +51,7 @@ test('a year that failed is asked for again, an empty one is not', async () => {
   expect(askedPaths()).toEqual([...Array(3).fill(`${thisYear}/FR`), `${thisYear + 1}/FR`])
 })
 
-test('only a country code gets into an address', async () => {
+test('only a valid country code is used in an address', async () => {
   const { askedPaths, service } = await openHolidays()
   for (const countryCode of ['USA', '', '../x', 'D1', undefined])
     await expect(
@@ -60,7 +60,7 @@ test('only a country code gets into an address', async () => {
   expect(askedPaths()).toEqual([])
 })
 
-test('the list of countries is asked for until it has come', async () => {
+test('the list of countries is requested until it has arrived', async () => {
   const { answerNext, requests, service } = await openHolidays()
   answerNext(COUNTRIES, 'busy', 500)
   expect(await service.getCountries()).toEqual([])
@@ -72,7 +72,7 @@ test('the list of countries is asked for until it has come', async () => {
   expect(requests.to(COUNTRIES)).toHaveLength(3)
 })
 
-test('entries are read one by one', () => {
+test('entries are read one by one, so that a damaged one does not affect the others', () => {
   expect(
     parseHolidays([
       { date: '2026-05-17T00:00:00', localName: 'Grunnlovsdagen' },

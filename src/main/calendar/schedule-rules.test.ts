@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { runInZone } from '#tests/support/run-in-zone.ts'
 import { calendarFetchKey } from './schedule-rules.ts'
 
-test('fetches that ask the same share a key', () => {
+test('fetches of the same events have the same key', () => {
   expect(calendarFetchKey({ start: 'a', end: 'b' })).toBe(
     calendarFetchKey({ start: 'a', end: 'b', syncToken: null }),
   )
@@ -18,7 +18,7 @@ const inZone = (zone: string, expression: string): unknown => {
   )
 }
 
-test('days keep their clock time over a clock change, in odd zones and where midnight is skipped', () => {
+test('days keep their clock time across a clock change, in unusual zones and where midnight is skipped', () => {
   const berlin = `[rules.addDays(new Date(2026, 2, 28, 9), 1), rules.startOfWeek(new Date(2026, 9, 25, 23, 30)),
     rules.startOfWeek(new Date(2026, 9, 31, 1))].map(local)`
   expect(inZone('Europe/Berlin', berlin)).toEqual(['2026 3 29 9 0', '2026 10 25 0 0', '2026 10 25 0 0'])
@@ -26,7 +26,7 @@ test('days keep their clock time over a clock change, in odd zones and where mid
   const kolkata = 'rules.seg(rules.startOfWeek(new Date(2026, 0, 7)), new Date(0)).start'
   expect(inZone('Asia/Kolkata', kolkata)).toBe('2026-01-03T18:30:00.000Z')
 
-  // On 6 September 2026 the clocks of Chile jump from midnight to one.
+  // On 6 September 2026 the clocks in Chile jump from midnight to one o'clock.
   const santiago =
     '[rules.startOfWeek(new Date(2026, 8, 9, 12)), rules.addDays(new Date(2026, 8, 5), 2)].map(local)'
   expect(inZone('America/Santiago', santiago)).toEqual(['2026 9 6 1 0', '2026 9 7 0 0'])

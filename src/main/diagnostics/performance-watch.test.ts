@@ -14,7 +14,7 @@ import { RateLimiter } from './rate-limiter.ts'
 
 const HOUR_MS = 3_600_000
 
-/** A watch on a machine that the test puts to sleep, locks and holds up. */
+/** Opens a watch on a machine that the test can suspend, lock and block. */
 const openWatch = () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   const listeners = new Map<PowerEvent, () => void>()
@@ -47,7 +47,7 @@ const openWatch = () => {
     watch,
     events,
     say: (event: PowerEvent) => listeners.get(event)?.(),
-    /** The next tick comes so much too late. */
+    /** Delays the next tick by this time. */
     holdUp(delayMs: number) {
       vi.setSystemTime(Date.now() + delayMs)
       vi.advanceTimersByTime(1000)
@@ -58,7 +58,7 @@ const openWatch = () => {
 const stallsIn = (events: readonly Record<string, unknown>[]) =>
   events.filter(({ kind }) => kind === 'stall').map(event => event.duration_ms)
 
-test('a stall is counted by its size, and reported when the machine was not just waking up', () => {
+test('a stall is counted by its length, and reported unless the machine was just waking up', () => {
   const { watch, events, say, holdUp } = openWatch()
   for (const delayMs of [499, 500, 1_999, 2_000, 9_999, 10_000, 59_999]) holdUp(delayMs)
   expect(stallsIn(events)).toEqual([2_000, 9_999, 10_000, 59_999])
@@ -85,7 +85,7 @@ test('a stall is counted by its size, and reported when the machine was not just
   })
 })
 
-test('a machine that slept has not stalled, whether it says so or not', () => {
+test('a machine that has slept has not stalled, whether it reports the sleep or not', () => {
   const { watch, events, say, holdUp } = openWatch()
   holdUp(60_000)
   expect(watch.isSuspendedOrInResumeGrace(Date.now())).toBe(true)
@@ -102,14 +102,14 @@ test('a machine that slept has not stalled, whether it says so or not', () => {
 
   say('suspend')
   say('resume')
-  // Whoever wakes up may hear from the network what time it is.
+  // After waking up, a computer may get the correct time from the network.
   vi.setSystemTime(Date.now() - HOUR_MS)
   holdUp(0)
   holdUp(2_000)
   expect(stallsIn(events)).toEqual([2_000])
 })
 
-test('the heartbeat gets the last minute, and the summary of an hour what the minutes add up to', () => {
+test('the heartbeat gets the last minute, and the hourly summary gets the total', () => {
   const { watch, events } = openWatch()
   const page = {
     longFrames: 2,
@@ -162,7 +162,7 @@ test('a boundary that is slow again and again is reported', () => {
   expect(events).toMatchObject([{ kind: 'boundary_recurring', op: 'test:recurring', count: 5 }])
 })
 
-test('what runs at every tick bears a name that a hang report blames for nothing', () => {
+test('functions that run at every tick have names that a hang report never blames', () => {
   const blamed: string[] = []
   const noteStack = () => {
     const lines = (new Error().stack ?? '').split('\n').filter(line => /diagnostics\/(?!.*\.test)/.test(line))
@@ -188,7 +188,7 @@ test('what runs at every tick bears a name that a hang report blames for nothing
   expect(blamed.filter(name => !OBSERVER_FRAME_FUNCTIONS.has(name))).toEqual([])
 })
 
-test('experienced time counts only what a tick has witnessed', () => {
+test('active time counts only what a tick has confirmed', () => {
   const clock = new ActiveClock(0, 1000)
   clock.tick(1_500)
   clock.tick(3_001)
@@ -200,18 +200,18 @@ test('experienced time counts only what a tick has witnessed', () => {
   expect(clock.now(90_100)).toBe(1_600)
 })
 
-test('a budget is free again one window after it was spent', () => {
+test('a budget is available again one window after it was used', () => {
   const limiter = new RateLimiter(2, 1000)
   expect([0, 1, 2].map(now => limiter.tryAcquire(now))).toEqual([true, true, false])
   limiter.refundLast()
   expect([999, 999, 1_000, 1_000].map(now => limiter.tryAcquire(now))).toEqual([true, false, true, false])
-  // The system's clock has been set back.
+  // The system's clock was set back.
   expect(limiter.tryAcquire(-1_000)).toBe(true)
 })
 
-test('the machine is to blame when local work was slow while this process hardly computed', () => {
+test('the machine is to blame if local work was slow while this process hardly used the processor', () => {
   const { holdUp } = openWatch()
-  // Behind the samples of the tests before.
+  // Leaves the samples of the earlier tests behind.
   holdUp(HOUR_MS)
   const judge = () => {
     const assessment = assessPressure(Date.now())

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { capFrames, classifyStall, stallOverlapsWindow } from './watch-rules.ts'
 
-test('late ticks fall into their size, and a stall counts for the time before it was noticed', () => {
+test('late ticks are counted by their delay, and a stall covers the time before it was noticed', () => {
   expect([499, 500, 1_999, 2_000, 9_999, 10_000].map(classifyStall)).toEqual([-1, 0, 0, 1, 1, 2])
   const stall = { atMs: 5_000, durationMs: 2_000 }
   expect([0, 10].map(slackMs => stallOverlapsWindow(stall, 5_010, 6_000, slackMs))).toEqual([false, true])

@@ -24,6 +24,6 @@ test.each([
   expect(asAbsoluteIso(time)).toBe(instant)
 })
 
-test('a date of half a million brackets holds up nobody', () => {
+test('a date with half a million brackets is read quickly', () => {
   expect(asAbsoluteIso(`2027-01-02 08:00 ${'a('.repeat(500_000)}!`)).toBeNull()
 })

@@ -72,7 +72,7 @@ test.each<[string, Setting, readOnly: boolean, family: string]>([
   ])
 })
 
-test('a developer can have any kind of place that cannot be written', () => {
+test('a developer can simulate every kind of read-only location', () => {
   const familyOf = (family?: string) => {
     const variables = { VEDOVUD_DEV_FORCE_READONLY_VOLUME: '1', VEDOVUD_DEV_READONLY_FAMILY: family }
     const { location } = setUp({ bundlePath: '' }, { isPackaged: false, variables })
@@ -81,7 +81,7 @@ test('a developer can have any kind of place that cannot be written', () => {
   expect([undefined, 'translocation', 'unknown'].map(familyOf)).toEqual(['dmg', 'translocation', 'unknown'])
 })
 
-test('the offer comes back after a week, and never after the user said so, even if the move was taken', async () => {
+test('the offer is repeated after a week, but never after the user has declined it for good, even if they moved the application', async () => {
   const { location, events, choices } = setUp({ bundlePath: '/Volumes/V/V.app' })
   location.probeAppLocation()
   expect(await location.offerMoveToApplications(answering({ button: 1, checked: false }))).toBe(false)
@@ -100,7 +100,7 @@ test('the offer comes back after a week, and never after the user said so, even 
   ])
 })
 
-test('a move that does not happen says why', async () => {
+test('a move that fails reports the reason', async () => {
   const box = answering({ button: 1, checked: false })
   const kept = setUp({ bundlePath: '/Volumes/V/V.app', conflict: 'existsAndRunning' })
   expect(await kept.location.moveToApplications(box)).toEqual({ moved: false, reason: 'conflict_declined' })

@@ -26,7 +26,7 @@ test.each<[unknown, number]>([
   expect(estimatePayloadBytes(payload)).toBe(bytes)
 })
 
-test('a window tells calls, slow ones and maxima, then starts anew', () => {
+test('a window of time counts all calls, the slow ones and the highest values, and then starts again', () => {
   recordBoundary('db_rpc', 'mail:getEmail', 999, 2048)
   recordBoundary('db_rpc', 'mail:getEmail', 1000, 0, 4)
   recordBoundary('push', 'mailEmailsUpdated', 0, 6 * 1024 * 1024)
@@ -42,7 +42,7 @@ test('a window tells calls, slow ones and maxima, then starts anew', () => {
   expect(Object.values(drainBoundaryStats())).toEqual(Array(12).fill(0))
 })
 
-test('the fifth slow crossing within ten minutes is told once', () => {
+test('the fifth slow call within ten minutes is reported once', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const told: BoundaryRecurrence[] = []
   setBoundaryRecurrenceSink(recurrence => void told.push(recurrence))
@@ -53,7 +53,7 @@ test('the fifth slow crossing within ten minutes is told once', () => {
   expect(told).toEqual([
     { boundary: 'ipc', op: 'mailListWindowRead', count: 5, windowMs: 600_000, lastDurationMs: 1005 },
   ])
-  // Also when the system's clock is set back.
+  // Also after the system's clock was set back.
   for (const laterMs of [-3_600_000, 600_000]) {
     vi.setSystemTime(Date.now() + laterMs)
     recordBoundary('ipc', 'mailListWindowRead', 1000, 0)

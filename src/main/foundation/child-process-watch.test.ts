@@ -5,7 +5,7 @@ import { toLogLine } from '#shared/log-line.ts'
 import type { Log, LogWriter } from '#shared/types/log.ts'
 import { installChildProcessWatch } from './child-process-watch.ts'
 
-test('a process that fails is a warning, one that is done is not', () => {
+test('a failed process is logged as a warning, and a finished one is not', () => {
   const lines: string[] = []
   const writer =
     (level: string) =>

@@ -29,7 +29,7 @@ const run = async (folder: string, address: string, program: string) => {
   return { exitCode, printed }
 }
 
-test('a crash is told at the next start that reaches the makers, without names and secrets', async () => {
+test('a crash is reported at the next start with a network, without names and secrets', async () => {
   const { origins, requests, faults } = await startBackend()
   const folder = temporaryFolder()
   const address = `${origins.default}/reports`

@@ -12,18 +12,18 @@ beforeEach(() => {
 
 const read = (path: string): unknown => JSON.parse(readFileSync(path, 'utf8'))
 
-test('the newest of several values lands, and every writer is told', async () => {
+test('the newest of several values is written, and every caller is informed', async () => {
   const path = join(folder, 'new', 'folder', 'a.json')
   await Promise.all([1, 2, 3].map(value => scheduleDeferredJsonWriteSettled(path, { value }, 'test')))
   expect(read(path)).toEqual({ value: 3 })
   expect(readdirSync(join(folder, 'new', 'folder'))).toEqual(['a.json'])
 })
 
-test('a flush in the middle of a running write leaves its own text in the file, however the two meet', async () => {
+test('a flush during a running write leaves its own text in the file, whatever the timing', async () => {
   const path = join(folder, 'b.json')
   for (let round = 0; round < 2_000; round++) {
     const older = scheduleDeferredJsonWriteSettled(path, { round, text: 'older' }, 'test')
-    // The write gets a different distance each time before the flush overtakes it.
+    // In each round the flush overtakes the write at another point.
     for (let turn = 0; turn < round % 7; turn++) await new Promise(resolve => setImmediate(resolve))
     const newer = scheduleDeferredJsonWriteSettled(path, { round, text: 'newer' }, 'test')
     flushDeferredJsonWritesSync()
@@ -35,7 +35,7 @@ test('a flush in the middle of a running write leaves its own text in the file, 
   expect(read(path)).toBe('last')
 })
 
-test('a refused write rejects its own writer, and the next value is written as usual', async () => {
+test('a failed write rejects its own caller, and the next value is written normally', async () => {
   const blocked = join(folder, 'blocked')
   const path = join(blocked, 'c.json')
   await scheduleDeferredJsonWriteSettled(blocked, 'a file where a folder should be', 'test')

@@ -16,7 +16,7 @@ const start = () => {
   return { cuid: service.getCUID(), deviceId: service.getDeviceId() }
 }
 
-test('the identifiers hold over restarts; what is missing or damaged is made anew', () => {
+test('the identifiers are kept across restarts, and replaced if they are missing or damaged', () => {
   const first = start()
   expect(first.cuid).toMatch(/^[0-9a-f]{32}$/)
   expect(first.deviceId.startsWith(`${process.platform}-`)).toBe(true)

@@ -29,7 +29,7 @@ test.each<[string, Circumstances, string]>([
   expect(providerOf(circumstances).environmentName).toBe(name)
 })
 
-test('a switch of the login endpoint moves every address before anybody hears of it', () => {
+test('a switch of the login endpoint changes every address before the listeners are called', () => {
   const provider = providerOf({ variables: { APP_ENV: 'localhost' } })
   const heard: string[] = []
   const stop = provider.onLoginEndpointChange(id => heard.push(`${id} ${provider.getURL('/api/mail')}`))
@@ -60,7 +60,7 @@ test('an endpoint named for one launch is neither replaced nor stored', () => {
   expect(sessionFileForEndpoint('session', unknown.loginEndpointId)).not.toMatch(/[/\\]/)
 })
 
-test('placeholders are filled once, and codes arrive unharmed', () => {
+test('placeholders are replaced once, and codes are not changed', () => {
   const provider = providerOf()
   expect(provider.getAppAuthURL('google', 'a b/{os}')).toContain('&provider=google&code=a%20b%2F%7Bos%7D')
   expect(provider.getURL('/files/{id}?v={version}&{rest', { id: '{channel}' })).toBe(

@@ -7,7 +7,7 @@ import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { freePort } from '#tests/support/free-port.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
-/** On a German system. Answers the notices that it shows before it ends. */
+/** Starts the program on a German system. Returns the notices that it shows before it ends. */
 const startInVain = async (program: string, variables: NodeJS.ProcessEnv) => {
   const bus = await startPrivateBus()
   const { notices } = await startNoticeService(bus.address)
@@ -29,9 +29,9 @@ const startInVain = async (program: string, variables: NodeJS.ProcessEnv) => {
 }
 
 test.each(['main/main.mjs', 'launcher/launch.ts'])(
-  '%s says which folder it cannot write to',
+  '%s reports which folder it cannot write to',
   async program => {
-    // Also root can make no folder in a file.
+    // Even root cannot create a folder inside a file.
     const file = join(temporaryFolder(), 'file')
     writeFileSync(file, '')
     const folder = join(file, 'data')
@@ -43,7 +43,7 @@ test.each(['main/main.mjs', 'launcher/launch.ts'])(
   },
 )
 
-test('the application says that its browser does not start', async () => {
+test('the application reports that its browser does not start', async () => {
   const variables = { VEDOVUD_USER_DATA_DIR: temporaryFolder(), VEDOVUD_BROWSER: '/bin/false' }
   expect(await startInVain('main/main.mjs', variables)).toEqual([
     expect.stringContaining(

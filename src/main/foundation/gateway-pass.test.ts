@@ -12,7 +12,7 @@ let server: LocalBackend
 let session: string
 let waf: NativeWaf
 
-/** The backend's own hosts are played by the local server. */
+/** The local server plays the backend's own hosts. */
 const send: SendRequest = (url, settings) =>
   sendRequest(url.replace('https://www.viriroro.example', server.origins.default), settings)
 
@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('ten requests at once share one pass, which holds for four minutes by an unchanged clock, and for one session', async () => {
+test('ten requests at once share one pass, which is valid for four minutes and for one session', async () => {
   const prepared = await Promise.all(Array.from({ length: 10 }, () => prepare()))
   const [pass, ...others] = new Set(prepared.map(passOf))
   expect([pass, others]).toEqual([expect.stringMatching(/^\d{10}-[\w-]{43}$/), []])
@@ -52,7 +52,7 @@ test('ten requests at once share one pass, which holds for four minutes by an un
   expect(passRequests()).toHaveLength(4)
 })
 
-test('a sign-out while the pass is on its way leaves everybody without one', async () => {
+test('a sign-out while the pass is being requested leaves all requests without one', async () => {
   const answer = Promise.withResolvers<void>()
   server.faults.plan(PASS_ENDPOINT, { heldUntil: answer.promise })
   const waiting = Promise.all(Array.from({ length: 10 }, () => prepare()))
@@ -83,7 +83,7 @@ test.each([
   expect(passOf(await prepare())).toBeDefined()
 })
 
-test('only the requests of a session to the backend itself carry a pass, and they follow no redirect', async () => {
+test('only requests of one session to the backend itself contain a pass, and they follow no redirect', async () => {
   const two = 'session_id=a; session_id=b'
   const strangers: [string, string?][] = [
     ['https://evil.example/api/mail'],
@@ -107,7 +107,7 @@ test('only the requests of a session to the backend itself carry a pass, and the
   expect([passOf(socket), socket.redirect]).toEqual([expect.any(String), 'manual'])
 })
 
-test('a caller who gives up waits no longer, and the others get their pass', async () => {
+test('a request that is aborted stops waiting, and the others get their pass', async () => {
   server.faults.plan(PASS_ENDPOINT, { delayMs: 200 })
   const impatient = new AbortController()
   const [gone, patient] = [prepare(MAIL, { signal: impatient.signal }), prepare()]

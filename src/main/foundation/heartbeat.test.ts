@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('beats at once and in its interval, also after a reading that failed', () => {
+test('logs a line at once and at each interval, even after a reading that has failed', () => {
   vi.useFakeTimers()
   const lines: string[] = []
   const write: LogWriter = (...words) => void lines.push(toLogLine(...words))

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
-/** What a process prints and leaves in its log files, without the times. */
+/** Returns what a process prints and writes to its log files, without the times. */
 const logsOf = (program: string, isPackaged: boolean) => {
   const logsDir = temporaryFolder()
   const start = `
@@ -25,7 +25,7 @@ const logsOf = (program: string, isPackaged: boolean) => {
   return { stdout, stderr, status, read }
 }
 
-test('a packaged application logs from its first line into files, and prints nothing', () => {
+test('a packaged application writes its log to files from the first line on, and prints nothing', () => {
   const { stdout, stderr, read } = logsOf(
     `log.warn('[Start] before the folder is known')
      initLogger({ logsDir, appInfo: { name: 'Vedovud', version: '1.2.3', platform: 'Linux' } })
@@ -52,7 +52,7 @@ test('a packaged application logs from its first line into files, and prints not
   expect(lines.join()).not.toContain('secret')
 })
 
-test('the same folder and level are set up once; a run from source also prints', () => {
+test('the same folder and level are set up once, and a run from source also prints', () => {
   const { stdout, read } = logsOf(
     `initLogger({ logsDir })
      initLogger({ logsDir, level: 'nonsense' })

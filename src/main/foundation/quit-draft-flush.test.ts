@@ -35,7 +35,7 @@ const setUp = (windows: Record<number, 'answers' | 'hangs' | 'is gone' | 'answer
   return { collaborators, lines, drainTimeouts, asked }
 }
 
-test('it ends as soon as every window has answered, and asks each once', async () => {
+test('a flush ends as soon as every window has answered, and asks each of them once', async () => {
   const { collaborators, lines, drainTimeouts, asked } = setUp({ 1: 'answers', 2: 'answers', 3: 'is gone' })
   const flushes = [
     quitDraftFlush.flush(collaborators, 'before_quit'),
@@ -58,7 +58,7 @@ test('it ends as soon as every window has answered, and asks each once', async (
   ])
 })
 
-test('a window that hangs costs the budget, and the main process still gets its time', async () => {
+test('a window that hangs uses up the time limit, and the main process still gets its own time', async () => {
   const { collaborators, lines, drainTimeouts } = setUp({ 1: 'answers', 2: 'hangs', 3: 'answers late' })
   const flush = quitDraftFlush.flush(collaborators, 'before_quit')
   await vi.advanceTimersByTimeAsync(3_000)
@@ -68,7 +68,7 @@ test('a window that hangs costs the budget, and the main process still gets its 
   await vi.advanceTimersByTimeAsync(2_000)
 })
 
-test('without a window the main process gets the whole time, and nothing that fails gets out', async () => {
+test('without a window the main process gets the whole time, and no failure is thrown', async () => {
   const { collaborators, drainTimeouts } = setUp({})
   await quitDraftFlush.flush(collaborators, 'before_quit')
   expect(drainTimeouts).toEqual([3_000])

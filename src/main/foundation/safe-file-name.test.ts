@@ -37,7 +37,7 @@ test.each([
   expect(fileExtension(name)).toBe(extension)
 })
 
-test('a name of a million dots holds up nobody', () => {
+test('a name with a million dots is read quickly', () => {
   const name = `${'.'.repeat(1_000_000)}a.pdf`
   expect([fileExtension(name), safeFileName(name).slice(-4)]).toEqual(['pdf', '.pdf'])
 })

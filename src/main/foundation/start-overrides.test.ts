@@ -19,7 +19,7 @@ test.each<[string, boolean, Record<string, string>, boolean]>([
   if (applies) expect(facts.logsFolder).toBe('/data/second/logs')
 })
 
-test('the end of the start is marked in a whole file, or not at all', () => {
+test('the marker for the end of the start is written completely or not at all', () => {
   const folder = temporaryFolder()
   const VEDOVUD_BOOT_MARKER = join(folder, 'run/boot.json')
   expect(writeBootSmokeMarker({ version: '1.2.3' }, { VEDOVUD_BOOT_MARKER })).toBe(true)

@@ -15,11 +15,11 @@ test.each([
   ['QUIC a:1;HTTPS   b:443 ;DIRECT', { kind: 'https', host: 'b', port: 443 }],
   ['PROXY [::1]:0; SOCKS4 [::1]:8080', { kind: 'socks4', host: '::1', port: 8080 }],
   ['SOCKS a:1', { kind: 'socks5', host: 'a', port: 1 }],
-])('of the answer "%s" the first usable proxy counts', (answer, proxy) => {
+])('the first usable proxy in the answer "%s" is used', (answer, proxy) => {
   expect(parsePacResult(answer)).toEqual(proxy)
 })
 
-test('a lookup that hangs or fails gives the direct way, and is reported', async () => {
+test('a look-up that hangs or fails leads to a direct connection, and is reported', async () => {
   const tracked: unknown[] = []
   setTracker({ track: (name, properties) => void tracked.push([name, properties?.surface]) })
   const readLog = captureLog()
@@ -50,6 +50,9 @@ test.each([
   [1006, { message: 'Unexpected server response: 4010' }, 'network'],
   [1001, undefined, 'server'],
   [undefined, undefined, 'network'],
-] as const)('a socket closed with %s after %o failed for "%s"', (closeCode, error, reason) => {
-  expect(classifySocketFailure(closeCode, error)).toBe(reason)
-})
+] as const)(
+  'a socket that closes with %s after %o has failed for the reason "%s"',
+  (closeCode, error, reason) => {
+    expect(classifySocketFailure(closeCode, error)).toBe(reason)
+  },
+)

@@ -10,10 +10,10 @@ test.each([
   ['posix/Europe/Berlin', 'Europe/Berlin'],
   ['Asia/Tokyo', 'Asia/Tokyo'],
   ['EST5EDT', 'EST5EDT'],
-  // Hardly any system lies there.
+  // Hardly any machine is in these zones.
   ['SST11', 'Etc/GMT+11'],
   ['XYZ-12', 'Etc/GMT-12'],
-])('where TZ is "%s", the browser gets %s', (given, expected) => {
+])('if TZ is "%s", the browser gets %s', (given, expected) => {
   const module = new URL('time-zone.ts', import.meta.url)
   expect(runInZone(given, module, '[rules.replaceUnnamedZone(), process.env.TZ]')).toEqual([null, expected])
 })

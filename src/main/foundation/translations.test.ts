@@ -17,7 +17,7 @@ test.each([
   expect(getMainLocale()).toBe(expected)
 })
 
-test('messages follow the language, and every listener hears of it, also behind one that fails', () => {
+test('messages follow the language, and every listener is called, even after one that has failed', () => {
   const heard: string[] = []
   onLocaleChange(() => {
     throw new Error('This menu is gone')
@@ -32,7 +32,7 @@ test('messages follow the language, and every listener hears of it, also behind 
   expect(t('main.no.such.key')).toBe('main.no.such.key')
 })
 
-test('a bundle that cannot be read for a moment costs neither the present language nor later messages', () => {
+test('a temporarily unreadable message file changes neither the language nor later messages', () => {
   const fail = () => {
     throw new Error('EMFILE: too many open files')
   }
@@ -46,7 +46,7 @@ test('a bundle that cannot be read for a moment costs neither the present langua
   expect([read(), read()]).toEqual(['Later', 'Più tardi'])
 })
 
-test('values go into a text letter by letter, and numbers in the digits of the language', () => {
+test('values are inserted unchanged, and numbers are written in the digits of the language', () => {
   expect(t('{from}: {subject} {n}', { from: '{subject}', subject: '{from} $& {n}', n: 3 })).toBe(
     '{subject}: {from} $& {n} 3',
   )
@@ -55,7 +55,7 @@ test('values go into a text letter by letter, and numbers in the digits of the l
   expect(t('{n}', { n: 12 })).toBe('١٢')
 })
 
-test('a bundle becomes a flat list of messages', () => {
+test('a message file becomes a flat list of messages', () => {
   expect(flatten({ a: { b: 'x', c: 1, d: null }, e: ['y', 'z'] })).toEqual([
     ['a.b', 'x'],
     ['e', '["y","z"]'],

@@ -11,7 +11,7 @@ const openFile = (userId = 'ada@x.example') => {
   return { folder, path, file: userJsonFile({ folder, userId, schema: 3, tag: '[Notes]' }) }
 }
 
-test('what was written comes back, and of many writes at once one whole file remains', async () => {
+test('written content can be read again, and of many simultaneous writes one complete file remains', async () => {
   const { folder, path, file } = openFile()
   const other = userJsonFile({ folder, userId: '', schema: 3, tag: '[Notes]' })
   expect(await file.read()).toBeUndefined()
@@ -26,7 +26,7 @@ test('what was written comes back, and of many writes at once one whole file rem
   expect(readdirSync(folder).sort()).toEqual(['ada_x_example.json', 'default.json'])
 })
 
-test('the next write takes away what a killed process has left of its own', async () => {
+test('the next write removes the temporary files of a killed process', async () => {
   const { folder, path, file } = openFile()
   mkdirSync(folder, { recursive: true })
   const ofAnother = 'ada.json.1.tmp'
@@ -36,7 +36,7 @@ test('the next write takes away what a killed process has left of its own', asyn
   expect(readdirSync(folder).sort()).toEqual([ofAnother, 'ada_x_example.json'])
 })
 
-test('a damaged or foreign file reads as none, but one that cannot be read now is a failure', async () => {
+test('a damaged or foreign file counts as missing, but a temporarily unreadable one is a failure', async () => {
   const readLog = captureLog()
   const { folder, path, file } = openFile()
   mkdirSync(folder, { recursive: true })
@@ -55,7 +55,7 @@ test('a damaged or foreign file reads as none, but one that cannot be read now i
   expect(await readLog()).toContain('[Notes] read failed err:EISDIR')
 })
 
-test('a write that fails tells its caller, keeps the old file and leaves nothing beside it', async () => {
+test('a failed write is reported, keeps the old file and leaves no temporary one', async () => {
   const readLog = captureLog()
   const { folder, file } = openFile()
   await file.write({ at: 1 })

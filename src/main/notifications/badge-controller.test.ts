@@ -23,7 +23,7 @@ const openBadge = (firstMode: MailNotificationMode) => {
   return { badge, clock, reports, errors, counts, state }
 }
 
-test('outside the category modes the badge shows what the window has counted, also before the start', async () => {
+test('outside the category modes, the badge shows the count of the windows, also from before the start', async () => {
   const { badge, clock, reports, counts, state } = openBadge('all')
   badge.setLegacyCount(4)
   expect(reports).toEqual([])
@@ -43,7 +43,7 @@ test('outside the category modes the badge shows what the window has counted, al
   expect(reports.slice(5)).toEqual([0, 0])
 })
 
-test('a burst costs one count, and what is overtaken is counted again and never shown', async () => {
+test('many changes at once are counted once, and an outdated count is repeated and never shown', async () => {
   const { badge, clock, reports, errors, counts } = openBadge('vedovud_needs_you')
   badge.start()
   for (const pauseMs of [600, 600, 999]) {

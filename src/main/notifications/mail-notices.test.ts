@@ -24,7 +24,7 @@ import { NotificationService } from './notification-service.ts'
 
 const MARK_ALL_READ = 'POST /api/vu-zodar/mailbox/folder/mark-all-read'
 
-/** The user's mailboxes with their inboxes cached, and a desktop that notes what it shows. */
+/** Opens the user's accounts with cached inboxes, and a desktop that records the notices. */
 const openNotices = async () => {
   initMainI18n('en-US')
   const opened = await openAccounts()
@@ -48,7 +48,7 @@ const openNotices = async () => {
       accounts: {},
       enhanced_notifications_enabled: isEnhanced,
     })
-  // Otherwise the first notice waits for the server, longer than `takeShown` does.
+  // Otherwise the first notice would wait for the server, and longer than `takeShown` does.
   choose('all')
   const desktop = { hasFocus: false }
   const dispatcher = new MailNotificationDispatcher({
@@ -64,7 +64,7 @@ const openNotices = async () => {
     desktop,
     dispatcher,
     choose,
-    /** As the sync engine tells of them. */
+    /** Reports new messages as the sync engine does. */
     arrive(
       accountId: string,
       emails: readonly Partial<ParsedEmail>[],
@@ -82,7 +82,7 @@ const openNotices = async () => {
     },
     receive: (...deliveries: readonly NotificationDelivery[]) =>
       _applyNotificationSnapshot(mailbox, { version: '1', reset: false, classifications: [], deliveries }),
-    /** The database answers in order, so what has asked it before has its answer by then. */
+    /** Returns the notices so far. The database answers in order, so earlier requests are finished by then. */
     async takeShown(): Promise<readonly string[]> {
       for (let reads = 0; reads < 5; reads++) await service.listActiveFolderReadOps('any')
       return shown.splice(0)
@@ -105,7 +105,7 @@ const ARRIVAL = {
 const ONE = 'New message | Mara: Boats'
 
 test.each(['there', 'away'])(
-  'nobody who wants no notices gets one after a start, the backend being %s',
+  'users who want no notices get none after a start, while the backend is %s',
   async backendIs => {
     const { backend, imap, gmail, mailbox, open, service, arrive, takeShown } = await openNotices()
     await setEnhancedNotificationsEnabled(mailbox, true)
@@ -124,7 +124,7 @@ test.each(['there', 'away'])(
   },
 )
 
-test('each mode announces what it lets through, and nobody hears of what is no news', async () => {
+test('each mode announces the mail that it allows, and old mail is never announced', async () => {
   const { gmail, outlook, imap, mailbox, desktop, choose, arrive, takeShown } = await openNotices()
   const promotion = { providerCategory: 'promotions', labelIds: ['INBOX'] }
   const important = { ...promotion, labelIds: ['INBOX', 'IMPORTANT'] }
@@ -149,10 +149,10 @@ test('each mode announces what it lets through, and nobody hears of what is no n
     ['focused_only', gmail, promotion, true],
     ['focused_only', outlook, other, false],
     ['focused_only', outlook, { providerCategory: 'Focused' }, true],
-    // The server tells of these.
+    // The server reports these messages.
     ['vedovud_needs_you', gmail, important, false],
     ['vedovud_important', outlook, {}, false],
-    // Of these nobody else would.
+    // Nothing else would report these messages.
     ['vedovud_needs_you', imap, {}, true],
     ['all', gmail, { unread: false }, false],
     ['all', gmail, { from: `Me <${gmail.owner.address.toUpperCase()}>` }, false],
@@ -187,12 +187,12 @@ test('each mode announces what it lets through, and nobody hears of what is no n
   expect([await shownWith(true, true), await shownWith(true, false), await shownWith(false, false)]).toEqual([
     1, 0, 1,
   ])
-  // Merely written again.
+  // These messages were only written again.
   arrive(accountId, [{}], [])
   expect(await takeShown()).toEqual([])
 })
 
-test('three new messages get a notice each, and four one together that names the newest', async () => {
+test('three new messages get a notice each, and four get a common one that names the newest', async () => {
   const { gmail, arrive, takeShown } = await openNotices()
   const emails = [3, 1, 4, 2].map(day => ({
     id: `day-${day}`,
@@ -205,7 +205,7 @@ test('three new messages get a notice each, and four one together that names the
   expect(await takeShown()).toEqual(['4 new messages | Latest from Mara: Day 4'])
 })
 
-test('mail that "mark all read" covers is not announced while the server has yet to do it', async () => {
+test('mail that "mark all read" covers is not announced while the server has not carried that out yet', async () => {
   const { gmail, backend, mailbox, service, arrive, takeShown } = await openNotices()
   const { accountId } = gmail
   const release = Promise.withResolvers<void>()
@@ -232,7 +232,7 @@ const delivery = (given: Partial<MailDelivery>): MailDelivery => ({
   ...given,
 })
 
-test('what the server has chosen shows once, unless it is read here or the user is gone', async () => {
+test('mail that the server has chosen is announced once, unless it is read here or the user has signed out', async () => {
   const world = await openNotices()
   const { gmail, desktop, dispatcher, choose, receive, takeShown, query } = world
   const account = gmail.owner.address
@@ -251,7 +251,7 @@ test('what the server has chosen shows once, unless it is read here or the user 
   receive(delivery({ account, event_id: 'read', message_id: `${readId}` }))
   receive(delivery({ account, event_id: 'unread', message_id: `${unreadId}`, subject: 'Unread' }))
   expect(await takeShown()).toEqual(['New message | Mara: Unread'])
-  // Taken once, it is no news any more.
+  // A delivery that was handled once is not announced again.
   receive(delivery({ account, event_id: 'read' }))
   expect(await takeShown()).toEqual([])
 
@@ -274,7 +274,7 @@ test('what the server has chosen shows once, unless it is read here or the user 
   }
   receive(reminder, reminder)
   expect(await takeShown()).toEqual(['Rowing | At nine'])
-  // The computer has slept, and the user has asked for it all the same.
+  // The computer has slept, but the user has asked for the reminder.
   const occurred_at = new Date(Date.now() - 10 * 60 * 60_000).toISOString()
   receive({ ...reminder, delivery_id: 'reminder-late', title: 'Planning', occurred_at })
   expect(await takeShown()).toEqual(['Planning | At nine'])
@@ -288,7 +288,7 @@ test('what the server has chosen shows once, unless it is read here or the user 
   expect(await takeShown()).toEqual([])
 })
 
-test('a snoozed conversation is announced when it is back in the inbox and nobody looks', async () => {
+test('a snoozed conversation is announced when it is back in the inbox and nobody looks at the window', async () => {
   const { gmail, stores, desktop, query, takeShown } = await openNotices()
   const { accountId } = gmail
   const threadIds = query('SELECT DISTINCT thread_id FROM emails WHERE account_id = ?', accountId).map(String)
@@ -324,7 +324,7 @@ test('after the local cache was cleared, new mail is announced again, once', asy
   expect(await takeShown()).toEqual([])
 })
 
-test('an invitation that arrives has the calendars read again', async () => {
+test('an invitation that arrives makes the calendars read their events again', async () => {
   const { gmail, service, arrive } = await openNotices()
   const pushes: unknown[] = []
   const watcher = new CalendarInviteSyncWatcher(service, (...push) => void pushes.push(push))

@@ -58,7 +58,7 @@ const reminder = {
   deepLink: '',
 }
 
-test('each kind of notice has its own words, and a click leads to what it is about', async () => {
+test('each kind of notice has its own text, and a click opens what it is about', async () => {
   const { desktop, service, takeEvents } = await openDesktop()
   const event = { calendar: { eventId: 'e1', calendarProvider: 'google' } }
   const coalesced = { coalesced: true, count: 5 }
@@ -106,7 +106,7 @@ test('each kind of notice has its own words, and a click leads to what it is abo
     const { id, title, body } = await waitFor('the notice', () => desktop.notices[index])
     expect([title, body]).toEqual(words)
     expect(takeEvents()).toEqual([shown])
-    // It can still be clicked in the desktop's list, and another program's notice is none of our business.
+    // It can still be clicked in the desktop's list, while notices of other programs are ignored.
     desktop.expire(id)
     desktop.click(9000)
     desktop.click(id)
@@ -115,7 +115,7 @@ test('each kind of notice has its own words, and a click leads to what it is abo
   }
 })
 
-test("a stranger's text stays text, whatever it holds", async () => {
+test('text from outside stays text, whatever it contains', async () => {
   const subject = `<b>Ahoy</b> & "\0\u001b[31m${'é'.repeat(10_000)}`
   for (const [capabilities, start] of [
     [['body', 'body-markup'], 'Mara: &lt;b&gt;Ahoy&lt;/b&gt; &amp; "[31mé'],
@@ -135,13 +135,13 @@ test("a stranger's text stays text, whatever it holds", async () => {
   }
 })
 
-test('nothing stays on the screen that can no longer be clicked', async () => {
+test('no notice stays on the screen that can no longer be clicked', async () => {
   const { desktop, service, notifications, takeEvents } = await openDesktop()
   for (let count = 0; count <= MAX_LIVE_NOTIFICATIONS; count++) service.notifyNewMail(mail)
   await notifications.settle()
   expect(desktop.withdrawn).toEqual([1])
 
-  // At once, so that the desktop has not even told the last one's id.
+  // Called at once, before the desktop has returned the id of the last notice.
   service.notifySendFailed(mail)
   service.closeAll()
   await notifications.settle()
@@ -154,7 +154,7 @@ test('nothing stays on the screen that can no longer be clicked', async () => {
   expect(takeEvents()).toEqual([['notif_new_mail_shown']])
 })
 
-test('without a bus or a service nothing is counted as shown, and a service may come later', async () => {
+test('without a message bus or a notification service nothing counts as shown, and a service may start later', async () => {
   const { service, takeEvents, notifications } = openOn('unix:path=/nowhere')
   service.notifyNewMail(mail)
   service.closeAll()
@@ -170,7 +170,7 @@ test('without a bus or a service nothing is counted as shown, and a service may 
   await desktop.waitForNotice('Boats')
 })
 
-test('a desktop that is busy shows notices late, and they can be clicked', async () => {
+test('notices that a busy desktop shows late can still be clicked', async () => {
   const { address } = await startPrivateBus()
   const { service, takeEvents } = openOn(address)
   const desktop = await startNoticeService(address, ['body'], 2200)
@@ -182,7 +182,7 @@ test('a desktop that is busy shows notices late, and they can be clicked', async
   expect(takeEvents()).toContainEqual(target)
 })
 
-test('on Windows a click opens a link, also when the application no longer runs', () => {
+test('on Windows a click opens a link, even when the application no longer runs', () => {
   const shown: Notice[] = []
   const notifications = {
     isSupported: () => true,

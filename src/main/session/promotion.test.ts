@@ -3,7 +3,7 @@ import { type Answer, json } from '#local-backend/answers.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { VedovudAugustPromotionService } from './promotion.ts'
 
-test('only a whole status of the campaign is passed on, and a refusal tells whether to ask again', async () => {
+test('only a complete status of the campaign is passed on, and a refusal says whether to ask again', async () => {
   const opened = await openMailApi()
   const promotion = new VedovudAugustPromotionService(opened)
   const status = await promotion.getStatus()

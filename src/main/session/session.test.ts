@@ -29,7 +29,7 @@ const openWorldWithSession = async (record: unknown = stored) => {
   return { ...world, store, isStored: () => existsSync(file) }
 }
 
-test('a stored session is there after a restart, without a request', async () => {
+test('a stored session is restored after a restart, without a request', async () => {
   const { start, backend, tracked } = await openWorldWithSession({ ...stored, gkLiveRoom: 'true' })
   const { auth, events } = start()
   expect(await auth.loadSession()).toBe(true)
@@ -39,7 +39,7 @@ test('a stored session is there after a restart, without a request', async () =>
   expect(backend.requests.all).toEqual([])
 })
 
-test('who has signed in without a keychain is asked again, and no earlier user comes back', async () => {
+test('a user who has signed in without a keychain has to sign in again, and no earlier user is restored', async () => {
   const { start } = await openWorldWithSession()
   const { auth, pages } = start({}, { keychain: { ...testKeychain, isAvailable: () => false } })
   expect(await auth.loadSession()).toBe(false)
@@ -50,7 +50,7 @@ test('who has signed in without a keychain is asked again, and no earlier user c
   expect(await start().auth.loadSession()).toBe(false)
 })
 
-test('a keychain that answers late brings the user back, or stores who has signed in meanwhile', async () => {
+test('a keychain that answers late restores the user, or stores the one who has signed in meanwhile', async () => {
   const { start, isStored } = await openWorldWithSession()
   const late = { ...testKeychain, isAvailable: () => false }
   const waiting = start({}, { keychain: late })
@@ -133,7 +133,7 @@ test.each<[what: string, answer: Answer, isKept: boolean, event: unknown[]]>([
   expect(events.slice(1)).toEqual(isKept ? [] : [signedOut])
 })
 
-test('without network, after a lost connection and without a server the session stays', async () => {
+test('the session is kept without a network, after a lost connection and without a server', async () => {
   const { start, backend } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()
@@ -149,7 +149,7 @@ test('without network, after a lost connection and without a server the session 
   expect(events).toHaveLength(1)
 })
 
-test('an accepted session is brought up to date in place and on the disk', async () => {
+test('an accepted session is updated in place and on the disk', async () => {
   const { start, backend } = await openWorldWithSession({ ...stored, sessionId: '' })
   const sessionId = backend.store.of(sessions).open()
   const first = start({ VEDOVUD_SESSION_ID: sessionId })
@@ -163,7 +163,7 @@ test('an accepted session is brought up to date in place and on the disk', async
     userName: 'Mara Ellison',
     gkLiveRoom: true,
   })
-  // Neither names anybody. The mailbox would open empty under another name.
+  // Neither value names anybody, and the mailbox would be opened empty under another name.
   const nameless = { dorov_id: '', dorov_email: 7 }
   backend.faults.plan('GET /api/is_login', {
     answer: account({ is_login: true, ...nameless, dorov_name: 'Mara E.', gk_live_room: false }),
@@ -229,7 +229,7 @@ test('a check that throws keeps the session and never rejects', async () => {
   expect(auth.isLoggedIn()).toBe(true)
 })
 
-test("a developer's session needs the backend's word, and in a packaged application permission", async () => {
+test("a developer's session has to be confirmed by the backend, and needs permission in a packaged application", async () => {
   const { start, isStored } = await openWorldWithSession()
   const refused = start({ VIRIRORO_SESSION_ID: 'unknown' })
   expect(await refused.auth.loadSession()).toBe(false)
@@ -265,7 +265,7 @@ test('a sign-out happens once, whatever the backend says meanwhile', async () =>
   expect(backend.requests.to('POST /api/logout')).toHaveLength(1)
 })
 
-test('a check that is answered during a sign-out does not bring the user back at the next start', async () => {
+test('a check that is answered during a sign-out does not restore the user at the next start', async () => {
   const { start, backend, isStored } = await openWorldWithSession()
   const { auth } = start()
   await auth.loadSession()
@@ -279,13 +279,13 @@ test('a check that is answered during a sign-out does not bring the user back at
   await backend.requests.waitFor('POST /api/logout')
   checkHeld.resolve()
   await checked
-  // The application could be killed now.
+  // The application could be killed at this moment.
   expect(isStored()).toBe(false)
   logoutHeld.resolve()
   await signedOut
 })
 
-test('each login endpoint keeps a session of its own', async () => {
+test('each login endpoint has its own session', async () => {
   const { start, backend } = await openWorldWithSession()
   const { auth, events } = start()
   await auth.loadSession()

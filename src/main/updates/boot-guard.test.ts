@@ -10,13 +10,13 @@ import { buildRealIO, evaluateBootGuard, shouldDeferBootForPendingInstall } from
 import { type InstallerSystem, thisSystem } from './installer-system.ts'
 
 const MINUTE_MS = 60_000
-/** A machine that runs all tests at once can be slower than a start may wait for. */
+/** Waits longer than a real start, because a machine that runs all tests can be slow. */
 const patientSystem: InstallerSystem = {
   ...thisSystem,
   run: (program, words) => thisSystem.run(program, words, MINUTE_MS),
 }
 
-/** For lines such as "key = value". */
+/** Reads lines such as "key = value". */
 const PROPERTY_LIST_TOOL = '#!/bin/sh\nsed -n "s/^$2 = //p" "$6" | grep .\n'
 
 beforeAll(() => {
@@ -32,7 +32,7 @@ beforeAll(() => {
   afterUse(() => installer.kill())
 })
 
-/** As it looks while version 99 replaces the application. */
+/** Creates the state in which version 99 is replacing the application. */
 const beginInstallation = () => {
   const folder = temporaryFolder()
   const staged = join(folder, 'new version/Vedovud.app')
@@ -86,7 +86,7 @@ test.for<[string, string | null, (installation: Installation) => void]>([
   expect(verdict).toMatchObject({ defer: failedCondition === null, failedCondition })
 })
 
-test('the starting process itself is no installer', () => {
+test('the starting process itself does not count as an installer', () => {
   const pgrepShipIt = () => `${process.pid}\n\n`
   const verdict = evaluateBootGuard({
     ...buildRealIO(beginInstallation().folder, patientSystem),
@@ -95,13 +95,13 @@ test('the starting process itself is no installer', () => {
   expect(verdict).toMatchObject({ defer: false, failedCondition: 'shipit_alive' })
 })
 
-test('a build for users ignores the folder of a developer, and asks on macOS alone', () => {
+test("a packaged build ignores a developer's folder, and checks only on macOS", () => {
   const variables = { VEDOVUD_DEV_BOOT_GUARD_DIR: beginInstallation().folder }
   for (const platform of ['linux', 'win32', 'darwin'] as const)
     expect(shouldDeferBootForPendingInstall({ platform, isPackaged: true, variables })).toBe(false)
 })
 
-test('a start that gives way ends before it opens anything, and leaves a report for the next one', () => {
+test('a start that gives way to an update ends before it opens anything, and leaves a report for the next one', () => {
   const userDataFolder = temporaryFolder()
   const quickPrograms = temporaryFolder()
   writeFileSync(join(quickPrograms, 'pgrep'), '#!/bin/sh\necho 4711\n', { mode: 0o755 })

@@ -47,7 +47,7 @@ const holds: readonly (readonly [HoldReason, Partial<ForcedRestartSituation>, qu
   ['user_active', { idleMs: 30 * MINUTE_MS - 1 }, true],
 ]
 
-test('restarts only when nothing speaks against it, and names the first reason', () => {
+test('restarts only if nothing prevents it, and returns the first reason otherwise', () => {
   expect(decideForcedRestart(restarts)).toEqual({
     restart: true,
     qualifies: true,
@@ -66,7 +66,7 @@ test('restarts only when nothing speaks against it, and names the first reason',
   }
 })
 
-/** Of somebody who is away from a stale build. */
+/** Opens a scheduler with an old build, whose user is away. */
 const openScheduler = (changes: Partial<ForcedRestartNeeds> = {}) => {
   const clock = manualClock(NOW)
   const events: string[] = []
@@ -92,7 +92,7 @@ const openScheduler = (changes: Partial<ForcedRestartNeeds> = {}) => {
   return { clock, events, installations, scheduler }
 }
 
-test('three starts of the application try a version once each, and the next one gives it up', async () => {
+test('three starts of the application try to install a version once each, and the next one gives up', async () => {
   const events: string[] = []
   for (let start = 1; start <= 4; start += 1) {
     const next = openScheduler()
@@ -126,7 +126,7 @@ test.for<[string, ForcedRestartNeeds['readIdleMs']]>([
   expect(scheduler.isArmed()).toBe(true)
 })
 
-test('nothing is installed when the update is withdrawn while the idle time is read', async () => {
+test('nothing is installed if the update is withdrawn while the idle time is being read', async () => {
   const idleTime = Promise.withResolvers<number>()
   const { clock, installations, scheduler } = openScheduler({ readIdleMs: () => idleTime.promise })
   scheduler.arm('2.0.0')
@@ -137,7 +137,7 @@ test('nothing is installed when the update is withdrawn while the idle time is r
   expect(installations).toEqual([])
 })
 
-test('a declined installation spends no attempt, and a build of unknown age is left alone', async () => {
+test('a declined installation does not count as an attempt, and a build of unknown age is not replaced', async () => {
   const declined = openScheduler({ install: () => false })
   const ageless = openScheduler({ buildTimeMs: 0 })
   for (const { clock, scheduler } of [declined, ageless]) {
@@ -152,7 +152,7 @@ test('a declined installation spends no attempt, and a build of unknown age is l
   expect(declined.scheduler.isArmed()).toBe(true)
 })
 
-test('a failing installation is tried only three times a version, also where no count can be stored', async () => {
+test('a failing installation is tried three times per version, even if the count cannot be stored', async () => {
   const environment = {
     appVersion: '1.0.0',
     buildTime: Date.now() - 20 * DAY_MS,

@@ -7,7 +7,7 @@ import { classifyInstallError } from './failure-texts.ts'
 type Updates = ReturnType<typeof openUpdates>
 
 const stageVersion = async ({ clock, feed, service, stage, takeEvents }: Updates) => {
-  // The start looks for what an earlier one has left.
+  // The start checks for what an earlier one has left.
   await clock.advance(0)
   feed.newest = '1.1.0'
   await service.checkForUpdates()
@@ -20,7 +20,7 @@ const readMarker = ({ folder }: Updates): unknown => {
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined
 }
 
-/** The way in which the application ended, or was to end. */
+/** Resolves with the way in which the application has ended, or was about to. */
 const nextQuit = ({ updater }: Updates, failure?: Error): Promise<unknown> =>
   new Promise(resolve => {
     updater.quitAndInstall = options => {
@@ -29,7 +29,7 @@ const nextQuit = ({ updater }: Updates, failure?: Error): Promise<unknown> =>
     }
   })
 
-test('a click installs once, after the drafts are saved, and leaves word for the next start', async () => {
+test('a click installs once, after the drafts are saved, and leaves a record for the next start', async () => {
   const drafts = Promise.withResolvers<boolean>()
   const updates = openUpdates({ needs: { mayEnd: () => drafts.promise } })
   const { service, takeEvents } = updates
@@ -53,7 +53,7 @@ test('a click installs once, after the drafts are saved, and leaves word for the
   expect(readMarker(updates)).toMatchObject({ targetVersion: '1.1.0', source: 'user' })
 })
 
-test('who would lose words and rather goes on is not sent away, and can install later', async () => {
+test('a user who would lose text and wants to continue is not interrupted, and can install later', async () => {
   const answers = [false, true]
   const updates = openUpdates({ needs: { mayEnd: async () => answers.shift() ?? true } })
   const { service } = updates
@@ -132,7 +132,7 @@ test.for([
   },
 )
 
-test('elsewhere it begins at once, and the newer version is left to the next start', async () => {
+test('elsewhere the installation begins at once, and the newer version is installed at the next start', async () => {
   const updates = openUpdates()
   const { service, feed, isDownloading } = updates
   const quit = nextQuit(updates)
@@ -145,7 +145,7 @@ test('elsewhere it begins at once, and the newer version is left to the next sta
   expect(service.getStatus()).toMatchObject({ version: '1.1.0', downloaded: true, installing: true })
 })
 
-test('a check that still runs at the click changes nothing about what is installed', async () => {
+test('a check that is still running at the click does not change what is installed', async () => {
   const updates = openUpdates()
   const { service, feed, isDownloading, updater } = updates
   const quit = nextQuit(updates)
@@ -165,7 +165,7 @@ test('a check that still runs at the click changes nothing about what is install
   expect(service.getStatus()).toMatchObject({ version: '1.1.0', downloaded: true, installing: true })
 })
 
-/** With the order for the installer, and the processes that `pgrep` finds. */
+/** Opens a service on macOS, with an order for the installer and the processes that `pgrep` finds. */
 const openOnMac = (commands: Readonly<Record<number, string>>, bundleAddress: (folder: string) => string) => {
   let nowMs = 0
   const ended: number[] = []
@@ -196,7 +196,7 @@ const openOnMac = (commands: Readonly<Record<number, string>>, bundleAddress: (f
   return { ...updates, stateFile, ended, started }
 }
 
-test('on macOS a staged version that has gone stays gone when the newer one cannot be downloaded', async () => {
+test('on macOS a staged version whose files are gone stays withdrawn if the newer one cannot be downloaded', async () => {
   const updates = openOnMac({}, folder => `file://${folder}/gone.app`)
   const { service, clock, feed, isDownloading, fail } = updates
   await stageVersion(updates)
@@ -209,7 +209,7 @@ test('on macOS a staged version that has gone stays gone when the newer one cann
   expect([service.getStatus().downloaded, service.installUpdate()]).toEqual([false, false])
 })
 
-test('on macOS a staged version that has disappeared is downloaded anew instead of quitting for it', async () => {
+test('on macOS a staged version whose files are gone is downloaded again, instead of quitting for it', async () => {
   const commands: Record<number, string> = { 1: 'ShipIt', 12: 'ShipIt other.plist' }
   const updates = openOnMac(commands, folder => `file://${folder}/gone.app`)
   const { service, clock, stateFile, ended, isDownloading, takeEvents } = updates
@@ -224,7 +224,7 @@ test('on macOS a staged version that has disappeared is downloaded anew instead 
 })
 
 test.for(['file:///', 'https://vedovud.example/', 'file://%'])(
-  'on macOS a doubt about the staged version (%s) stops nothing, and its installer is started if the system does not',
+  'on macOS an unclear state of the staged version (%s) stops nothing, and its installer is started if the system does not do that',
   async address => {
     const updates = openOnMac({}, () => address)
     const { service, stateFile, started } = updates
@@ -242,7 +242,7 @@ test.for(['file:///', 'https://vedovud.example/', 'file://%'])(
   },
 )
 
-test('elsewhere a staged version that has disappeared is downloaded anew once its installation has failed', async () => {
+test('elsewhere a staged version whose files are gone is downloaded again once its installation has failed', async () => {
   const updates = openUpdates()
   const { service, isDownloading, stage } = updates
   await stageVersion(updates)
@@ -262,7 +262,7 @@ test('elsewhere a staged version that has disappeared is downloaded anew once it
   expect(service.installUpdate()).toBe(true)
 })
 
-test('the download page opens at the backend, with the reason for it', async () => {
+test('the download page opens on the backend, with the reason for it', async () => {
   const opened: string[] = []
   const { service, takeEvents } = openUpdates({
     platform: 'darwin',

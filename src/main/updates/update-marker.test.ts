@@ -38,7 +38,7 @@ test.for([
   ['1.2.2', 7 * 24 + 1, 'failed', 'superseded'],
   ['next', 1, 'failed', 'superseded'],
 ] as const)(
-  'of an installation of %s %i hours ago, 1.2.3 reports: %s %s',
+  'the record for an installation of %s %i hours ago leads to this report in 1.2.3: %s %s',
   ([target, hours, outcome, reason]) => {
     expect(recordInstallMarkerSync(target, NOW - hours * HOUR_MS, 'forced')).toBe(true)
     expect(settle()).toEqual([
@@ -56,7 +56,7 @@ test.for([
   },
 )
 
-test('reports nothing of an installation without a version, of one that was taken back, or of a damaged record', () => {
+test('reports nothing for an installation without a version, for one that was cancelled, or for a damaged record', () => {
   expect([recordInstallMarkerSync(''), recordInstallMarkerSync('unknown')]).toEqual([false, false])
   recordInstallMarkerSync('1.2.4')
   clearInstallMarkerSync()
@@ -68,7 +68,7 @@ test('reports nothing of an installation without a version, of one that was take
   }
 })
 
-test('replays the newest fifty events in their order, with how long each has waited', () => {
+test('sends the newest fifty stored events in order, with how long each has waited', () => {
   writeFileSync(join(folder, 'update-events.json'), 'damaged')
   for (let number = 1; number <= 52; number += 1)
     persistPendingUpdateEventSync('update_boot_deferred', { number }, NOW - number)
@@ -80,7 +80,7 @@ test('replays the newest fifty events in their order, with how long each has wai
   expect(settle()).toEqual([])
 })
 
-test('a tracker that fails costs no event, but reports no installation twice', () => {
+test('a failing tracker loses no event, and no installation is reported twice', () => {
   recordInstallMarkerSync('1.2.3', NOW)
   persistPendingUpdateEventSync('update_boot_deferred', {}, NOW)
   const emit = () => {
@@ -90,7 +90,7 @@ test('a tracker that fails costs no event, but reports no installation twice', (
   expect(settle()).toEqual([['update_boot_deferred', { deferred_ms: 0 }]])
 })
 
-test('an application whose folder cannot be written goes on', () => {
+test('an application continues even if its folder cannot be written', () => {
   writeFileSync(join(folder, 'file'), '')
   appFacts.moveFolders({ userDataFolder: join(folder, 'file'), logsFolder: folder })
   expect(recordInstallMarkerSync('1.2.4')).toBe(false)

@@ -4,7 +4,7 @@ import { openUpdates } from '#tests/support/open-updates.ts'
 
 const MINUTE_MS = 60_000
 
-test('a new version is found, downloaded and ready, and each figure is reported once', async () => {
+test('a new version is found, downloaded and staged, and each milestone is reported once', async () => {
   const { service, clock, feed, progress, stage, takeEvents } = openUpdates()
   feed.newest = '1.1.0'
   await clock.advance(30_000)
@@ -21,7 +21,7 @@ test('a new version is found, downloaded and ready, and each figure is reported 
   ])
 })
 
-test('whatever newer version appears meanwhile, it becomes the staged one, and the offer never disappears', async () => {
+test('a newer version that appears meanwhile becomes the staged one, and the offer never disappears', async () => {
   const { service, feed, stage, isDownloading, takeEvents } = openUpdates()
   feed.newest = '1.1.0'
   await service.checkForUpdates()
@@ -75,7 +75,7 @@ test.for([
   },
 )
 
-test('a download that stands still is given up at the next check, which begins it anew', async () => {
+test('a download that has stopped is given up at the next check, which starts it again', async () => {
   const { service, clock, feed, requests, takeEvents } = openUpdates()
   feed.newest = '1.1.0'
   await service.checkForUpdates()
@@ -89,7 +89,7 @@ test('a download that stands still is given up at the next check, which begins i
   expect(takeEvents()).toContainEqual(['update_download_stuck', { idle_ms: 10 * MINUTE_MS }])
 })
 
-test('a download is given up also when the clock was set back since its last sign of life', async () => {
+test('a stopped download is given up even if the clock was set back since its last progress', async () => {
   const clock = manualClock()
   let setBackMs = 0
   const { service, feed, requests, stage } = openUpdates({
@@ -108,7 +108,7 @@ test('a download is given up also when the clock was set back since its last sig
   expect(requests).toHaveLength(4)
 })
 
-test('an error that a cache repeats is passed with a new address, until another version comes', async () => {
+test('an error that a cache repeats is avoided with a new address, until there is another version', async () => {
   const { service, clock, feed, requests, answer, fail, takeEvents } = openUpdates()
   feed.newest = '1.1.0'
   await service.checkForUpdates()
@@ -122,7 +122,7 @@ test('an error that a cache repeats is passed with a new address, until another 
   ])
   await clock.advance(30_000)
   fail('The update server answered with HTTP status 404')
-  // A periodic check does not begin the delays anew for this version.
+  // A periodic check does not restart the delays for this version.
   await service.checkForUpdates('periodic')
   fail('The update server answered with HTTP status 404')
   feed.newest = '1.2.0'
@@ -132,7 +132,7 @@ test('an error that a cache repeats is passed with a new address, until another 
   expect(new Set(tokens).size).toBe(3)
 })
 
-test('after each failure the next attempt comes later, until only the periodic checks are left', async () => {
+test('the wait grows after each failure, until only the periodic checks are left', async () => {
   const { service, clock, feed, isDownloading, fail, takeEvents } = openUpdates()
   const takeRetries = () =>
     takeEvents().flatMap(([name, properties]): readonly (string | number)[] => {
@@ -143,7 +143,7 @@ test('after each failure the next attempt comes later, until only the periodic c
   await clock.advance(29 * MINUTE_MS)
   expect(service.getStatus()).toMatchObject({ available: false, error: 'The update feed names no version' })
   expect(takeRetries()).toEqual([0.5, 2, 5, 15, 30])
-  // A periodic check begins them anew.
+  // A periodic check restarts the delays.
   feed.newest = '1.1.0'
   await clock.advance(MINUTE_MS)
   for (let minute = 0; minute < 120; minute += 1) {
@@ -156,7 +156,7 @@ test('after each failure the next attempt comes later, until only the periodic c
   expect(takeRetries()).toEqual([0.5])
 })
 
-test('a failed download that the user asked for counts once, though it is reported twice', async () => {
+test('a failed download that the user has started counts once, though it is reported twice', async () => {
   const { service, feed, fail, takeEvents } = openUpdates({
     platform: 'darwin',
     system: { isWritable: () => false, ownerOf: () => undefined },
@@ -196,7 +196,7 @@ test.for(['darwin', 'linux'] as const)(
   },
 )
 
-test('an administrator who is refused is asked again only when the user wishes, or for another version', async () => {
+test('after a refused administrator prompt there is another one only if the user wants it, or for another version', async () => {
   const { service, clock, feed, isDownloading, fail, takeEvents } = openUpdates({
     platform: 'darwin',
     system: { isWritable: () => true },
@@ -223,7 +223,7 @@ test('an administrator who is refused is asked again only when the user wishes, 
   expect(service.getStatus()).toMatchObject({ version: '1.2.0', authRequired: true, authDeclined: false })
 })
 
-test('where nothing can be written no retry follows, and the user hears why', async () => {
+test('if the application cannot be replaced there is no retry, and the user is told why', async () => {
   const { service, clock, feed, isDownloading, fail } = openUpdates()
   feed.newest = '1.1.0'
   await clock.advance(30_000)
@@ -233,7 +233,7 @@ test('where nothing can be written no retry follows, and the user hears why', as
   expect(isDownloading()).toBe(false)
 })
 
-test('where the application cannot be moved, a read-only disk is a failure like others', async () => {
+test('if the application cannot be moved, a read-only disk is an ordinary failure', async () => {
   const location = {
     canMove: false,
     getAppLocationState: () => ({ readOnly: false, family: 'unknown', resolved: true }) as const,
@@ -246,7 +246,7 @@ test('where the application cannot be moved, a read-only disk is a failure like 
   expect(service.getStatus()).toMatchObject({ error: 'EROFS: read-only file system', readOnlyVolume: false })
 })
 
-test('the server hears of the session and the channel of its own people only', async () => {
+test('the server gets the session, and the chosen channel only for internal users', async () => {
   let isDogfood = async () => true
   let session: string | null = 'session-1'
   const { service, updater } = openUpdates({

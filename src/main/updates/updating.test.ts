@@ -64,7 +64,7 @@ const openInstalled = async () => {
   }
 }
 
-test('gets past a cached error and a download that hangs, and installs the newest of three versions', async () => {
+test('avoids a cached error and a download that hangs, and installs the newest of three versions', async () => {
   const { service, clock, backend, addressOf, publish, quit, readCurrent } = await openInstalled()
   const until = (wanted: Partial<UpdateStatus>) =>
     waitFor(`the update ${JSON.stringify(wanted)}`, () => {

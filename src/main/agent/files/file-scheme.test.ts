@@ -49,7 +49,7 @@ const openScheme = async () => {
     signed: delivered?.downloadUrl ?? '',
     stored: `${origins.default}/api/files/s/1`,
     servePath: (path: string) => `/api/agent_sandbox/serve/${id}/${path}`,
-    /** Whether the session came along, for each request. */
+    /** Whether each request contained the session. */
     sessionsSentTo: (endpoint: typeof STORED | typeof SIGNED) =>
       requests.to(endpoint).map(({ headers }) => headers.cookie === `session_id=${auth.getSessionId()}`),
     async request(url: string, headers: Record<string, string> = {}) {
@@ -60,7 +60,7 @@ const openScheme = async () => {
   }
 }
 
-test('slides, documents, what they load, widgets and files arrive as what they are', async () => {
+test('slides, documents, their resources, widgets and files arrive with the right type', async () => {
   const { request, requests, faults, servePath, signed, stored } = await openScheme()
   const slides = 'slide_serve/Design%20review.slides'
   const cases = {
@@ -90,7 +90,7 @@ test('slides, documents, what they load, widgets and files arrive as what they a
   expect(requests.to(STORED).at(-1)?.headers.range).toBe('bytes=3-5')
 })
 
-test('a playlist can be read, but no player gets it, which would ask the servers in it', async () => {
+test('a playlist can be read, but players do not get it, because they would contact the servers in it', async () => {
   const { request, stored, faults } = await openScheme()
   const body = '#EXTM3U\nhttp://songs.example/1'
   faults.plan(STORED, { answer: { status: 200, headers: { 'content-type': 'video/mp4' }, body } }, 2)
@@ -99,7 +99,7 @@ test('a playlist can be read, but no player gets it, which would ask the servers
   expect(await request(address)).toMatchObject({ status: 200, body })
 })
 
-test('the session goes to the paths of files alone, also when these lead elsewhere', async () => {
+test('the session is sent only to the paths of files, even if those redirect elsewhere', async () => {
   const { request, signed, stored, faults, sessionsSentTo } = await openScheme()
   await request(toAgentFileProxyUrl(signed))
   expect(sessionsSentTo(SIGNED)).toEqual([false])
@@ -134,7 +134,7 @@ test('no address makes the backend do anything but read a file', async () => {
   expect(requests.all).toHaveLength(before)
 })
 
-test('a failure reaches the window as its bare status', async () => {
+test('a failure reaches the window only as a status', async () => {
   const { request, signed, stored, store, faults } = await openScheme()
   store.of(signedFiles).expire()
   expect(await request(toAgentFileProxyUrl(signed))).toEqual({ status: 403, headers: {}, body: null })

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { saveAgentFileToDir } from './save-agent-file.ts'
 
-test('files of one name that are saved at once all stay', async () => {
+test('files with the same name that are saved at once are all kept', async () => {
   const folder = join(temporaryFolder(), 'downloads')
   const numbers = Array.from({ length: 50 }, (_, number) => number)
   const saved = await Promise.all(

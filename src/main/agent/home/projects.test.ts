@@ -23,7 +23,7 @@ const openProject = async () => {
   return { backend, id, home: start() }
 }
 
-test('a conversation comes back with what was said, and with the older sessions that it names', async () => {
+test('a conversation is returned with its messages and the older sessions that it names', async () => {
   const { backend, home, id } = await openProject()
   const history = await home.getProjectMessages(id)
   expect(history).toMatchObject({ messages: [{ content: 'Hello' }], compactSessionId: null })
@@ -70,7 +70,7 @@ test.each([
   expect(await home.getDeckSlides(id)).toBeNull()
 })
 
-test('the user changes a delivered file, and no other', async () => {
+test('the user can change a file that the agent has created, and no other', async () => {
   const { backend, home, id } = await openProject()
   const files = backend.store.of(projectFiles)
   files.put(id, { path: 'out/lunch.qorcal', content: 'old' })
@@ -90,7 +90,7 @@ test('the user changes a delivered file, and no other', async () => {
   expect(files.all(id)).toHaveLength(1)
 })
 
-test('a delivered file comes back byte for byte, and its storage learns nothing of the user', async () => {
+test('a file is returned unchanged, and its storage learns nothing about the user', async () => {
   const { backend, home, id } = await openProject()
   const content = '\uFEFF{ "long": 12345678901234567890,\r\n\t"a":  1 }\n'
   backend.store.of(projectFiles).put(id, { path: 'out/data.json', content })
@@ -107,7 +107,7 @@ test('a delivered file comes back byte for byte, and its storage learns nothing 
   })
 })
 
-test('a deck shows its finished slides in order, on a canvas that has a size', async () => {
+test('a deck shows its finished slides in order, on a canvas of valid size', async () => {
   const { backend, home, id } = await openProject()
   const slide = (index: number, more = {}) => ({ cdn_url: `https://cdn/${index}`, index, ...more })
   const file_contents = [slide(3), slide(2, { is_finished: false }), slide(1), { index: 0 }]
@@ -123,7 +123,7 @@ test('a deck shows its finished slides in order, on a canvas that has a size', a
   expect(await home.getDeckSlides(id)).toBeNull()
 })
 
-test('who may see a conversation is stored as a whole, with each address once', async () => {
+test('the sharing settings are stored as a whole, with each address once', async () => {
   const { backend, home, id } = await openProject()
   const shared = await home.updateProjectShareState({
     projectId: ` ${id} `,
@@ -139,7 +139,7 @@ test('who may see a conversation is stored as a whole, with each address once', 
   expect(shared.currentUserDorovId).toBe(shared.ownerDorovId)
   expect(new URL(shared.shareableUrl).searchParams.get('id')).toBe(id)
 
-  // The owner's name is read for a foreign conversation only.
+  // The owner's name is read only for another user's conversation.
   const foreign = { dorov_id: 'owner', read_permissions: ['a@b.c', { email: 'd@e.f' }, null, ' '] }
   backend.faults.plan(PROJECT, { answer: ok({ data: foreign }) })
   backend.faults.plan(IDENTITY, { answer: json({}, 500) })
@@ -154,7 +154,7 @@ test('who may see a conversation is stored as a whole, with each address once', 
   })
 })
 
-test('what was saved counts as saved when it cannot be read back, and a refusal says why', async () => {
+test('saved settings count as saved even if they cannot be read back, and a refusal contains its reason', async () => {
   const { backend, home, id } = await openProject()
   const sharing = { projectId: id, isPrivate: false, readPermissions: ['a@b.c'], writePermissions: [] }
   backend.faults.plan(PROJECT, { answer: json({}, 500) })

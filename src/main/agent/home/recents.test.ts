@@ -35,13 +35,13 @@ const openRecents = async () => {
     projects,
     create,
     pushes: () => home.heard.filter(([name]) => name === 'onRecentsUpdated').length,
-    /** All that the device lists. */
+    /** Returns everything that the device lists. */
     list,
     clear: async () => store.deleteAgentRecents((await list()).map(({ id }) => id)),
   }
 }
 
-test('scrolling through a long history lists each conversation once, also when some go on meanwhile', async () => {
+test('scrolling through a long history lists each conversation once, even if some change meanwhile', async () => {
   const { home, projects, create, list } = await openRecents()
   const ids = Array.from({ length: 300 }, (_, number) => create(`Conversation ${number}`))
   const isPinned = (id: string) => ids.indexOf(id) % 15 < 4
@@ -67,7 +67,7 @@ test('scrolling through a long history lists each conversation once, also when s
   expect(await home.syncRecentsMore()).toEqual({ serverHasMore: false, fetched: 0 })
 })
 
-test('a list that the user has cleared fills again as far down as before', async () => {
+test('a list that the user has cleared is filled again as far as before', async () => {
   const { home, projects, create, list, clear } = await openRecents()
   const ids = Array.from({ length: 120 }, (_, number) => create(`Conversation ${number}`))
   projects.change(ids[0] ?? '', { isPinned: true })
@@ -81,9 +81,9 @@ test('a list that the user has cleared fills again as far down as before', async
   await readAll()
 })
 
-test('a conversation keeps its name when the application was killed before the server had it', async () => {
+test('a conversation keeps its name if the application was killed before the server had it', async () => {
   const { backend, home, projects, create, list } = await openRecents()
-  // As a project is named whose sandbox boots while the user still writes.
+  // Projects have this name when their sandbox was started while the user was still writing.
   const id = create('vedovud_agent')
   await home.addRecent(id, 'Lunch on Friday')
   backend.faults.plan(UPDATE, { answer: json({}, 500) })
@@ -93,7 +93,7 @@ test('a conversation keeps its name when the application was killed before the s
   }
 })
 
-test('the list holds neither other projects nor runs of automations, and forgets what was deleted elsewhere', async () => {
+test('the list contains no other projects and no runs of automations, and drops conversations deleted elsewhere', async () => {
   const { backend, home, projects, create, list, pushes } = await openRecents()
   const [kept, deleted] = [create(''), create('Deleted')]
   create('A document', 'document')
@@ -111,7 +111,7 @@ test('the list holds neither other projects nor runs of automations, and forgets
   expect(await list()).toEqual([])
 })
 
-test('a rename outlasts an older page that is still on its way', async () => {
+test('a rename is kept when an older page arrives after it', async () => {
   const { backend, home, create, list } = await openRecents()
   const id = create('Old')
   const held = Promise.withResolvers<void>()
@@ -120,7 +120,7 @@ test('a rename outlasts an older page that is still on its way', async () => {
   const syncing = home.syncRecentsHead()
   await backend.requests.waitFor(LIST)
   const renaming = home.renameRecent(id, '  New ')
-  // Time enough for a rename that did not wait.
+  // A rename that did not wait would be finished by then.
   for (let request = 0; request < 3; request++) await home.getProjectMessages(id)
   held.resolve()
   await Promise.all([syncing, renaming])
@@ -152,7 +152,7 @@ test.each([
   expect(await list()).toEqual([])
 })
 
-test('a conversation is deleted also when the answer was lost and the request went out again', async () => {
+test('a conversation is deleted even if the answer was lost and the request was sent again', async () => {
   const { backend, home, create, list } = await openRecents()
   const id = create('Lunch')
   await home.syncRecentsHead()
@@ -160,11 +160,11 @@ test('a conversation is deleted also when the answer was lost and the request we
   await home.deleteRecent(id)
   expect(backend.requests.to(DELETE)).toHaveLength(2)
   expect(await list()).toEqual([])
-  // Asked for anew, it is no longer there to be deleted.
+  // A new request no longer finds it.
   await expect(home.deleteRecent(id)).rejects.toThrow('no such conversation')
 })
 
-test('a page that was asked for before the sign-out never reaches the list of the next user', async () => {
+test("a page that was requested before the sign-out never reaches the next user's list", async () => {
   const { backend, home, signIn, create, list } = await openRecents()
   create('Secret')
   const held = Promise.withResolvers<void>()
@@ -178,7 +178,7 @@ test('a page that was asked for before the sign-out never reaches the list of th
   expect(await list()).toEqual([])
 })
 
-test('a conversation is listed when it begins, and unread from its end until the user looks at it', async () => {
+test('a conversation is listed when it begins, and unread from its end until the user opens it', async () => {
   const { home, list, pushes } = await openRecents()
   await home.addRecent('a', 'Lunch')
   expect(await list()).toMatchObject([{ id: 'a', name: 'Lunch', unread: false }])

@@ -25,7 +25,7 @@ beforeAll(() => afterUse(scrubber.close))
 const read = async (fields: Partial<EmailRow>): Promise<string> =>
   (await toStrovaneEmailFull(row(fields), scrubber)).content
 
-test('a page gets names apart from addresses, and text also of a mail that is HTML alone', async () => {
+test('a page gets names separately from addresses, and a text even if the mail has only HTML', async () => {
   const email = row({
     to: ['bo@post.example, "Day, Cy" <cy@post.example>'],
     cc: ['Di <di@post.example>'],
@@ -63,7 +63,7 @@ test('HTML that becomes too long is not cut within a tag', async () => {
   expect(await read({ htmlBody: `<b>a</b><p title="${'&'.repeat(60_000)}">b` })).toBe('<b>a</b>')
 })
 
-test('a mail that would fill the memory is shown as text, and the next one is cleaned', async () => {
+test('a mail that would fill the memory is shown as text, and the next one is cleaned normally', async () => {
   const unclosed = Array.from({ length: 4000 }, (_, number) => `<b id=${number}>`).join('')
   const htmlBody = `<p>${unclosed}${'<p>x'.repeat(20_000)}`
   const small = createHtmlScrubber({ timeMs: 60_000, memoryMb: 64 })
@@ -74,7 +74,7 @@ test('a mail that would fill the memory is shown as text, and the next one is cl
   expect(await Promise.all(contents)).toMatchObject([{ content: 'a' }, { content: '<b>b</b>' }])
 })
 
-test('an answer at the very end of its time costs the next mail nothing', async () => {
+test('an answer at the very end of the time limit does not affect the next mail', async () => {
   const slow = createHtmlScrubber({ timeMs: 20_000, memoryMb: 512 })
   afterUse(slow.close)
   await slow.scrub('<b>started', 100)
@@ -82,7 +82,7 @@ test('an answer at the very end of its time costs the next mail nothing', async 
   afterUse(() => vi.useRealTimers())
   const late = slow.scrub('<b>a', 100)
   await Promise.resolve()
-  // The thread answers meanwhile, and nobody here has heard it when the time is over.
+  // The thread answers meanwhile, but the answer is not read before the time is over.
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200)
   vi.advanceTimersByTime(20_000)
   await late

@@ -34,12 +34,12 @@ const openRules = async () => {
         { ...rule, ...changes },
         { pollDelaysMs: DELAYS, sleep: async waitMs => void waits.push(waitMs) },
       ),
-    /** Beside the sample's. */
+    /** Returns all rules but those of the sample. */
     stored: () => rules.all().slice(others),
   }
 }
 
-test('a rule is saved once, also when the answer is lost or the same commit comes again', async () => {
+test('a rule is saved once, even if the answer is lost or the same commit is repeated', async () => {
   const { commit, stored, faults, waits, requests } = await openRules()
   faults.plan(COMMIT, { drop: 'after-effect' })
   const saved = { kind: 'saved', receipt: { slug: 'bills', revision: '1', runMode: 'on_demand' } }
@@ -58,7 +58,7 @@ test('a rule is saved once, also when the answer is lost or the same commit come
   })
 })
 
-test('what became of a commit without any answer is settled before the next one', async () => {
+test('an earlier commit without an answer is settled before the next one', async () => {
   const { commit, stored, faults, waits } = await openRules()
   faults.plan(COMMIT, { drop: 'after-effect' })
   const restoreReceipts = faults.plan(RECEIPT, { answer: json({}, 503) }, 100)
@@ -79,7 +79,7 @@ test('what became of a commit without any answer is settled before the next one'
   })
 })
 
-test('a commit that is still at work is asked for until it is complete, and never once it is unknown', async () => {
+test('an unfinished commit is polled until it is complete, and never after it has become unknown', async () => {
   const { commit, faults, waits } = await openRules()
   const pending = { status: 'pending', rule: { slug: 'bills', revision: '7' } }
   faults.plan(COMMIT, { answer: json(pending, 202) })
@@ -98,7 +98,7 @@ test('a commit that is still at work is asked for until it is complete, and neve
   })
 })
 
-test('a refusal says what the user can do about it', async () => {
+test('a refusal tells the user what they can do about it', async () => {
   const { commit, faults, waits } = await openRules()
   const detail = { code: 'partial_success', slug: 'bills', revision: '2' }
   const cases: [Answer | undefined, Partial<RuleCommitParams>, object][] = [

@@ -33,7 +33,7 @@ const openRules = async () => {
   }
 }
 
-test('a filter files the mail that is there and the mail that comes, and is made once', async () => {
+test('a filter applies to existing and to new mail, and is created once', async () => {
   const { create, deliverFromAda, placeOf } = await openRules()
   const old = deliverFromAda()
   const gone = { existingOnly: true }
@@ -52,7 +52,7 @@ test('a filter files the mail that is there and the mail that comes, and is made
   })
 })
 
-test('a mailbox that lacks the permission gets no filter before the user allows it', async () => {
+test('an account that lacks the permission gets no filter before the user grants it', async () => {
   const { create, backend, gmail } = await openRules()
   const permissions = backend.store.of(missingPermissions)
   permissions.set(gmail.accountId, ['rules'])
@@ -70,7 +70,7 @@ test('a mailbox that lacks the permission gets no filter before the user allows 
   ])
 })
 
-test('a server that is busy is asked once more, and every other answer is told apart', async () => {
+test('a busy server is asked once more, and every other answer is distinguished', async () => {
   const { create, backend } = await openRules()
   const later = json({}, 503)
   const results = [{ id: 'r1', status: 'permission_denied', backfill: { unsupported: true, processed: '3' } }]

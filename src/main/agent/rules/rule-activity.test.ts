@@ -3,7 +3,7 @@ import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailBrainApi } from '../../ai/brain/api.ts'
 import { normalizeRuleActivityPage, sanitizeRuleActivityParams } from './rule-activity.ts'
 
-test('the runs of a rule come page by page, with the mail that started them', async () => {
+test('the runs of a rule are listed page by page, with the mail that has started them', async () => {
   const { mail, ...opened } = await openMailApi({ messagesPerMailbox: 0 })
   const api = createEmailBrainApi(opened)
   const list = async (asked: object) =>
@@ -12,7 +12,7 @@ test('the runs of a rule come page by page, with the mail that started them', as
   const [older, newer] = ['Invoice 1', 'Invoice 2'].map((subject, index) =>
     mail.of('gmail').deliver({ subject, date: Date.now() + index }),
   )
-  // With a text of its own: one by chance may speak of an order.
+  // The text is fixed, because a random one may mention an order.
   mail.of('gmail').deliver({ subject: 'Hello', paragraphs: ['See you soon'] })
 
   const first = await list({ limit: 1, ruleSlug: ' invoices ' })
@@ -34,7 +34,7 @@ test('the runs of a rule come page by page, with the mail that started them', as
   expect((await list({ ruleSlug: 'invoices', limit: 100 })).runs).toHaveLength(before + 2)
 })
 
-test('what a window asks for stays within bounds, and a page of any form is read', () => {
+test('the parameters of a window are limited, and pages of any form are read', () => {
   const rest = { limit: 20, offset: 0 }
   for (const [asked, params] of [
     [undefined, rest],

@@ -20,7 +20,7 @@ const FILTERS = {
   applyToExisting: false,
 } as const
 
-test('a rule is neither repeated nor looked up in the name of the next user', async () => {
+test('a rule is neither sent again nor looked up in the name of the next user', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   expect(await brain.commitRule(RULE)).toMatchObject({ kind: 'saved', receipt: { slug: 'boats' } })

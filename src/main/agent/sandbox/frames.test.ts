@@ -115,7 +115,7 @@ test('no damaged frame makes the reader throw', () => {
   expect(seen.size).toBeGreaterThan(5)
 })
 
-test('writes only what is stated, in the order of the protocol', () => {
+test('writes only the given fields, in the order of the protocol', () => {
   expect(encodeAttach({ tabId: 't', prewarm: false, projectId: 'p', useModel: '', resumeCursor: '' })).toBe(
     '{"type":"sys.attach","payload":{"tab_id":"t","version":"1","intent":"passive_resume","project_id":"p"}}',
   )

@@ -10,7 +10,7 @@ import type { AgentSessionEvents } from '../agent-session.ts'
 import { QevPrewarmService } from './prewarmed-slot.ts'
 import { QevError } from './qev-error.ts'
 
-/** Hidden sessions that a test answers for the sandbox, in the order in which they were made. */
+/** Opens a service whose hidden sessions are answered by the test, and listed in their order. */
 const openService = () => {
   const hidden: (AgentSessionEvents & {
     boot: PromiseWithResolvers<void>
@@ -35,12 +35,12 @@ const openService = () => {
       return { connectAndAttach: () => boot.promise, close: reason => void closedFor.push(reason) }
     },
   })
-  /** The newest one. */
+  /** The newest hidden session. */
   const last = () => hidden.at(-1) as (typeof hidden)[number]
   return { service, hidden, last, deleted, user, clock, computer }
 }
 
-test('typing boots one sandbox, which lives ten minutes at most', async () => {
+test('typing starts one sandbox, which lives ten minutes at most', async () => {
   const { service, hidden, last, deleted, clock } = openService()
   for (let keys = 0; keys < 1000; keys += 1) service.arm()
   expect(hidden).toHaveLength(1)
@@ -56,7 +56,7 @@ test('typing boots one sandbox, which lives ten minutes at most', async () => {
   expect(last().closedFor).toEqual(['prewarm_expired'])
 })
 
-test('a sandbox whose time has run out while the computer slept is not taken', async () => {
+test('a sandbox that has expired while the computer slept is not used', async () => {
   const { service, last, deleted, computer } = openService()
   service.arm()
   last().mint('p1')
@@ -65,7 +65,7 @@ test('a sandbox whose time has run out while the computer slept is not taken', a
   expect(deleted).toEqual(['p1'])
 })
 
-test('a claim takes the project as soon as it is there, and only one does', async () => {
+test('a claim gets the project as soon as it exists, and only one claim does', async () => {
   const { service, last, deleted, clock } = openService()
   expect(await service.claim()).toBeUndefined()
   service.arm()
@@ -86,7 +86,7 @@ test('a claim takes the project as soon as it is there, and only one does', asyn
   expect(deleted).toEqual([])
 })
 
-test('a project that comes after its claim gave up is deleted, unless the user writes again', async () => {
+test('a project that appears after its claim has given up is deleted, unless the user writes again', async () => {
   const { service, last, deleted, clock } = openService()
   const giveUp = async () => {
     service.arm()
@@ -104,7 +104,7 @@ test('a project that comes after its claim gave up is deleted, unless the user w
   expect(deleted).toEqual(['p1'])
 })
 
-test('nothing is deleted after a change of user, nor where somebody works', async () => {
+test('nothing is deleted after a change of user, or while another conversation uses it', async () => {
   const { service, hidden, last, deleted, user } = openService()
   service.arm()
   last().mint('p1')
@@ -136,7 +136,7 @@ test.each([
   }
 })
 
-test('the sandbox creates a project for it, and an unused one is deleted there', async () => {
+test('the sandbox creates a project for the slot, and an unused one is deleted there', async () => {
   const readLog = captureLog()
   const { store, origins } = await startBackend({ messagesPerMailbox: 0 })
   const { projects } = store.of(scriptedAgent)
@@ -151,7 +151,7 @@ test('the sandbox creates a project for it, and an unused one is deleted there',
   const lease = await service.claim()
   lease?.commit()
   service.arm()
-  // Lines of the tests above can still arrive in this log, but none of their sandboxes gets ready.
+  // Lines of the tests above can still arrive in this log, but none of their sandboxes becomes ready.
   await waitFor('the next sandbox', async () => (await readLog()).includes('ready generation:2'))
   expect(projects.all()).toHaveLength(2)
   service.abort()

@@ -18,10 +18,10 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { QevSession } from './session.ts'
 
 let relay: Relay
-/** Where each way ends, whatever name was asked for. */
+/** The port that every proxy connects to, whatever name was requested. */
 let targetPort: number
 let attach: (httpDomain: string) => Promise<void>
-/** The names that the proxies had to find. */
+/** The names that the proxies had to resolve. */
 let asked: string[]
 let outcomes: unknown[]
 
@@ -84,7 +84,7 @@ const answerSocks = async (client: Socket): Promise<void> => {
   lead(client, Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]))
 }
 
-test('a safe connection leads through each kind of proxy, which finds the name itself', async () => {
+test('an encrypted connection works through each kind of proxy, which resolves the name itself', async () => {
   const { authority, certificate, key } = createCertificates(temporaryFolder())
   const trusted = getCACertificates('default')
   setDefaultCACertificates([...trusted, readFileSync(authority, 'utf8')])
@@ -106,7 +106,7 @@ test('a safe connection leads through each kind of proxy, which finds the name i
   expect(outcomes).toEqual(Array(4).fill('proxy'))
 })
 
-test('a proxy that wants a password is named as the reason', async () => {
+test('a proxy that requires a password is reported as the reason', async () => {
   const refuse = (_: IncomingMessage, client: Duplex) =>
     client.end('HTTP/1.1 407 Proxy Authentication Required\r\nProxy-Authenticate: Basic\r\n\r\n')
   const port = await listen(createHttpServer().on('connect', refuse))
@@ -114,7 +114,7 @@ test('a proxy that wants a password is named as the reason', async () => {
   await expect(attach('http://backend.example')).rejects.toMatchObject({ reason: 'proxy_auth' })
 })
 
-test('a proxy lookup that hangs leaves the direct way', async () => {
+test('a proxy look-up that hangs leads to a direct connection', async () => {
   setProxyResolver(() => new Promise(() => {}))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   afterUse(() => void vi.useRealTimers())

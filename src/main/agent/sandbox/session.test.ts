@@ -33,7 +33,7 @@ beforeEach(() => {
 
 const QUICK = { retryMinimumMs: 1, retryFallbackMs: 1, reconnectBackoffMs: [5] }
 
-/** A project of the scripted agent, with a line to it that can be cut. */
+/** Opens a project of the scripted agent, with a connection that can be cut. */
 const openProject = async () => {
   const backend = await startBackend({ messagesPerMailbox: 0 })
   const relay = await openRelay(backend)
@@ -66,7 +66,7 @@ const openProject = async () => {
       states,
       attach: () => session.connectAndAttach({ projectId, intent: 'user_action' }),
       answers: () => foldAnswers([{ events: events() }]),
-      /** The id under which the agent waits for an answer. */
+      /** Returns the id of the question that the agent waits for. */
       awaitedId: () =>
         waitFor('a question', () => {
           const call = events().find(event => event.tool_call)?.tool_call
@@ -86,7 +86,7 @@ const openProject = async () => {
   return { relay, agent, projectId, sessionId, open, sentOf, keptAnswers }
 }
 
-test('an answer goes on where the connection broke', async () => {
+test('an answer continues where the connection was lost', async () => {
   const { open, sentOf, keptAnswers } = await openProject()
   const conversation = open()
   await conversation.attach()
@@ -103,7 +103,7 @@ test('an answer goes on where the connection broke', async () => {
   expect(Number(second?.resume_cursor)).toBeGreaterThan(0)
 })
 
-test('a turn ends when its connection cannot be had again', async () => {
+test('a turn ends when its connection cannot be restored', async () => {
   const { open, relay, agent } = await openProject()
   const conversation = open()
   await conversation.attach()
@@ -116,7 +116,7 @@ test('a turn ends when its connection cannot be had again', async () => {
   expect(conversation.states.filter(state => state === 'error' || state === 'closed')).toEqual(['error'])
 })
 
-test('a connection through which nothing comes is given up, and a slow one is not', async () => {
+test('a connection on which nothing arrives is closed, and a slow one is not', async () => {
   const { open, relay, agent } = await openProject()
   const longestSilenceMs = 1000
   const conversation = open({ longestSilenceMs })
@@ -128,7 +128,7 @@ test('a connection through which nothing comes is given up, and a slow one is no
   thaw()
   await conversation.reached('ready', 3)
 
-  // One frame that takes longer than both waits.
+  // This frame alone takes longer than both waits.
   agent.scenes.push({ name: 'large', play: async ({ setField }) => setField('map', 'x'.repeat(3_000_000)) })
   relay.delayMs = 60
   const askedAt = performance.now()
@@ -138,7 +138,7 @@ test('a connection through which nothing comes is given up, and a slow one is no
   expect(conversation.states.filter(state => state === 'recovering')).toHaveLength(1)
 })
 
-test('what the user answers or stops during a reconnect reaches the agent once', async () => {
+test('an answer or a stop during a reconnect reaches the agent once', async () => {
   const { open, relay, agent, sentOf } = await openProject()
   const conversation = open()
   const { session } = conversation
@@ -168,7 +168,7 @@ test('what the user answers or stops during a reconnect reaches the agent once',
   expect(sentOf('qev.abort').map(({ payload }) => payload.ask_id)).toEqual([askId])
 })
 
-test('what the user answers or stops on a dead connection reaches the agent after it', async () => {
+test('an answer or a stop on a dead connection reaches the agent after the reconnect', async () => {
   const { open, relay, agent, sentOf } = await openProject()
   const answering = open({ longestSilenceMs: 1000 })
   await answering.attach()
@@ -177,7 +177,7 @@ test('what the user answers or stops on a dead connection reaches the agent afte
   let thaw = relay.freeze()
   answering.session.answerQuestion(questionId, [['Short']])
   await answering.reached('recovering')
-  // What was on its way is lost with the connection.
+  // Everything that was being sent is lost with the connection.
   relay.cut()
   thaw()
   await answering.ended()
@@ -200,7 +200,7 @@ test('what the user answers or stops on a dead connection reaches the agent afte
   expect(sentOf('qev.answer_question')).toHaveLength(1)
 })
 
-test('a prompt on a dead connection reaches the agent after it, and one that had arrived is not repeated', async () => {
+test('a prompt on a dead connection reaches the agent later, and one that had arrived is not repeated', async () => {
   const { open, relay, agent, sentOf } = await openProject()
   const conversation = open({ longestSilenceMs: 1000 })
   const { session } = conversation
@@ -227,7 +227,7 @@ test('a prompt on a dead connection reaches the agent after it, and one that had
   expect(sentOf('qev.ask')).toHaveLength(2)
 })
 
-test('a turn that went with its sandbox ends, and one that only lost its connection goes on', async () => {
+test('a turn that was lost with its sandbox ends, and one that only lost its connection goes on', async () => {
   const { open, relay, agent, projectId } = await openProject()
   agent.scenes.push({ name: 'held', play: ({ waitForAddition }) => waitForAddition(60_000) })
   const { attach, session, frames, reached } = open({ longestDoubtMs: 1 })
@@ -246,7 +246,7 @@ test('a turn that went with its sandbox ends, and one that only lost its connect
   expect(endings()).toEqual(['completed', 'sandbox_failed'])
 })
 
-test('a turn of which only the end comes after a reconnect is not reported as lost later', async () => {
+test('a turn of which only the end arrives after a reconnect is not reported as lost later', async () => {
   const sandbox = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   afterUse(() => sandbox.close())
   afterUse(() => vi.useRealTimers())
@@ -287,7 +287,7 @@ test('a turn of which only the end comes after a reconnect is not reported as lo
   expect(frames.filter(({ type }) => type === 'sys.error')).toEqual([])
 })
 
-test('a prompt on a dead connection is not taken for the turn that another device has begun', async () => {
+test('a prompt on a dead connection is not mistaken for a turn that another device has started', async () => {
   const { open, relay, agent } = await openProject()
   const [here, elsewhere] = [open(), open()]
   await Promise.all([here.attach(), elsewhere.attach()])
@@ -300,7 +300,7 @@ test('a prompt on a dead connection is not taken for the turn that another devic
   await expect.poll(() => here.frames).toContainEqual(expect.objectContaining(refusal))
 })
 
-test('a prompt that crosses the end of the turn before does not end with it', async () => {
+test('a prompt that crosses the end of the previous turn does not end with it', async () => {
   const { open, relay, agent } = await openProject()
   const { session, ...conversation } = open()
   await conversation.attach()
@@ -315,7 +315,7 @@ test('a prompt that crosses the end of the turn before does not end with it', as
   expect(conversation.frames.filter(({ type }) => type === 'qev.ask.ended')).toMatchObject([{ askId }])
 })
 
-test('an answer whose receipt was lost goes out again, and its refusal concerns nobody', async () => {
+test('an answer whose confirmation was lost is sent again, and its refusal is not reported', async () => {
   const { open, relay, agent, sentOf } = await openProject()
   const { session, ...conversation } = open()
   await conversation.attach()
@@ -341,7 +341,7 @@ test('an answer whose receipt was lost goes out again, and its refusal concerns 
   )
 })
 
-test('an owner that leaves during a reconnect hears nothing more, and the agent still stops', async () => {
+test('an owner that leaves during a reconnect gets no more events, and the agent still stops', async () => {
   const leave = async () => {
     const { open, relay, agent, sentOf } = await openProject()
     agent.conduct.isLifelike = true
@@ -371,7 +371,7 @@ test('an owner that leaves during a reconnect hears nothing more, and the agent 
   expect(signedOut.sentOf('qev.abort')).toEqual([])
 })
 
-test('a sandbox that still boots or moves is waited for, without a word to the user', async () => {
+test('a sandbox that is still starting or moving is awaited without a message to the user', async () => {
   const { open, agent, projectId, sentOf } = await openProject()
   agent.conduct.bootingRefusals = 5
   const conversation = open()
@@ -385,7 +385,7 @@ test('a sandbox that still boots or moves is waited for, without a word to the u
   expect(conversation.states).not.toContain('error')
 })
 
-test('an attempt that hangs is only one of several', async () => {
+test('an attempt that hangs is followed by others', async () => {
   const { open, relay } = await openProject()
   const conversation = open({ attachTimeoutMs: 1000 })
   await conversation.attach()
@@ -394,11 +394,11 @@ test('an attempt that hangs is only one of several', async () => {
   await conversation.reached('recovering', 2)
   thaw()
   await conversation.reached('ready', 3)
-  // One step of the ladder for each attempt, and no end.
+  // Each attempt uses one step of the ladder, and the session does not end.
   expect(conversation.states.join(' ')).not.toMatch(/recovering recovering|closed/)
 })
 
-test('what the agent has not heard is left for the next connection when an attach takes too long', async () => {
+test('messages that the agent has not received are kept for the next connection when an attach times out', async () => {
   const { open, relay } = await openProject()
   const { session, attach } = open({ attachTimeoutMs: 100 })
   const unheard = { answers: [['question', { frame: '{}', timesSent: 1 }]] } as const
@@ -418,7 +418,7 @@ test('a goodbye ends the turn and the session', async () => {
   expect(relay.connections).toBe(1)
 })
 
-test('an attach that fails says why', async () => {
+test('a failed attach reports its reason', async () => {
   const { open, relay, sessionId } = await openProject()
   const reasonOf = (attached: Promise<void>) =>
     attached.then(
@@ -440,7 +440,7 @@ test('an attach that fails says why', async () => {
   expect(attachEvents).toEqual([failed('auth'), failed('auth'), failed('network')])
 })
 
-test('a closed session leaves no connection, and no log names the session of the user', async () => {
+test("a closed session leaves no connection, and the log does not contain the user's session", async () => {
   const readLog = captureLog()
   const { open, relay, agent, sessionId, sentOf } = await openProject()
   agent.conduct.isLifelike = true
@@ -458,7 +458,7 @@ test('a closed session leaves no connection, and no log names the session of the
   await connected.reached('closed')
   await waitFor('the last socket', () => sockets.listOpenPorts().length === 0)
 
-  // Takes longer than the pause after which the closed one would have come back.
+  // This takes longer than the pause after which the closed session would have reconnected.
   await other.attach()
   relay.cut()
   await other.reached('ready', 3)

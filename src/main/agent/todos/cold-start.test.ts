@@ -55,7 +55,7 @@ test.each<[answer: WireRecord, snapshot: Partial<ColdStartSnapshot>]>([
   expect(_normalizeColdStart(answer)).toEqual({ ...NOTHING, ...snapshot })
 })
 
-test('a window can follow how the assistant learns anew, to its end', async () => {
+test('a window can follow how the assistant learns again, until it has finished', async () => {
   const { backend, start } = await openAgentHome()
   const home = start()
   expect(await home.getColdStart()).toMatchObject({ step: 'done', percent: 100 })
@@ -64,7 +64,7 @@ test('a window can follow how the assistant learns anew, to its end', async () =
   expect(seen.map(({ percent }) => percent)).toEqual([0, 30, 60, 90, 100])
   expect(seen[0]).toMatchObject({ personaState: 'generating', backfillAllReady: false })
 
-  // A gateway's page says nothing about it.
+  // A gateway's page says nothing about the progress.
   backend.faults.plan('POST /api/inbox-brain/cold-start', { answer: { status: 200, body: '<html>' } })
   await expect(home.getColdStart()).rejects.toThrow('no JSON object')
 })

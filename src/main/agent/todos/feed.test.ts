@@ -8,7 +8,7 @@ const CATEGORIES = 'GET /api/inbox-brain/persona/structured/classification-categ
 const WAIT = 'GET /api/velmora-agent/suggested-todos/wait'
 const TODOS = 'GET /api/velmora-agent/suggested-todos'
 
-test('an open home shows each change at once, and a start without network what was last there', async () => {
+test('an open home page shows each change at once, and a start without a network shows the last to-dos', async () => {
   const { home, todos, todo, start, backend, untilWaiting } = await openTodoFeed()
   expect(await home.getCachedTodos()).toMatchObject({ todos: [], source: 'empty', refreshState: 'loading' })
   home.openTodos(3)
@@ -33,7 +33,7 @@ test('an open home shows each change at once, and a start without network what w
   expect(await restarted.getCachedTodos()).toEqual({ ...cached, refreshState: 'unavailable' })
 })
 
-test('nothing is asked while the window is away, the machine sleeps or its screen is locked', async () => {
+test('nothing is requested while the window is hidden, the machine sleeps or its screen is locked', async () => {
   const { home, todo, backend, untilWaiting, untilAlone } = await openTodoFeed()
   home.setWindowVisible(false, 'blur')
   home.openTodos(1)
@@ -78,7 +78,7 @@ test('a server that answers without news, or fails, is asked less and less often
     [ok({ changed: false, snapshot_version: version }), [5, 10, 15, 20, 25, 30, 30], 4],
     [ok({ changed: true, snapshot_version: version, todos: [todo] }), [5, 10, 20, 40, 60, 60], 1],
     [json({}, 503), [2, 4, 8, 16, 32, 60, 60], 1],
-    // The gateway's page, which says nothing about the user.
+    // A gateway's page says nothing about the user.
     [{ status: 403, headers: {}, body: '<p>Forbidden</p>' }, [2, 4], 1],
   ] as const
   for (const [answer, waitsS, requestsBefore] of cases) {
@@ -110,7 +110,7 @@ test('a refusal stops the feed until the home is opened again', async () => {
   await untilWaiting()
 })
 
-test('a home that is closed too early fetches all to-dos when it opens again', async () => {
+test('a home page that was closed too early requests all to-dos when it opens again', async () => {
   const { home, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)
   await untilWaiting()
@@ -124,7 +124,7 @@ test('a home that is closed too early fetches all to-dos when it opens again', a
   await backend.requests.waitFor(TODOS, 3)
 })
 
-test('what was asked for one user never reaches the to-dos of another', async () => {
+test('to-dos that were requested for one user never reach another one', async () => {
   const { home, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)
   await untilWaiting()
@@ -147,7 +147,7 @@ test('what was asked for one user never reaches the to-dos of another', async ()
   expect(await home.getCachedTodos()).toEqual({ ...ofAda, refreshState: 'loading' })
 })
 
-test('to-dos never give way to a broken answer', async () => {
+test('to-dos are never replaced by a damaged answer', async () => {
   const { home, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)
   await untilWaiting()

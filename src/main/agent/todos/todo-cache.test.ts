@@ -16,7 +16,7 @@ const NOTHING = {
 const answer = { todos: [{ id: 'a', text: 'Reply to Ada' }], snapshot_version: '7', todo_count: 9 }
 const snapshot = normalizeTodos(answer, { isWait: false, taxonomy: null })
 
-test('the to-dos of a user come back at the next sign-in, and nobody else gets them', async () => {
+test('the to-dos of a user are there again at the next sign-in, and nobody else gets them', async () => {
   const folder = temporaryFolder()
   const cache = new NativeAgentTodosCache(folder)
   cache.openForUser('ada@example.com')
@@ -34,7 +34,7 @@ test('the to-dos of a user come back at the next sign-in, and nobody else gets t
   expect(Object.keys(stored).join()).toBe('schema,fetchedAt,source,snapshotVersion,todoCount,taxonomy,todos')
 })
 
-test('a file of another form counts as nothing, and what an older one lacks is filled in', async () => {
+test('a file of another form is ignored, and missing fields of an older one are filled in', async () => {
   const folder = temporaryFolder()
   const cache = new NativeAgentTodosCache(folder)
   cache.openForUser('ada')

@@ -9,14 +9,14 @@ const CATEGORIES = 'GET /api/inbox-brain/persona/structured/classification-categ
 const REKEY = 'POST /api/velmora-agent/rekey-todo-messages'
 const UPDATE = 'POST /api/velmora-agent/update-todo'
 
-test('what the user has done to a to-do stays while the server still tells the old state', async () => {
+test("the user's change of a to-do stays visible while the server still sends the old state", async () => {
   const { home, todos, todo, backend, untilWaiting } = await openTodoFeed()
   const readStatus = async () => (await home.getTodoById(todo.id))?.status
   home.openTodos(1)
   await untilWaiting()
   backend.faults.plan(UPDATE, { answer: ok() })
   await home.updateTodo(todo.id, 'completed')
-  // Nothing has been written since.
+  // Nothing was written since.
   const shown = (await home.getCachedTodos()).todos.find(({ id }) => id === todo.id)
   expect(shown?.status).toBe('completed')
   backend.faults.plan(CATEGORIES, { answer: ok({ categories: [{ id: 'Bills' }] }) })
@@ -47,11 +47,11 @@ test('what the user has done to a to-do stays while the server still tells the o
   }
 })
 
-test('a to-do that is ticked and opened again at once does not show as done in between', async () => {
+test('a to-do that is completed and reopened at once is not shown as completed in between', async () => {
   const { home, todos, todo, backend, untilWaiting } = await openTodoFeed()
   home.openTodos(1)
   await untilWaiting()
-  // A list from before the tick is on its way.
+  // A list from before the change is still on its way.
   const categories = Promise.withResolvers<void>()
   const asked = backend.requests.to(CATEGORIES).length
   backend.faults.plan(CATEGORIES, { heldUntil: categories.promise })
@@ -73,7 +73,7 @@ test('a to-do that is ticked and opened again at once does not show as done in b
   await opened
 })
 
-test('a to-do whose mail stayed opens again, also when it ends only later, and not one that the user has answered since', async () => {
+test('a to-do whose mail could not be moved is reopened, even if it is completed later, unless the user has changed it since', async () => {
   const clock = manualClock()
   const { home, todos, todo, backend } = await openTodoFeed({ clock })
   const status = () => todos.get(todo.id)?.status
@@ -82,14 +82,14 @@ test('a to-do whose mail stayed opens again, also when it ends only later, and n
   backend.faults.plan(UPDATE, { answer: json({}, 500) })
   const reopened = home.reopenTodo(todo.id, 10)
   await waitFor('the next try', () => clock.armedDelays().length > 0)
-  // The window tells only now that the mail was archived.
+  // Only now the window reports that the mail was archived.
   await expect(completeAfter(10)).rejects.toThrow('mail_change_refused')
   await clock.advance(2000)
   await reopened
   await expect(completeAfter(10)).rejects.toThrow('mail_change_refused')
   expect(status()).toBe('active')
 
-  // The mail is archived once more, and the refusal comes while the server completes the to-do.
+  // The mail is archived once more, and the refusal arrives while the server completes the to-do.
   const asked = backend.requests.to(UPDATE).length
   const held = Promise.withResolvers<void>()
   backend.faults.plan(UPDATE, { heldUntil: held.promise })
@@ -119,7 +119,7 @@ test('a to-do that the user dismisses before its server can be told to open it a
   expect(todos.get(todo.id)?.status).toBe('dismissed')
 })
 
-test('a to-do whose mail stayed opens again however long the server could not be reached', async () => {
+test('a to-do whose mail could not be moved is reopened, however long the server was unreachable', async () => {
   const clock = manualClock()
   const { home, todos, todo, backend } = await openTodoFeed({ clock })
   todos.answer(todo.id, 'completed')
@@ -132,7 +132,7 @@ test('a to-do whose mail stayed opens again however long the server could not be
   await waitFor('the to-do', () => todos.get(todo.id)?.status === 'active')
 })
 
-test('a to-do whose mail stayed opens again after the application has ended before', async () => {
+test('a to-do whose mail could not be moved is reopened after a restart of the application', async () => {
   const { home, todos, todo, backend, start, userDataPath } = await openTodoFeed()
   const kept = new TodosToReopen(userDataPath)
   kept.openForUser('ada')
@@ -149,7 +149,7 @@ test('a to-do whose mail stayed opens again after the application has ended befo
   await expect.poll(() => kept.read()).toEqual([])
 })
 
-test('changed categories reach the cached to-dos, and nothing else does', async () => {
+test('changed categories are added to the cached to-dos, and nothing else changes', async () => {
   const { home, backend, untilWaiting, start } = await openTodoFeed()
   home.openTodos(1)
   await untilWaiting()
@@ -175,7 +175,7 @@ test('changed categories reach the cached to-dos, and nothing else does', async 
   expect((await next.getCachedTodos()).taxonomy?.categories).toEqual(categories)
 })
 
-test('a to-do follows its message, here and at the server', async () => {
+test('a to-do follows its moved message, on the device and on the server', async () => {
   const { home, todos, todo, backend, untilWaiting } = await openTodoFeed()
   todos.put({ ...todo, metadata: { ...todo.metadata, message_id: 'imap:INBOX:7' } })
   home.openTodos(1)

@@ -8,7 +8,7 @@ const read = (todos: unknown, more: Readonly<Record<string, unknown>> = {}) =>
   normalizeTodos({ todos, ...more }, { isWait: false, taxonomy: null })
 const readOne = (todo: object) => read([{ id: 'a', ...todo }]).todos[0]
 
-test('a to-do without an id is left out, and one that says nothing else is shown with what is usual', () => {
+test('a to-do without an id is left out, and missing fields of others get their defaults', () => {
   const { todos, ...snapshot } = read([null, 'b', {}, { id: '' }, { id: 3 }, { id: 'a', category: 'Work' }])
   expect(todos).toEqual([
     expect.objectContaining({
@@ -40,7 +40,7 @@ test('a to-do without an id is left out, and one that says nothing else is shown
   })
 })
 
-test('times without a zone are those of UTC, not of this computer', () => {
+test('times without a zone are read as UTC, not as local time', () => {
   const meeting = { start_time: '2027-01-04T09:00:00', end_time: '2027-01-04 10:00:00.0000000' }
   expect(readOne({ ...meeting, updated_at: '2027-01-03T08:00:00.123456' })).toMatchObject({
     startTime: '2027-01-04T09:00:00.000Z',
@@ -60,7 +60,7 @@ test.each([
   })
 })
 
-test('of what belongs to a to-do, only what is whole is kept', () => {
+test('incomplete parts of a to-do are left out', () => {
   const skill = (slug: string) => ({ slug, display_name: slug })
   const told = { title: 'Lunch', timezone: 'GMT+8', attendees: ['a@b.c', '', 3] }
   const event = { schema_version: 1, type: 'schedule_calendar', ...told }
@@ -115,7 +115,7 @@ test.each([
   expect(todo?.brief?.agentCanDo[0]?.structuredData).toMatchObject({ timezone })
 })
 
-test('categories keep the order of the user, and an answer without any is no answer', () => {
+test("categories keep the user's order, and an answer without any is ignored", () => {
   const categories = [{ id: 'Work', name: ' Work ', collapse_view: true }, { id: '' }, { id: 'home' }]
   expect(normalizeTaxonomy({ categories, is_default: false })).toEqual({
     categories: [
@@ -140,7 +140,7 @@ test('to-dos follow the messages that were moved', () => {
   expect(rekeyed.todos.slice(1)).toEqual(todos.slice(1))
 })
 
-test('the log says how the to-dos spread over the categories, the fullest first', () => {
+test('the log shows the number of to-dos in each category, the largest first', () => {
   const { todos } = read(['b', 'a', '', 'B', 'c'].map((category, id) => ({ id: `${id}`, category })))
   const taxonomy: TodoTaxonomy = { categories: [], isDefault: false }
   expect(describeTodoCategoryDistribution(todos, taxonomy)).toBe(

@@ -28,7 +28,7 @@ test.each<[Error, string, object?]>([
   expect(describeForUser(error, 'agent.example')).toEqual(shown)
 })
 
-test('a code that the agent invents is no more than a failure of the agent', () => {
+test('an unknown code of the agent counts as a general failure', () => {
   const codes = ['vedovud_agent_offline', 'constructor', undefined]
   expect(codes.map(errorKeyOfCode)).toEqual([
     'agent.chat.error.selectedAgentOffline',

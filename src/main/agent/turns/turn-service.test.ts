@@ -19,7 +19,7 @@ import { UnheardWordsFile } from './unheard-words.ts'
 const CREATE = 'POST /api/project/create'
 const MINUTE_MS = 60_000
 
-/** A connection whose other side is played by the test. */
+/** A session whose other side is played by the test. */
 class PlayedSession implements AgentSession {
   readonly told: string[] = []
   readonly attached = Promise.withResolvers<void>()
@@ -99,7 +99,7 @@ const openAgent = async (more: Partial<AgentCollaborators> = {}) => {
     clock,
     sessions,
     projects: backend.store.of(scriptedAgent).projects,
-    /** What the windows have heard since the last call. */
+    /** Returns what the windows got since the last call. */
     heard: () => pushed.splice(0),
     /** Opens a conversation in which the agent works. */
     async open(reqId: string, projectId = reqId): Promise<PlayedSession> {
@@ -145,14 +145,14 @@ test('the first prompt names a new conversation, and is sent when the agent is r
   expect([sessions.length, projects.all().length]).toEqual([1, 1])
 })
 
-test.each(['cancel', 'detach'] as const)('%s while the conversation is created ends it there', async end => {
+test.each(['cancel', 'detach'] as const)('%s while the conversation is created cancels it', async end => {
   const { agent, backend, heard, projects, sessions } = await openAgent()
   const held = Promise.withResolvers<void>()
   backend.faults.plan(CREATE, { heldUntil: held.promise })
   agent.start({ reqId: 'r', prompt: 'Go' })
   await backend.requests.waitFor(CREATE)
   agent[end]('r')
-  // The id is free again, and the late answer does not end what it names now.
+  // The id can be used again, and the late answer does not end the new conversation.
   agent.resume({ reqId: 'r', projectId: 'p' })
   held.resolve()
   await waitFor('the project', () => projects.all().length === 1)
@@ -163,7 +163,7 @@ test.each(['cancel', 'detach'] as const)('%s while the conversation is created e
   ])
 })
 
-test('a conversation goes on when its view closes, and its end is told', async () => {
+test('a conversation goes on when its view closes, and its end is reported', async () => {
   const { agent, heard, sessions } = await openAgent()
   agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
   const session = await waitFor('the session', () => sessions[0])
@@ -185,7 +185,7 @@ test('when the page is gone, only a conversation in which the agent works stays 
   expect([idle, working].map(({ told }) => told.at(-1))).toEqual(['close teardown', 'ask Go'])
 })
 
-test('of the conversations without a view the latest five go on, for half an hour', async () => {
+test('of the conversations without a view, the latest five go on for half an hour', async () => {
   const { agent, clock, open } = await openAgent()
   const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
   const sessions = await ids.reduce(
@@ -202,7 +202,7 @@ test('of the conversations without a view the latest five go on, for half an hou
   expect(stillOpen()).toEqual([])
 })
 
-test('a second view takes the conversation over, and it counts as generating all the time', async () => {
+test('a second view takes the conversation over, which counts as generating all the time', async () => {
   const { agent, clock, heard, open, sessions } = await openAgent()
   const first = await open('one', 'p')
   heard()
@@ -223,7 +223,7 @@ test('a second view takes the conversation over, and it counts as generating all
   expect(heard()).toEqual(['onGenerating '])
 })
 
-test('a first prompt that still waits for the agent is not lost when the user comes back and leaves again', async () => {
+test('a first prompt that waits for the agent is not lost when the user returns and leaves again', async () => {
   const { agent, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
   await waitFor('the session', () => sessions[0])
@@ -238,7 +238,7 @@ test('a first prompt that still waits for the agent is not lost when the user co
   ])
 })
 
-test('a prompt that the agent refuses while no view shows it goes back to the next view', async () => {
+test('a prompt that the agent refuses while no view is open is returned to the next view', async () => {
   const { agent, heard, open, sessions } = await openAgent()
   const session = await open('one', 'p')
   const lost = await open('four', 'q')
@@ -251,7 +251,7 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   agent.resume({ reqId: 'three', projectId: 'p' })
   expect(heard()).not.toContain('three unsent')
 
-  // So does one whose answer was lost with the connection.
+  // A prompt whose answer was lost with the connection is kept too.
   const parts = [{ type: 'text', text: 'Go' }] as const
   const frame = { frame: encodeAsk({ askId: 'ask', parts }), timesSent: 1 }
   lost.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
@@ -261,13 +261,13 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
   expect(heard()).toContain('five unsent')
 
-  // A view offers by itself to send its own again.
+  // A view itself offers to send its own messages again.
   agent.resume({ reqId: 'six', projectId: 'q' })
   agent.send({ reqId: 'six', prompt: 'More' })
   sessions.at(-1)?.events.onFrame({ type: 'qev.ack', accepted: false })
   expect(heard()).not.toContain('six unsent')
 
-  // The next view has a message of its own, which waits.
+  // The next view has its own message, which waits.
   agent.send({ reqId: 'six', prompt: 'At last' })
   agent.detach('six')
   agent.start({ reqId: 'seven', projectId: 'q', prompt: 'More' })
@@ -275,7 +275,7 @@ test('a prompt that the agent refuses while no view shows it goes back to the ne
   expect(heard()).toContain('seven unsent')
 })
 
-test('a first prompt waits until the agent has done what it still works on', async () => {
+test('a first prompt waits until the agent has finished its current work', async () => {
   const { agent, heard, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
   const session = await waitFor('the session', () => sessions[0])
@@ -288,7 +288,7 @@ test('a first prompt waits until the agent has done what it still works on', asy
   expect([session.told.at(-1), heard()]).toEqual(['ask Go', ['onGenerating p']])
 })
 
-test('a stop in another view ends what the agent is at, and keeps the prompt that waits for that', async () => {
+test("a stop in another view ends the agent's work, and keeps the prompt that waits for that", async () => {
   const folder = temporaryFolder()
   const { agent, sessions } = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
   await agent.startForUser('ada')
@@ -305,7 +305,7 @@ test('a stop in another view ends what the agent is at, and keeps the prompt tha
   sessions[2]?.attached.resolve()
   await waitFor('the prompt to be sent', () => sessions[2]?.told.includes('ask Go'))
 
-  // The agent may not have heard of anything yet.
+  // The agent may not have received anything yet.
   agent.start({ reqId: 'four', projectId: 'q', prompt: 'Go' })
   agent.resume({ reqId: 'five', projectId: 'q' })
   const deaf = sessions.at(-1) as PlayedSession
@@ -316,7 +316,7 @@ test('a stop in another view ends what the agent is at, and keeps the prompt tha
   expect(deaf.told).toEqual(['attach passive_resume'])
 })
 
-test('a first prompt that another view takes over is said once, with what the user writes there', async () => {
+test('a first prompt that another view takes over is sent once, together with what the user writes there', async () => {
   const { agent, heard, sessions } = await openAgent()
   const prompt = { projectId: 'p', prompt: 'Go', clientMessageId: 'go' }
   agent.start({ reqId: 'one', ...prompt })
@@ -324,12 +324,12 @@ test('a first prompt that another view takes over is said once, with what the us
   agent.resume({ reqId: 'two', projectId: 'p' })
   heard()
   sessions[1]?.events.onState('ready')
-  // The view must not send another one now.
+  // The view must not send another prompt now.
   expect(heard()).toEqual(['two asking', 'two ready'])
   agent.start({ reqId: 'three', ...prompt, prompt: 'More', clientMessageId: 'more' })
   sessions[2]?.attached.resolve()
   await waitFor('the prompts to be sent', () => sessions[2]?.told.includes('ask Go\n\nMore'))
-  // The view offers to send its own again, but does not know the other.
+  // The view offers to send its own message again, but does not know the other one.
   sessions[2]?.events.onFrame({ type: 'qev.ack', accepted: false })
   expect(heard()).toContain('three unsent')
 
@@ -342,7 +342,7 @@ test('a first prompt that another view takes over is said once, with what the us
   expect(sessions[4]?.told).toEqual(['attach passive_resume'])
 })
 
-test('a prompt that went out with that of an earlier view is not said again when the agent has got both', async () => {
+test('a prompt that was combined with that of an earlier view is not repeated when the agent has received both', async () => {
   const { agent, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go', clientMessageId: 'go' })
   await waitFor('the session', () => sessions[0])
@@ -351,7 +351,7 @@ test('a prompt that went out with that of an earlier view is not said again when
   const third = sessions.at(-1) as PlayedSession
   third.attached.resolve()
   await waitFor('both prompts to be sent', () => third.told.includes('ask Go\n\nMore'))
-  // The connection breaks before the agent has said that it has them.
+  // The connection breaks before the agent has confirmed them.
   const parts = [{ type: 'text', text: 'Go\n\nMore' }] as const
   const frame = { frame: encodeAsk({ askId: 'ask', parts, clientMessageId: 'more' }), timesSent: 1 }
   third.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
@@ -376,7 +376,7 @@ const TEAM = {
   },
 }
 
-test('a team agent gets the message of a view that has closed while the user was checked, before later ones', async () => {
+test("a team's agent gets the message of a closed view before later ones", async () => {
   const { agent, sessions } = await openAgent()
   const mayStart = Promise.withResolvers<void>()
   const opened = agent.openAfter(() => mayStart.promise, { reqId: 'one', prompt: 'Go', ...TEAM })
@@ -387,7 +387,7 @@ test('a team agent gets the message of a view that has closed while the user was
 
   agent.start({ reqId: 'two', prompt: 'More', ...TEAM })
   const session = sessions[1] as PlayedSession
-  // The view hears that the agent is ready, and sends what was written meanwhile.
+  // The view is told that the agent is ready, and sends what was written meanwhile.
   session.events.onState('ready')
   agent.send({ reqId: 'two', prompt: 'At last' })
   session.attached.resolve()
@@ -395,7 +395,7 @@ test('a team agent gets the message of a view that has closed while the user was
   expect(session.told.slice(1)).toEqual(['attach user_action', 'ask More', 'ask At last'])
 })
 
-test('what waits for a team agent from earlier views outlives the next message that fails', async () => {
+test("messages of earlier views that wait for a team's agent are kept when the next message fails", async () => {
   const { agent, heard, sessions } = await openAgent()
   const say = async (reqId: string, prompt: string) => {
     const { length } = sessions
@@ -417,7 +417,7 @@ test('what waits for a team agent from earlier views outlives the next message t
   expect(sessions.at(-1)?.told).toEqual(['prompt posted', 'prompt waiting', 'attach passive_resume'])
 })
 
-test('a first prompt whose agent could not be had goes out when the conversation is opened again', async () => {
+test('a first prompt whose agent was unavailable is sent when the conversation is opened again', async () => {
   const { agent, heard, sessions } = await openAgent()
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
   const fail = async (reqId: string, session: PlayedSession | undefined) => {
@@ -434,7 +434,7 @@ test('a first prompt whose agent could not be had goes out when the conversation
   await waitFor('the prompt to be sent', () => sessions[2]?.told.includes('ask Go'))
 })
 
-test('what the agent has not heard outlives a quit and a kill, is said once, and only for its user', async () => {
+test('messages that the agent has not received are kept after a quit and a kill, sent once, and only for their user', async () => {
   const folder = temporaryFolder()
   const startApplication = async (userId = 'ada') => {
     const world = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
@@ -450,7 +450,7 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   }
 
   const killed = await startApplication()
-  // A write that fails is made up for.
+  // A write that has failed is repeated.
   const obstacle = join(folder, 'agent-unheard')
   writeFileSync(obstacle, '')
   killed.agent.start({ reqId: 'q', prompt: 'More', clientMessageId: 'more', ...TEAM, projectId: 'q' })
@@ -473,14 +473,14 @@ test('what the agent has not heard outlives a quit and a kill, is said once, and
   expect(await next.resume('q', TEAM)).toEqual(['answer tone', 'prompt more', 'attach passive_resume'])
 })
 
-test('what an earlier version has kept for the agent reaches it once, or goes back to the user', async () => {
+test('messages that an earlier version has stored reach the agent once, or are returned to the user', async () => {
   const openWith = async (words: object) => {
     const file = new UnheardWordsFile(temporaryFolder())
     file.openForUser('ada')
     await file.write(new Map([['p', words]]) as never)
     const world = await openAgent({ unheardWords: file })
     const started = world.agent.startForUser('ada')
-    // A view that opens before the file is read loses nothing of it.
+    // A view that opens before the file was read misses nothing.
     world.agent.resume({ reqId: 'early', projectId: 'p' })
     await started
     world.agent.detach('early')
@@ -544,7 +544,7 @@ test.each<[string, (session: PlayedSession) => void, string[]]>([
 })
 
 test.each(['start', 'resume'] as const)(
-  'a failed %s is told once, whether or not the connection has said so',
+  'a failed %s is reported once, whether the connection has reported it or not',
   async begin => {
     const { agent, heard, sessions } = await openAgent()
     for (const [index, reqId] of ['bye', 'refused', 'cancelled'].entries()) {
@@ -575,7 +575,7 @@ test.each(['start', 'resume'] as const)(
   },
 )
 
-test('a prewarmed project is taken, renamed and given free, unless the conversation has more to store', async () => {
+test('a prewarmed project is used, renamed and released, unless the conversation has more to store', async () => {
   const taken: string[] = []
   const { agent, projects, sessions } = await openAgent({
     prewarm: {
@@ -610,7 +610,7 @@ test('a sign-out ends everything at once', async () => {
   expect(sessions.map(({ told }) => told.at(-1))).toEqual(['close cancel_all', 'close cancel_all'])
 })
 
-test('a refusal in the envelope is a failure, and a task that has ended already is none', async () => {
+test('a refusal in the envelope is a failure, and a task that has already ended is not', async () => {
   const { agent, backend } = await openAgent()
   const rating = { messageId: 'm', projectId: 'p', rating: 1 } as const
   const RATE = 'POST /api/submit_agent_result_rating'

@@ -24,7 +24,7 @@ const target = {
   serverSlug: 'ellison-partner',
 }
 
-/** With a conversation whose thread is open. */
+/** Opens a chat with one conversation, whose thread is open. */
 const openThread = async () => {
   const { backend, start } = await openTeamChat()
   const { id: projectId } = backend.store
@@ -90,7 +90,7 @@ test.each<[string, Endpoint, (opened: Opened) => Promise<unknown>]>([
   expect(backend.requests.all).toHaveLength(asked)
 })
 
-test('every agent of the user is listed, and whether it can take a message is asked anew', async () => {
+test('all agents of the user are listed, and their availability is checked each time', async () => {
   const { backend, team, answer } = await openThread()
   const { ownerId, agents } = await team.listChatAgents()
   expect([
@@ -117,7 +117,7 @@ test('every agent of the user is listed, and whether it can take a message is as
   await expect(team.listChatAgents()).rejects.toThrow('Dezarud agent directory is unavailable')
 })
 
-test('a conversation has a thread of its own, or the direct channel where the server has no threads', async () => {
+test('a conversation has its own thread, or the direct channel if the server has no threads', async () => {
   const { backend, team, thread, projectId, answer } = await openThread()
   const { channelId, url } = await team.openChat(target)
   expect(thread.threaded).toBe(true)
@@ -181,7 +181,7 @@ test('a message reaches the agent, and the history shows both sides page by page
   expect(backend.requests.all).toHaveLength(asked)
 })
 
-test('new work comes with the whole history, and says so while that cannot be read', async () => {
+test('new work is returned with the whole history, or says that this cannot be read', async () => {
   const { backend, team, projectId, answer } = await openThread()
   const { projects } = backend.store.of(scriptedAgent)
   const stored = (id: string, content: string) =>

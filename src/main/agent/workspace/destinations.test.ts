@@ -5,7 +5,7 @@ import { openTeamChat } from '#tests/support/open-team-chat.ts'
 
 const DIRECT = 'POST /api/digital-employee/servers/{id}/dms'
 
-test('what the user has chosen becomes the channel to post to', async () => {
+test("the user's choice is resolved to a channel", async () => {
   const { backend, start } = await openTeamChat()
   const team = start()
   const [agent] = (await team.refreshAgents()).agents

@@ -12,7 +12,7 @@ const AGENTS = 'GET /api/digital-employee/servers/{id}/agents'
 const MEMBERS = 'GET /api/digital-employee/channels/{id}/members'
 const SEARCH = 'GET /api/digital-employee/servers/{id}/member-search'
 
-test('agents are listed with the channels that they are in, and the next start shows them without a request', async () => {
+test('agents are listed with their channels, and the next start shows them without a request', async () => {
   const { backend, start } = await openTeamChat()
   const team = start()
   expect(await team.cachedAgents()).toEqual(emptyDirectory('ada'))
@@ -101,7 +101,7 @@ test('incomplete entries are left out, and a channel that cannot be read is offe
   const stored = await team.cachedAgents()
   backend.faults.plan(AGENTS, { answer: json({}, 503) })
   await expect(team.refreshAgents()).rejects.toMatchObject({ status: 503 })
-  // A gateway answers in place of the server.
+  // A gateway answers instead of the server.
   backend.faults.plan(SERVERS, { answer: { status: 200, body: '<html>' } })
   await expect(team.refreshAgents()).rejects.toMatchObject({ code: 'ENETWORK' })
   expect(await team.cachedAgents()).toEqual(stored)
@@ -113,7 +113,7 @@ test.each([
   [AGENTS, 2],
   [MEMBERS, 5],
 ] as const)(
-  'somebody who signs in during %s gets nothing of the last user, and no file changes',
+  'a user who signs in during %s gets nothing of the previous one, and no file changes',
   async (endpoint, count) => {
     const { backend, start, userDataPath } = await openTeamChat()
     const team = start()
@@ -128,7 +128,7 @@ test.each([
   },
 )
 
-test('a stored directory counts only whole, in its own form and while somebody is signed in', async () => {
+test('a stored directory is used only if it is complete, of the right form and somebody is signed in', async () => {
   const { start, userDataPath } = await openTeamChat()
   const team = start('ada@x.example')
   const folder = join(userDataPath, 'dezarud-directory')

@@ -25,7 +25,7 @@ const target = {
 }
 const SPEED = 50
 
-/** A conversation of the user with an agent of their team. The session's time runs fifty times as fast. */
+/** Opens a conversation with an agent of the user's team. The session's time runs fifty times as fast. */
 const openConversation = async () => {
   const { backend, start } = await openTeamChat()
   const { projects } = backend.store.of(scriptedAgent)
@@ -42,7 +42,7 @@ const openConversation = async () => {
   return {
     backend,
     projectId,
-    /** How long the sessions have waited between two reads. */
+    /** The waits between two reads. */
     delays,
     agents: backend.store.of(teamAgents),
     open() {
@@ -71,7 +71,7 @@ const openConversation = async () => {
   }
 }
 
-/** Messages are looked at by themselves. */
+/** Describes a frame in short. Messages are checked separately. */
 const describe = (frame: QevFrame): string | undefined => {
   if (frame.type === 'qev.ack') return `ack ${frame.injectId ?? frame.askId}`
   if (frame.type === 'qev.ask.ended') return `ended ${frame.reason}`
@@ -100,7 +100,7 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
   const call = await waitFor('the question', () =>
     messages.map(message => (message as Asking).tool_calls?.[0]).find(Boolean),
   )
-  // So does the answer of the user, and its first repetition.
+  // The user's answer and its first repetition fail too.
   backend.faults.plan(ACTION, { answer: json({}, 503) })
   backend.faults.plan(ACTION, { answer: { status: 200, body: '<html>' } })
   session.answerQuestion(JSON.parse(call.function.arguments).request_id, [['Short']])
@@ -116,7 +116,7 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
   ])
   expect(messages.at(-1)).toMatchObject({ content: expect.stringContaining('Short') })
 
-  // Between two turns it looks more rarely, and tells nothing twice.
+  // Between two turns there are fewer reads, and nothing is reported twice.
   delays.length = 0
   await waitFor('two more reads', () => delays.length >= 2)
   expect([session.activeAskId, new Set(delays), heard.length]).toEqual([undefined, new Set([5000]), 7])
@@ -124,7 +124,7 @@ test('an agent of the team takes a prompt, asks, and goes on with the answer', a
   expect(backend.requests.to(SNAPSHOT).at(-1)?.query.get('unchanged_inbox_id')).toContain('inbox_')
 })
 
-test('a prompt that overtakes the one before is the one that is followed', async () => {
+test('a prompt that follows another one is the one that is followed', async () => {
   const { backend, open, delays } = await openConversation()
   const { session, heard, attach, until } = open()
   await attach()
@@ -141,11 +141,11 @@ test('a prompt that overtakes the one before is the one that is followed', async
   expect(heard).not.toContain(`ack ${first}`)
 })
 
-test('prompts that follow each other quickly all reach the agent, in order, also when the conversation is left', async () => {
+test('prompts in quick succession all reach the agent, in order, even if the conversation is closed', async () => {
   const { backend, open, projectId } = await openConversation()
   const { session, attach } = open()
   await attach()
-  // The way of the first is the longest.
+  // The first prompt takes longest to arrive.
   backend.faults.plan(SEND, { delayMs: 200 })
   for (const prompt of ['one', 'two', 'three']) session.ask({ prompt })
   await backend.requests.waitFor(SEND)
@@ -156,7 +156,7 @@ test('prompts that follow each other quickly all reach the agent, in order, also
   expect(texts()).toEqual(['one', 'two', 'three'])
 })
 
-test('a prompt whose answer is lost begins its turn all the same, and only once', async () => {
+test('a prompt whose answer is lost still starts its turn, and only once', async () => {
   const { backend, open, projectId } = await openConversation()
   const { session, heard, attach, until } = open()
   await attach()
@@ -168,7 +168,7 @@ test('a prompt whose answer is lost begins its turn all the same, and only once'
   expect(posts.filter(({ muid }) => muid)).toHaveLength(1)
 })
 
-test('prompts that were on their way when the application was killed reach the agent, and only once', async () => {
+test('prompts that were being sent when the application was killed reach the agent, and only once', async () => {
   const { backend, open, projectId } = await openConversation()
   const killed = open()
   await killed.attach()
@@ -186,7 +186,7 @@ test('prompts that were on their way when the application was killed reach the a
   expect(posts.flatMap(({ muid, text }) => (muid ? [text] : []))).toEqual(['one', 'two'])
 })
 
-test('work that a newer prompt has overtaken is followed to its end, and stopped with the newer one', async () => {
+test('earlier work is followed to its end after a newer prompt, and stopped together with it', async () => {
   const { backend, open, agents, projectId } = await openConversation()
   const { session, heard, attach, until, messages } = open()
   await attach()
@@ -213,7 +213,7 @@ test('work that a newer prompt has overtaken is followed to its end, and stopped
   expect(new Set(stopped)).toEqual(new Set([overtaken.id, latest.id]))
 })
 
-test('a stop before the prompt has left posts nothing, and one while it leaves stops the new run', async () => {
+test('a stop before the prompt is sent posts nothing, and one while it is being sent stops the new run', async () => {
   const { backend, open } = await openConversation()
   const { session, heard, attach, until } = open()
   await attach()
@@ -238,7 +238,7 @@ test('a stop before the prompt has left posts nothing, and one while it leaves s
   await until('ready')
 })
 
-test('who cancels and leaves while the prompt is on its way still stops the agent, and hears nothing more', async () => {
+test('cancelling and leaving while the prompt is being sent still stops the agent, without further events', async () => {
   const { backend, open, agents, projectId } = await openConversation()
   const { session, heard, attach } = open()
   await attach()
@@ -255,7 +255,7 @@ test('who cancels and leaves while the prompt is on its way still stops the agen
   expect(() => session.ask({ prompt: 'more' })).toThrow('Vedovud conversation is closed')
 })
 
-test('a stop that is lost on its way reaches the agent all the same', async () => {
+test('a stop whose request is lost still reaches the agent', async () => {
   const { backend, open, agents, projectId } = await openConversation()
   const { session, attach, until } = open()
   await attach()
@@ -265,7 +265,7 @@ test('a stop that is lost on its way reaches the agent all the same', async () =
   await waitFor('the agent to stop', () => agents.find(projectId, target.agentId)?.isBusy === false)
 })
 
-test('a conversation that is opened again joins the run, and tells when the last one has failed', async () => {
+test('a conversation that is opened again joins the run, and reports if the last one has failed', async () => {
   const { open, agents, projectId } = await openConversation()
   const first = open()
   await first.attach()
@@ -325,7 +325,7 @@ test.each<[string, string | undefined, (opened: Awaited<ReturnType<typeof openCo
   expect(heard.slice(-2)).toEqual([`fatal error ${code}`, 'error'])
 })
 
-test('where the server has no threads, the agent is followed only while it works', async () => {
+test('if the server has no threads, the agent is followed only while it works', async () => {
   const { backend, open, delays } = await openConversation()
   backend.faults.plan(THREAD, { answer: json({}, 404) })
   const { session, attach, until } = open()

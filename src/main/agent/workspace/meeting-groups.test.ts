@@ -20,7 +20,7 @@ const MEETING: GroupMeeting = {
   attendeeEmails: ['ben@x.example'],
 }
 
-test('a meeting gets one group, and every guest finds it on whichever server it is', async () => {
+test('a meeting gets one group, which every guest finds on whichever server it is', async () => {
   const { backend, start } = await openTeamChat()
   const team = start()
   expect(await team.getCalendarGroup(' ')).toEqual({ available: false })
@@ -58,7 +58,7 @@ test('a meeting gets one group, and every guest finds it on whichever server it 
   )
 })
 
-test('a group is complete with the older names too, and nowhere to make one is no failure', async () => {
+test('a group is read with the older field names too, and it is no failure if none can be created', async () => {
   const { backend, start } = await openTeamChat()
   const team = start()
   const answerCreate = (answer: object) => {
@@ -88,7 +88,7 @@ test('a group is complete with the older names too, and nowhere to make one is n
   await expect(team.getCalendarGroup('planning')).rejects.toMatchObject({ status: 500 })
 })
 
-test('nine guests are invited four at a time, and a refusal or a lost answer holds up nobody', async () => {
+test('nine guests are invited four at a time, and a refusal or a lost answer delays nobody', async () => {
   const { backend, start } = await openTeamChat()
   const team = start()
   const held = Promise.withResolvers<void>()
@@ -136,7 +136,7 @@ test('each refusal of an invitation has a reason that the user understands', asy
     const { failed } = await team.inviteCalendarGroupAttendees('s', 'c', ['a@x.example'])
     expect(failed, `${status} ${text}`).toEqual([{ email: 'a@x.example', reason }])
   }
-  // A gateway answers in place of the server.
+  // A gateway answers instead of the server.
   backend.faults.plan(INVITE, { answer: { status: 200, body: '<html>' } })
   expect(await team.inviteCalendarGroupAttendees('s', 'c', ['a@x.example'])).toEqual({
     invited: [],

@@ -5,7 +5,7 @@ const workspace = { projectId: '0b7c6a52-8a9e-4f0a-9d5e-0A1B2C3D4E5F', agentId: 
 const message = { ownerId: 'ada', channelId: 'c', text: 'Hello', muid: '12345678' }
 const picture = { type: 'image_url', image_url: { url: 'https://files.example/a.png' } }
 const file = { type: 'private_file', private_file: { name: 'a.pdf' } }
-/** Its JSON has so many bytes. */
+/** Returns a record whose JSON has this number of bytes. */
 const stateOf = (bytes: number) => ({ a: 'x'.repeat(bytes - 8) })
 
 test('a message keeps what belongs to it', () => {

@@ -5,7 +5,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { createEmailBrainApi, type EmailBrainApi } from './api.ts'
 
-/** The content is the query or the body of the request. */
+/** `content` is the query or the body of the request. */
 type Exchange = readonly [asked: Endpoint, content: unknown, answer: Answer]
 type Case = readonly [
   ask: (api: EmailBrainApi) => Promise<unknown>,
@@ -33,7 +33,7 @@ const openApi = async () => {
 
 const isTwo = (given: Case[1]): given is readonly [Exchange, Exchange] => Array.isArray(given[0])
 
-/** An error as a list of what callers tell it by. */
+/** Describes an error by the fields that callers check. */
 const outlineOf = (error: unknown) => {
   const { name, code, status, message } = error as Error & Readonly<{ code?: string; status?: number }>
   return { failed: [name, code, status, message] }
@@ -53,7 +53,7 @@ const notReady = {
   ],
 }
 
-/** Every request that arrives is compared, so one too many fails as well. */
+/** Compares every request that arrives, so that an additional one fails the test too. */
 const checkCases = async (cases: readonly Case[]) => {
   const { brain, backend, auth } = await openApi()
   for (const [ask, given, outcome] of cases) {
@@ -322,7 +322,7 @@ test('a refusal ends as the failure by which callers know what to do', () =>
     ],
   ]))
 
-test('a success without a record is an empty one, or none where the caller reads the status', () =>
+test('a success without a record returns an empty one, or null for callers that check the status', () =>
   checkCases(
     [empty, json(null), json([record])].flatMap((answer): Case[] => [
       [api => api.getPersona(), [`GET ${PERSONA}`, undefined, answer], {}],
@@ -334,7 +334,7 @@ test('a success without a record is an empty one, or none where the caller reads
     ]),
   ))
 
-test("a gateway's page is no success: nothing was forgotten or deleted", async () => {
+test("a gateway's page does not count as success: nothing was deleted", async () => {
   const answer = { ...page, status: 200 }
   const cases: [Endpoint, ask: Case[0]][] = [
     [`POST ${ROWS}/row/forget`, api => api.forgetItem(row)],
@@ -348,7 +348,7 @@ test("a gateway's page is no success: nothing was forgotten or deleted", async (
   }
 })
 
-test('a lost connection reaches the caller, and leaves only the silenced toast unknown', async () => {
+test('a lost connection is reported to the caller, and only makes the toast preference unknown', async () => {
   const { brain, backend } = await openApi()
   const cases: [Endpoint, () => Promise<unknown>][] = [
     [`POST ${BRAIN}/cold-start/rebuild`, brain.rebuildPersona],
@@ -366,7 +366,7 @@ test('a lost connection reaches the caller, and leaves only the silenced toast u
   expect(await brain.getLearningToastSilenced()).toBeNull()
 })
 
-test('what may wait for a model gets more time than the rest', async () => {
+test('requests that may wait for a model have a longer time limit', async () => {
   const { brain, backend } = await openApi()
   const cases: [Endpoint, timeoutMs: number, () => Promise<unknown>][] = [
     [`POST ${BRAIN}/cold-start`, 15_000, brain.postColdStart],

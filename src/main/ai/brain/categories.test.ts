@@ -6,7 +6,7 @@ const PATH = '/api/inbox-brain/persona/structured/classification-categories'
 
 const newCategory = (name: string, description = '') => ({ id: '', name, description, collapseView: false })
 
-test('a saved list is sent whole and trimmed, and comes back with the ids of the new categories', async () => {
+test('a saved list is sent complete and trimmed, and returned with the ids of the new categories', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   const before = await brain.getCategories()
@@ -39,7 +39,7 @@ test('a saved list is sent whole and trimmed, and comes back with the ids of the
   expect({ categories, isDefault }).toEqual({ categories: defaultCategories, isDefault: true })
 })
 
-test("a gateway's page passes for no list, whether it is read or saved", async () => {
+test("a gateway's page is never taken for a list, whether it is read or saved", async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   const answer = {
@@ -54,7 +54,7 @@ test("a gateway's page passes for no list, whether it is read or saved", async (
     await expect(ask()).rejects.toThrow('answered no JSON object')
 })
 
-test('a category that an instruction rewrites is stored at once, on the device too', async () => {
+test('a category that is rewritten by an instruction is stored at once, on the device too', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   await brain.refresh('open')

@@ -27,7 +27,7 @@ const ordersOf = <Item>(items: readonly Item[]): readonly (readonly Item[])[] =>
     ? [[]]
     : items.flatMap((item, index) => ordersOf(items.toSpliced(index, 1)).map(rest => [item, ...rest]))
 
-test('what the user forgets never comes back, whichever answer arrives first', async () => {
+test('what the user deletes never comes back, whichever answer arrives first', async () => {
   const { backend, start, describe } = await openBrain()
   const brain = start()
   const works = {
@@ -42,7 +42,7 @@ test('what the user forgets never comes back, whichever answer arrives first', a
     const text = order.join(', then ')
     await brain.addWritingRule({ text })
     const itemId = String((await brain.readItems()).find(({ value }) => value === text)?.id)
-    // The server has made these answers before it forgets.
+    // The server prepares these answers before it deletes the row.
     const answer = json(describe())
     const begun = new Map<string, Readonly<{ release: () => void; ended: Promise<void> }>>()
     for (const name of names) {
@@ -65,7 +65,7 @@ test('what the user forgets never comes back, whichever answer arrives first', a
   }
 })
 
-test('a forgotten row that the device has not seen yet stays away, also when a refresh is under way', async () => {
+test('a deleted row that the device has not seen yet stays deleted, even during a refresh', async () => {
   const { backend, start, describe } = await openBrain()
   const brain = start()
   const held = Promise.withResolvers<void>()
@@ -79,7 +79,7 @@ test('a forgotten row that the device has not seen yet stays away, also when a r
   expect((await brain.readItems()).map(({ id }) => id)).toEqual(['dates'])
 })
 
-test('what is new on the server shows also when the user corrects something while it is being read', async () => {
+test('new content on the server is shown even if the user corrects something while it is being read', async () => {
   const { backend, start } = await openBrain()
   const [brain, other] = [start(), start('laptop')]
   await brain.refresh('open')
@@ -98,7 +98,7 @@ test('what is new on the server shows also when the user corrects something whil
   expect(values).toHaveLength(2)
 })
 
-test('corrections of one moment all reach the file, each at its place', async () => {
+test('simultaneous corrections are all stored, each in its place', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   await brain.refresh('open')
@@ -125,7 +125,7 @@ test('corrections of one moment all reach the file, each at its place', async ()
   expect(backend.requests.to(PERSONA)).toHaveLength(1)
 })
 
-test('a refused or empty rewrite fails, and leaves the row as it was', async () => {
+test('a refused or empty rewrite fails, and leaves the row unchanged', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   await brain.refresh('open')
@@ -149,7 +149,7 @@ test('a refused or empty rewrite fails, and leaves the row as it was', async () 
   expect(await brain.getCached()).toEqual(before)
 })
 
-test('writing rules change one after the other, and none of one user under the next', async () => {
+test('writing rules are changed one after the other, and never under the next user', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   const held = Promise.withResolvers<void>()
@@ -187,7 +187,7 @@ test('writing rules change one after the other, and none of one user under the n
   expect((await brain.readItems())[0]).toMatchObject({ id: 'tone', enabled: true })
 })
 
-test('a rule whose answer was lost is there once, and one that never arrived has failed', async () => {
+test('a rule whose answer was lost exists once, and one that never arrived has failed', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   await brain.refresh('open')
@@ -202,7 +202,7 @@ test('a rule whose answer was lost is there once, and one that never arrived has
   await expect(add()).rejects.toThrow()
 })
 
-test('what was corrected and forgotten shows also when the answers were lost', async () => {
+test('corrections and deletions are shown even if their answers were lost', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   await brain.refresh('open')
@@ -215,7 +215,7 @@ test('what was corrected and forgotten shows also when the answers were lost', a
   expect(await brain.readItems()).toMatchObject([{ id: 'tone', value: expect.stringContaining('Formal') }])
 })
 
-test('a row that another device has forgotten goes once it is changed here', async () => {
+test('a row that was deleted on another device disappears when it is changed here', async () => {
   const { start } = await openBrain()
   const [brain, other] = [start(), start('laptop')]
   const changes = {
@@ -231,7 +231,7 @@ test('a row that another device has forgotten goes once it is changed here', asy
   }
 })
 
-test('an answer without a persona does not blank what is known', async () => {
+test('an answer without a persona does not clear the known one', async () => {
   const { backend, start } = await openBrain()
   const brain = start()
   backend.faults.plan(SET_RULE, { answer: json({ status: 'ok' }) })

@@ -29,13 +29,13 @@ const openLog = (folder = temporaryFolder(), userId = 'ada@x.example') => {
     folder,
     log,
     path: join(folder, 'ai-draft-edits/ada_x_example.json'),
-    /** The second and the attempts of each. */
+    /** The times and the numbers of attempts of the waiting edits. */
     waiting: async () =>
       (await log.read()).map(({ evidence, attempts }) => [Date.parse(evidence.occurredAt) / 1000, attempts]),
   }
 }
 
-test('an edit waits for its upload, also in the next run, until it is taken or has failed too often', async () => {
+test('an edit waits for its upload, also after a restart, until it is accepted or has failed too often', async () => {
   const readLog = captureLog()
   const { log, folder, path } = openLog()
   const [first, second] = [editAt(1), editAt(2)]
@@ -64,7 +64,7 @@ test('an edit waits for its upload, also in the next run, until it is taken or h
   expect(await next.waiting()).toEqual([])
 })
 
-test('changes that overlap all land, each in the file of its own user, and the newest twenty stay', async () => {
+test('overlapping changes are all stored, each in the file of its own user, and the newest twenty are kept', async () => {
   const { log, folder, waiting } = openLog()
   const changes = Array.from({ length: 22 }, (_, second) => log.enqueue(editAt(second)))
   changes.push(log.ackUploaded(editAt(5)))
@@ -80,7 +80,7 @@ test('changes that overlap all land, each in the file of its own user, and the n
   expect(await openLog(folder, 'ben').waiting()).toEqual([[99, 0]])
 })
 
-test('a queue that cannot be read for a moment is kept, and only a damaged one is replaced', async () => {
+test('a queue that is temporarily unreadable is kept, and only a damaged one is replaced', async () => {
   const { log, path, waiting } = openLog()
   await log.enqueue(editAt(1))
   renameSync(path, `${path}.away`)
@@ -103,7 +103,7 @@ test('a queue that cannot be read for a moment is kept, and only a damaged one i
   expect(await waiting()).toEqual([[5, 0]])
 })
 
-test('a process that is killed while edits come in has lost none that it has confirmed', async () => {
+test('a process that is killed while edits arrive has lost none that it has confirmed', async () => {
   const { folder, waiting } = openLog()
   const script = join(folder, 'writer.mjs')
   writeFileSync(

@@ -30,7 +30,7 @@ const pendingOf = async (userDataPath: string, userId = 'ada') => {
   return log.read()
 }
 
-test('a changed closing is learned, and several sends in a row tell the user once', async () => {
+test('a changed closing is learned, and several sends in a row are reported to the user once', async () => {
   const { backend, start, userDataPath } = await openBrain()
   const brain = start()
   await brain.recordAiDraftEdit(editTo('Best regards'))
@@ -51,7 +51,7 @@ test('a changed closing is learned, and several sends in a row tell the user onc
   expect(await pendingOf(userDataPath)).toEqual([])
 })
 
-test('a toast comes again after a while, and never to who does not want it', async () => {
+test('a toast is shown again after a while, and never to a user who does not want it', async () => {
   const { backend, start } = await openBrain({ toastWindowMs: 0 })
   backend.faults.plan(`GET ${TOAST}`, { answer: json({ silenced: false }) })
   const brain = start()
@@ -70,7 +70,7 @@ test('a toast comes again after a while, and never to who does not want it', asy
   expect(toastsIn(brain.heard)).toHaveLength(2)
 
   await brain.setLearningToastSilenced({ silenced: true })
-  // A start without a network: what the server knows is asked for again.
+  // After a start without a network, the preference is requested again.
   backend.faults.plan(`GET ${TOAST}`, { drop: 'before-effect' }, 2)
   const next = start()
   await backend.requests.waitFor(`GET ${TOAST}`, 3)
@@ -80,7 +80,7 @@ test('a toast comes again after a while, and never to who does not want it', asy
   expect(toastsIn(next.heard)).toEqual([])
 })
 
-test('an edit waits on the disk until it is learned: only a real failure counts against it', async () => {
+test('an edit stays on the disk until it is learned, and only real failures count against it', async () => {
   const { backend, start, userDataPath } = await openBrain({ noteWaitsMs: [0] })
   const brain = start()
   const attempts = async () => (await pendingOf(userDataPath)).map(entry => entry.attempts)
@@ -89,7 +89,7 @@ test('an edit waits on the disk until it is learned: only a real failure counts 
   expect(await attempts()).toEqual([0])
 
   for (const failures of [1, 2, 3]) {
-    // With the last one the process ends while the server learns: its answer is lost.
+    // During the last attempt the process ends while the server learns, so that its answer is lost.
     backend.faults.plan(LEARN, failures < 3 ? { answer: json({}, 500) } : { drop: 'after-effect' })
     await brain.refresh('open')
     await expect.poll(attempts).toEqual([failures])
@@ -97,7 +97,7 @@ test('an edit waits on the disk until it is learned: only a real failure counts 
   brain.stop()
   const restarted = start()
   const uploaded = Promise.withResolvers<void>()
-  // Forgets what was reported until now.
+  // Forgets what was tracked so far.
   setTracker(undefined)
   setTracker({
     track(name) {
@@ -112,7 +112,7 @@ test('an edit waits on the disk until it is learned: only a real failure counts 
   expect(toastsIn(restarted.heard)).toEqual([])
 })
 
-test('after a change of user during an upload, neither file holds anything of the other', async () => {
+test('after a change of user during an upload, neither file contains data of the other user', async () => {
   const { backend, start, userDataPath } = await openBrain()
   const brain = start()
   const held = Promise.withResolvers<void>()
@@ -131,7 +131,7 @@ test('after a change of user during an upload, neither file holds anything of th
   expect(await pendingOf(userDataPath, 'ben')).toEqual([])
 })
 
-test('without a user nothing is stored, and odd values of a window do no harm', async () => {
+test('without a user nothing is stored, and invalid values from a window do no harm', async () => {
   const { backend, start, userDataPath } = await openBrain()
   const brain = start()
   const odd = { ...editTo('Cheers'), mode: 'new', toCount: -2, ccCount: 'x', firstRecipientName: null }

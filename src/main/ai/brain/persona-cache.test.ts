@@ -8,7 +8,7 @@ import { EmailBrainCache } from './persona-cache.ts'
 const NOTHING = { persona: null, fetchedAt: null }
 const PERSONA = failedPersona(new Error('offline'))
 
-test('each user sees the persona that was read last, also after a new sign-in', async () => {
+test('each user sees the last known persona, also after a new sign-in', async () => {
   const folder = temporaryFolder()
   const cache = new EmailBrainCache(folder)
   await cache.write(PERSONA, 1)
@@ -27,7 +27,7 @@ test('each user sees the persona that was read last, also after a new sign-in', 
   expect(await next.read()).toEqual({ persona: PERSONA, fetchedAt: 5 })
 })
 
-test('a file without a persona, or one that cannot be used, is no failure', async () => {
+test('a missing or unusable persona file is not a failure', async () => {
   const folder = temporaryFolder()
   const cache = new EmailBrainCache(folder)
   const path = join(folder, 'email-brain/ada.json')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { RateLimiter2 } from './rate-limiter.ts'
 
-test('only what was recorded closes the window, which opens again at its end', () => {
+test('only recorded events close the window, which opens again at its end', () => {
   let now = 0
   const limiter = new RateLimiter2(1000, () => now)
   expect([limiter.allow(), limiter.allow()]).toEqual([true, true])

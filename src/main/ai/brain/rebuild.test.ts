@@ -11,7 +11,7 @@ const answerOf = (state: unknown, ...percents: unknown[]) =>
     backfill: { per_account: percents.map(percent => ({ progress: { percent } })) },
   })
 
-test('a rebuild tells how far it is, and ends when the new persona is there', async () => {
+test('a rebuild reports its progress, and ends when the new persona is available', async () => {
   const { backend, start } = await openBrain({ rebuildPollMs: 0 })
   const brain = start()
   await Promise.all([brain.rebuild(), brain.rebuild()])
@@ -25,7 +25,7 @@ test('a rebuild tells how far it is, and ends when the new persona is there', as
   expect((await brain.getCached()).rebuild).toEqual(ended)
 })
 
-test('a rebuild goes on while the server cannot be heard', async () => {
+test('a rebuild goes on while the server is unreachable', async () => {
   const { backend, start } = await openBrain({ rebuildPollMs: 0 })
   const brain = start()
   backend.faults.plan(POLL, { drop: 'after-effect' })
@@ -34,7 +34,7 @@ test('a rebuild goes on while the server cannot be heard', async () => {
   expect(brain.heard.at(-1)).toMatchObject(['rebuildState', { phase: 'ready', error: null }])
 })
 
-test('each other ending of a rebuild has its own phase and words', async () => {
+test('each other result of a rebuild has its own phase and message', async () => {
   const { backend, start } = await openBrain({ rebuildPollMs: 0 })
   const brain = start()
   const endings = [

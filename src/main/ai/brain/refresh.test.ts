@@ -5,7 +5,7 @@ import { readPersona } from './persona-answer.ts'
 
 const PERSONA = 'GET /api/inbox-brain/persona'
 
-test('a tick of the timer and a window share one request, and its answer shows again without a network', async () => {
+test('the timer and a window share one request, whose answer is shown again without a network', async () => {
   const { backend, start } = await openBrain({ refreshIntervalMs: 5 })
   const answered = Promise.withResolvers<void>()
   backend.faults.plan(PERSONA, { heldUntil: answered.promise })
@@ -40,7 +40,7 @@ test('a tick of the timer and a window share one request, and its answer shows a
   expect((await other.start('ben').getCached()).persona).toBeNull()
 })
 
-test('without anything to show, the persona says why; otherwise only the refresh does', async () => {
+test('without a stored persona, the persona itself contains the error; otherwise only the refresh does', async () => {
   const cases: readonly [Answer, status: string, error: string | null, shownError: string][] = [
     [json({}, 401), 'not_logged_in', null, 'refresh failed'],
     [json({}, 403), 'forbidden', null, 'refresh failed'],
@@ -75,7 +75,7 @@ test('without anything to show, the persona says why; otherwise only the refresh
   }
 })
 
-test('an answer is read from its envelope, and whatever has the wrong kind takes its default', () => {
+test('a persona is read from its envelope, and values of the wrong type become their defaults', () => {
   const profile = { meta: { ownerName: 'Ada', emailsAnalyzed: 1, factsLearned: 2 }, sections: [] }
   const empty = readPersona({})
   expect(empty).toEqual({

@@ -13,7 +13,7 @@ const rows = (ids: string) => ids.split('').map(id => rowOf(id))
 
 type Options = Partial<ConstructorParameters<typeof ZaraCorpusSweep>[0]>
 
-/** Its service finds every message whose subject is a capital letter. */
+/** The service of this sweep finds every message whose subject is a capital letter. */
 const openSweep = (options: Options = {}) => {
   const requests: JudgeRequest[] = []
   const clock = { now: 0 }
@@ -36,7 +36,7 @@ const openSweep = (options: Options = {}) => {
 }
 const idsOf = ({ hits }: SweepFindings) => hits.map(({ id }) => id).join('')
 
-test('every part of the mail is judged, and each answer brings all finds so far', async () => {
+test('every part of the mail is judged, and each answer returns all results so far', async () => {
   const { service, requests } = openSweep({ concurrency: 1 })
   const batches: string[] = []
   const findings = await service.sweep({
@@ -63,7 +63,7 @@ test('every part of the mail is judged, and each answer brings all finds so far'
   expect(requests).toHaveLength(4)
 })
 
-test('a repeated search shows no mail that was deleted since, and the rest as it is now', async () => {
+test('a repeated search omits mail that was deleted since, and shows the rest in its current state', async () => {
   const { service, requests } = openSweep()
   await service.sweep({ query: 'larch', rows: rows('AB') })
   const { hits } = await service.sweep({ query: 'larch', rows: [{ ...rowOf('B'), unread: true }] })
@@ -88,7 +88,7 @@ test.each<[query: string, ids: string, options: Options, reason: string, counts:
   },
 )
 
-test('a sign-out ends the sweep: nothing more is sent, told or kept', async () => {
+test('a sign-out ends the search: nothing more is sent, reported or stored', async () => {
   const answer = Promise.withResolvers<unknown>()
   const requests: JudgeRequest[] = []
   const { service } = openSweep({
@@ -107,13 +107,13 @@ test('a sign-out ends the sweep: nothing more is sent, told or kept', async () =
   expect([meta.reason, requests.length]).toEqual([undefined, 6])
 })
 
-test('mail is cut into parts, the oldest beyond the last one left out', () => {
+test('mail is divided into parts, and the oldest is left out after the last one', () => {
   const sizesOf = (...limits: number[]) =>
     shardCorpus(rows('abcdefghij'), ...limits).map(each => each.rows.length)
   expect([sizesOf(4), sizesOf(2.5, 2), sizesOf(0)]).toEqual([[4, 4, 2], [2, 2], Array(10).fill(1)])
 })
 
-test('the likeliest finds come first, each once, and of equals the older', () => {
+test('the likeliest results come first, each once, and older ones first among equals', () => {
   const hitOf = (id: string, keepProbability: number, date: string) =>
     ({ ...rowOf(id, date), relevance: 'exact', keepProbability, confidence: 1 }) as const
   const hits = [hitOf('a', 0.6, '3'), hitOf('b', 0.8, '2'), hitOf('a', 0.9, '3'), hitOf('c', 0.8, '1')]
@@ -127,7 +127,7 @@ test('the likeliest finds come first, each once, and of equals the older', () =>
   ])
 })
 
-test('searches of another part of the mail are told apart, those of one hour are not', () => {
+test('searches in other parts of the mail are distinguished, and those within an hour are not', () => {
   const scopes: SweepScope[] = [
     {},
     { accountId: 'a' },

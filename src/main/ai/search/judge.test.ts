@@ -8,7 +8,7 @@ const MINUTE_MS = 60_000
 const emailOf = (id: string) => ({ id, subject: `About ${id}`, from: 'Ben <ben@mail.test>', snippet: '' })
 const EXACT = { answers: { rel_0: { choice: 'exact' } } }
 
-/** A judge whose service gives `answer`, whatever it is asked. */
+/** Opens a judge whose service always returns `answer`. */
 const openJudge = (answer: () => unknown = () => EXACT) => {
   const requests: JudgeRequest[] = []
   const clock = { now: 0 }
@@ -25,7 +25,7 @@ const openJudge = (answer: () => unknown = () => EXACT) => {
   return { judge, requests, clock, ask }
 }
 
-test('the service sees the first 40 messages, and of each no more than a short text', async () => {
+test('the service gets the first 40 messages, and only a short text of each', async () => {
   const { judge, requests } = openJudge()
   const long = { ...emailOf('long'), subject: ` ${'x'.repeat(159)}😀`, from: null, snippet: 'y'.repeat(300) }
   const others = Array.from({ length: 49 }, (_, index) => emailOf(String(index)))
@@ -43,7 +43,7 @@ test('the service sees the first 40 messages, and of each no more than a short t
   expect(request?.questions.rel_39?.instructions).toContain('`emails[39]`')
 })
 
-test('the same search costs one request for five minutes, and an answer without meaning is asked for again', async () => {
+test('the same search is sent once in five minutes, and an unusable answer is requested again', async () => {
   let answer: unknown = { answers: { rel_0: { choice: 'perhaps' } } }
   const { ask, requests, clock } = openJudge(() => answer)
   expect([await ask(' '), await ask('larch', []), requests.length]).toEqual([
@@ -65,7 +65,7 @@ test('the same search costs one request for five minutes, and an answer without 
   expect(await ask('larch')).toBe('ok')
 })
 
-test('what was asked for one user is not kept for the next', async () => {
+test('answers that were requested for one user are not stored for the next', async () => {
   const answer = Promise.withResolvers<unknown>()
   const { judge, ask, requests } = openJudge(() => answer.promise)
   const asked = ask('larch')
@@ -89,7 +89,7 @@ test.each<[answer: unknown, keepProbability: number | undefined, confidence?: nu
   expect([verdict?.keepProbability, verdict?.confidence]).toEqual([keepProbability, confidence])
 })
 
-test('a verdict belongs to the message in its place, and an intent alone is an answer too', () => {
+test('a verdict belongs to the message at its position, and an intent alone is a valid answer', () => {
   const answers = { intent: { choice: 'Document', confidence: 0.7 }, rel_1: { choice: 'exact' } }
   expect(parseJudgeAnswers({ model: 'm', answers }, ['a', 'b'])).toMatchObject({
     ...{ model: 'm', intent: 'document', intentConfidence: 0.7 },
@@ -100,7 +100,7 @@ test('a verdict belongs to the message in its place, and an intent alone is an a
   expect(applyZaraRerank([emailOf('a')], intentOnly)).toMatchObject({ applied: false, dropped: 0 })
 })
 
-test('a rule matches what the service does not call unrelated', async () => {
+test('a rule matches everything that the service does not call unrelated', async () => {
   const answers = {
     match_0: { choice: 'unrelated', probabilities: { exact: 0.9 } },
     match_1: { choice: 'related' },
@@ -121,7 +121,10 @@ test('a rule matches what the service does not call unrelated', async () => {
   expect([requests.length, requests[0]?.state.context]).toEqual([2, 'for the studio'])
 })
 
-/** `a:u.9` is "a", surely unrelated with confidence 0.9; `b:0.6` is to be kept with this probability; "c" has no verdict. */
+/**
+ * In `page`, `a:u.9` is message "a", which is unrelated with a confidence of 0.9; `b:0.6` is kept with this
+ * probability; "c" has no verdict.
+ */
 test.each<[what: string, page: string, order: string, pruned?: string]>([
   ['the likeliest first, and what was not judged in the middle', 'a:0.2 b c:0.9 d:0.5', 'c b d a'],
   ['a document with a file before one without', 'a:0.62 file:0.6', 'file a'],

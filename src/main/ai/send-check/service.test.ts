@@ -36,13 +36,13 @@ const openSendCheck = async ({ wait = delay }: { wait?: Delay } = {}) => {
     service,
     review: (id = 'review') => service.review(id, message, MODEL),
     fail: (answer: Answer, times = 1) => backend.faults.plan(REVIEW, { answer }, times),
-    /** Requests wait until it is called. */
+    /** Holds requests until the returned function is called. */
     hold(endpoint: typeof REVIEW | typeof RULES = REVIEW) {
       const { promise, resolve } = Promise.withResolvers<void>()
       backend.faults.plan(endpoint, { heldUntil: promise }, 4)
       return resolve
     },
-    /** Until the server has seen so many reviews. */
+    /** Resolves when the server has got this number of reviews. */
     waitForReviews: (count: number) => backend.requests.waitFor(REVIEW, count),
     countRequests: () => backend.requests.to(REVIEW).length,
     switchTo(next: 'nobody' | 'next user' | 'own user') {
@@ -52,7 +52,7 @@ const openSendCheck = async ({ wait = delay }: { wait?: Delay } = {}) => {
   }
 }
 
-test('a busy server is asked once more, after a wait that the user can bear', async () => {
+test('a busy server is asked once more, after a short wait', async () => {
   const waits: number[] = []
   const { fail, review, countRequests } = await openSendCheck({ wait: async ms => void waits.push(ms) })
   fail(busy)
@@ -74,7 +74,7 @@ test('a busy server is asked once more, after a wait that the user can bear', as
   expect(countRequests()).toBe(5)
 })
 
-test('nothing goes out for the next user, and no answer comes from the last one', async () => {
+test('nothing is sent for the next user, and no answer arrives from the previous one', async () => {
   const waiting = Promise.withResolvers<void>()
   const signedOut = Promise.withResolvers<void>()
   const { fail, review, countRequests, waitForReviews, switchTo, hold, service } = await openSendCheck({
@@ -102,7 +102,7 @@ test('nothing goes out for the next user, and no answer comes from the last one'
   expect(countRequests()).toBe(2)
 })
 
-test('the answer to a save is for nobody but the account that started it', async () => {
+test('the result of a save is returned only to the user who has started it', async () => {
   const { backend, service, hold, switchTo } = await openSendCheck()
   const { revision } = await service.getRules()
   const release = hold(RULES)
@@ -113,7 +113,7 @@ test('the answer to a save is for nobody but the account that started it', async
   await expect(save).rejects.toThrow('send_check_cancelled')
 })
 
-test('a save that was lost does not go out again once its user has signed out', async () => {
+test('a save that was lost is not repeated after a sign-out', async () => {
   const { backend, service, switchTo } = await openSendCheck()
   const { revision } = await service.getRules()
   const signedOut = Promise.withResolvers<void>()
@@ -126,12 +126,12 @@ test('a save that was lost does not go out again once its user has signed out', 
   expect(backend.requests.to(RULES)).toHaveLength(1)
 })
 
-test('four requests run at once, and a cancelled one gives up its connection, its wait and its name', async () => {
+test('four requests run at once, and a cancelled one releases its connection, its wait and its id', async () => {
   const waiting = Promise.withResolvers<void>()
   const { fail, review, countRequests, waitForReviews, service, hold } = await openSendCheck({
     wait(_ms, signal) {
       waiting.resolve()
-      // Only the cancelling ends it.
+      // Only the cancellation ends this wait.
       return delay(DAY_MS, signal)
     },
   })
@@ -161,7 +161,7 @@ test('four requests run at once, and a cancelled one gives up its connection, it
   await expect(service.review('a', message, 'another')).rejects.toThrow('invalid_send_check_request')
 })
 
-test('no broken answer looks like a clean message', async () => {
+test('a damaged answer never counts as a clean message', async () => {
   const { backend, fail, review } = await openSendCheck({ wait: async () => {} })
   const clean = { findings: [], model: 'any', durationMs: 1 }
   const invalid = { message: 'invalid_send_check_result' }
@@ -205,7 +205,7 @@ test('rules are stored unless somebody else has changed them', async () => {
   await expect(service.getRules()).rejects.toMatchObject({ code: 'send_check_rules_unavailable' })
 })
 
-test('a question is tried on one message', async () => {
+test('a rule can be tested on one message', async () => {
   const { backend, service } = await openSendCheck()
   const { threadUpdate: _, ...draft } = message
   const ask = (instructions: string) =>
@@ -222,7 +222,7 @@ test('a question is tried on one message', async () => {
   }
 })
 
-test('a simulation goes through the sent mail page by page and keeps what was found', async () => {
+test('a simulation reads the sent mail page by page, and stores its results', async () => {
   const { backend, service } = await openSendCheck()
   const [mailbox] = backend.store.of(mailboxes).all
   mailbox?.deliver({
@@ -276,7 +276,7 @@ test('a simulation goes through the sent mail page by page and keeps what was fo
   ).rejects.toThrow('simulation_failed')
 })
 
-test('the sample gets scripted findings that say so, and nobody gets them for their own mail', async () => {
+test('the sample mail gets scripted findings that are marked as such, and real mail never does', async () => {
   const { service, switchTo } = await openSendCheck()
   const review = async (change: Partial<typeof message>) => {
     const { findings } = await service.review('r', { ...message, body: 'Hello', ...change }, MODEL)

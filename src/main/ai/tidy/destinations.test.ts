@@ -37,7 +37,7 @@ const FOLDERS = {
   ],
 }
 
-test('mail can go into each of the user’s own folders but the one that it comes from', () => {
+test('mail can be filed into each of the user’s own folders except the one that it is in', () => {
   expect(allTidyDestinations(FOLDERS, 'Reading').map(({ id }) => id)).toEqual([
     'Clients',
     'Nordkai',
@@ -69,7 +69,7 @@ test.each([
 test.each([
   ['outlook', ['Clients/2026', 'Clients/Berlin/2026', '2026']],
   ['imap', ['c26', 'b26', '2026']],
-])('folders of one name are told apart by their paths on %s', (platform, names) => {
+])('folders with the same name are distinguished by their paths on %s', (platform, names) => {
   const berlin = folder('Berlin', { children: [folder('b26', { name: '2026' })] })
   const clients = folder('Clients', { children: [folder('c26', { name: '2026' }), berlin] })
   const folders = { primary: [clients], more: [folder('2026')] }
@@ -78,7 +78,7 @@ test.each([
   expect(destinations.map(({ name }) => name)).toEqual(['Clients', names[0], 'Berlin', names[1], names[2]])
 })
 
-test('wanted names are cut, and come once and five times at most', () => {
+test('new folder names are shortened, listed once, and limited to five', () => {
   const long = `${'x'.repeat(63)} y`
   expect(normalizeFolderNames([long, 'Tax', 7, ' tax', 'a', 'b', 'c', 'd'])).toEqual([
     'x'.repeat(63),
@@ -93,7 +93,7 @@ test.each([
   ['2026-03-30T10:00', ['2026-03-30T00:00', '2026-03-30T00:00', '2026-03-01T00:00', '2026-01-01T00:00']],
   ['2026-03-29T23:00', ['2026-03-29T00:00', '2026-03-23T00:00', '2026-03-01T00:00', '2026-01-01T00:00']],
   ['2026-01-01T00:00', ['2026-01-01T00:00', '2025-12-29T00:00', '2026-01-01T00:00', '2026-01-01T00:00']],
-])('at %s in Berlin, where the clocks change on March 29, the scopes begin at midnight', (now, starts) => {
+])('at %s in Berlin, where the clocks change on March 29, the periods begin at midnight', (now, starts) => {
   const module = new URL('./scope-window.ts', import.meta.url)
   const expression = `["today", "week", "month", "year"].map(scope => rules.tidyWindowStart(scope, Date.parse("${now}")))`
   const expected = `${JSON.stringify(starts)}.map(start => Date.parse(start))`

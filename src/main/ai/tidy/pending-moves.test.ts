@@ -11,7 +11,7 @@ import { configureOneClickTidyGate } from './tidy-gate.ts'
 
 const MOVE = 'POST /api/vu-zodar/emails/move-to-folder-batch'
 
-/** A plan that files the whole inbox into a new folder. */
+/** Makes a plan that files the whole inbox into a new folder. */
 const planTidy = async (subjects: readonly string[], timeoutMs?: number, newFolderNames = ['Larch']) => {
   configureOneClickTidyGate({ readSetting: () => true, isDogfood: async () => true })
   onTestFinished(() => configureOneClickTidyGate({ readSetting: () => false, isDogfood: async () => false }))
@@ -59,7 +59,7 @@ const planTidy = async (subjects: readonly string[], timeoutMs?: number, newFold
   }
 }
 
-test('an undo also brings back mail whose move the server has not answered yet', async () => {
+test('an undo also returns mail whose move the server has not confirmed yet', async () => {
   const { backend, folderId, placesOnServer, planId, selections, tidy, untilSettled } = await planTidy(
     ['Larch 1', 'Larch 2'],
     1,
@@ -79,13 +79,13 @@ test('an undo also brings back mail whose move the server has not answered yet',
   await untilSettled()
   expect(placesOnServer()).toEqual([folderId, folderId])
 
-  // The plan can be applied again, and the folder is there already.
+  // The plan can be applied again, and the folder already exists.
   expect(await tidy.apply({ planId, selections })).toMatchObject({ failed: [], createdFolders: 0 })
   await untilSettled()
   expect(placesOnServer()).toEqual([applied.destinations[0]?.folderId, applied.destinations[0]?.folderId])
 })
 
-test('mail for a further folder is not waited for while that for the first one is held up', async () => {
+test('mail for a second folder is not awaited while that for the first one is delayed', async () => {
   const opened = await planTidy(['Larch 1', 'Larch 2'], 1, ['Larch', 'Birch'])
   const { backend, emailIds, planId, tidy, untilSettled, waitsMs } = opened
   const held = Promise.withResolvers<void>()
@@ -101,7 +101,7 @@ test('mail for a further folder is not waited for while that for the first one i
   await untilSettled()
 })
 
-test('mail whose move waits for a new sign-in counts as on its way, and an undo brings it back', async () => {
+test('mail whose move waits for a new sign-in counts as pending, and an undo returns it', async () => {
   const opened = await planTidy(['Larch 1', 'Larch 2'], 1000)
   const { accountId, backend, emailIds, folderId, planId, selections, shownIds, tidy } = opened
   backend.faults.plan(MOVE, { answer: json({ status: 'needs_reauth' }, 401) }, Infinity)
@@ -111,7 +111,7 @@ test('mail whose move waits for a new sign-in counts as on its way, and an undo 
   expect(await shownIds(accountId, folderId)).toEqual(emailIds.toSorted())
 })
 
-test('what the user has deleted since the plan was made stays in the trash, also when the tidy is undone', async () => {
+test('mail that the user has deleted since the plan was made stays in the trash, even after an undo', async () => {
   const opened = await planTidy(['Larch 1', 'Larch 2', 'Larch 3', 'Larch 4'])
   const { accountId, backend, call, emailIds, folderId, placesOnServer, planId, selections } = opened
   const { tidy, trashId, untilSettled } = opened
@@ -127,7 +127,7 @@ test('what the user has deleted since the plan was made stays in the trash, also
   const larch = applied.destinations[0]?.folderId ?? ''
   await remove(second, larch)
   await untilSettled()
-  // The server has not heard of the last one yet.
+  // The server has not been told about the last deletion yet.
   const held = Promise.withResolvers<void>()
   backend.faults.plan('POST /api/vu-zodar/emails/delete-batch', { heldUntil: held.promise })
   await remove(third, larch)

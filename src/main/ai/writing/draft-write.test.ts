@@ -38,7 +38,7 @@ const open = async () => {
     events,
     faults,
     requests,
-    /** All events of one turn, without its id. */
+    /** Returns all events of one turn, without its id. */
     async run(variant: 'v2' | undefined, fault: Fault, request: unknown = body) {
       events.length = 0
       const endpoint = variant ? PROPOSAL : TEXT
@@ -51,7 +51,7 @@ const open = async () => {
   }
 }
 
-test('a text arrives whole, wherever the network cuts its letters', async () => {
+test('a text arrives complete, wherever the network divides its characters', async () => {
   const { run, requests } = await open()
   const text = '<p>Grüße – 🙂</p>\r\n'
   const heard = await run(undefined, {
@@ -99,7 +99,7 @@ test.each<[name: string, fault: Fault, message: string | RegExp, request?: objec
 test.each([
   ['a gateway', '<!DOCTYPE html>\n<title>One moment</title>', 'The server has answered a page'],
   ['an ended session', '{"status":"not_logged_in"}', 'The session has ended'],
-])('what %s answers in place of the assistant is no text for the message', async (_, answer, message) => {
+])('the answer of %s instead of the assistant is never taken for a text', async (_, answer, message) => {
   const { run } = await open()
   const heard = await run(undefined, { answer: { status: 200, body: answer } })
   expect(heard.at(-1)).toEqual({ type: 'error', message })
@@ -110,7 +110,7 @@ async function* cutInTwo(bytes: Uint8Array, cut: number) {
   yield bytes.subarray(cut)
 }
 
-test('each frame of a proposal becomes its event, wherever the network cuts it', async () => {
+test('each frame of a proposal becomes its event, wherever the network divides it', async () => {
   const { run } = await open()
   const operation = { type: 'replace_body', target_id: 'body', html: '<p>Grüße 🙂</p>' }
   const sent = { base_revision: 'r1', contract_version: 'v', request_id: 'q', summary: 's' }
@@ -161,7 +161,7 @@ test('each frame of a proposal becomes its event, wherever the network cuts it',
   ])
 })
 
-test('a proposal is asked for only by a window that can apply one', async () => {
+test('a proposal is requested only by a window that can apply one', async () => {
   const { run, requests } = await open()
   const refusal = { type: 'v2-error', message: 'client_capabilities_required', fallback: 'v1' }
   expect(await run('v2', {}, { ...body, client_capabilities: { operations: [] } })).toEqual([
@@ -171,7 +171,7 @@ test('a proposal is asked for only by a window that can apply one', async () => 
   expect(requests.to(PROPOSAL)).toEqual([])
 })
 
-test('a silent server is waited for until somebody stops it, and then nothing more is heard', async () => {
+test('a silent server is awaited until the user stops it, and then there are no more events', async () => {
   const { service, events, faults } = await open()
   const endings = { stop: () => service.cancel('stop'), 'sign-out': () => service.cancelAll() }
   for (const [reqId, end] of Object.entries(endings)) {
@@ -188,7 +188,7 @@ test('a silent server is waited for until somebody stops it, and then nothing mo
   expect(events.map(({ type }) => type)).toEqual(['chunk', 'chunk'])
 })
 
-test('suggestions are whatever the server offers as text, and a refusal offers none', async () => {
+test('suggestions are read from every form that the server uses, and a refusal contains none', async () => {
   const { service, faults } = await open()
   const request = { email: { platform: '' }, metadata: { mode: 'reply' } } as ReplySuggestionRequest
   const fetchFrom = (status: number, suggestions: unknown) => {

@@ -33,7 +33,7 @@ test.each<[detail: string, sent: unknown]>([
   expect(parseMutation(sent)).toEqual({ rejection: { code: 'malformed_proposal', detail } })
 })
 
-test('hands a proposal on as it came, with every field that later steps read', () => {
+test('a proposal is passed on unchanged, with every field that later steps read', () => {
   const operations = [
     { ...replace, preview_mode: 'paragraph', note: 'kept' },
     recipients,

@@ -12,7 +12,7 @@ const openShortcuts = async () => {
   return { ...access, shortcuts: new AiShortcutsService(access) }
 }
 
-test('every change answers all prompts as the server has them, also for a user without an assistant', async () => {
+test('every change returns all prompts as the server has them, also for a user without an assistant', async () => {
   const { backend, shortcuts, asOwnUser } = await openShortcuts()
   expect(await shortcuts.list()).toHaveLength(2)
   const own = new AiShortcutsService(asOwnUser())
@@ -30,7 +30,7 @@ test('every change answers all prompts as the server has them, also for a user w
   expect(await shortcuts.list()).toHaveLength(2)
 })
 
-test('a refusal is neither an empty list nor a stored change', async () => {
+test('a refusal is neither an empty list nor a successful change', async () => {
   const { backend, shortcuts } = await openShortcuts()
   const cases: [Endpoint, () => Promise<unknown>][] = [
     [`GET ${PATH}`, () => shortcuts.list()],
@@ -41,13 +41,13 @@ test('a refusal is neither an empty list nor a stored change', async () => {
   for (const [asked, ask] of cases) {
     backend.faults.plan(asked, { answer: json({ detail: 'No' }, 422) })
     await expect(ask(), asked).rejects.toMatchObject({ code: 'HttpStatusError', status: 422 })
-    // A gateway answers in place of the server.
+    // A gateway answers instead of the server.
     backend.faults.plan(asked, { answer: { status: 200, body: '<html>' } })
     await expect(ask(), asked).rejects.toMatchObject({ code: 'ENETWORK' })
   }
 })
 
-test('a change is no failure when it is stored, although the list cannot be read afterwards', async () => {
+test('a stored change is not a failure, even if the list cannot be read afterwards', async () => {
   const { backend, shortcuts } = await openShortcuts()
   const [first] = await shortcuts.list()
   const changes = [() => shortcuts.create(PROMPT), () => shortcuts.delete(String(first?.id))]
@@ -59,7 +59,7 @@ test('a change is no failure when it is stored, although the list cannot be read
   expect(await shortcuts.list()).toHaveLength(2)
 })
 
-test('entries come in their order, and one that is malformed costs only itself', async () => {
+test('entries are sorted, and a damaged one does not affect the others', async () => {
   const { backend, shortcuts } = await openShortcuts()
   const wrong = { instruction: 1, category: 'Reply', is_active: 'false', order: '1', created_at: 5 }
   const entries = [

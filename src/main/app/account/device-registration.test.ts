@@ -20,7 +20,7 @@ const openService = (backend: LocalBackend, auth: Readonly<{ getSessionId(): str
   })
 }
 
-test('a device registers once for a crowd of reasons, and says how each attempt ended', async () => {
+test('a device registers once for many simultaneous reasons, and logs how each attempt has ended', async () => {
   const { backend, tracked, start } = await openAuthWorld()
   const { auth } = start({ VEDOVUD_SESSION_ID: backend.store.of(sessions).open() })
   const service = openService(backend, auth)
@@ -53,7 +53,7 @@ test('a device registers once for a crowd of reasons, and says how each attempt 
   expect(reports()).toEqual([started, ['device_registration_failed', { ...ended, error }]])
 })
 
-test('the device registers for a new user while the request for the last one still hangs', async () => {
+test('the device registers for a new user while the request for the previous one still hangs', async () => {
   const { backend } = await openAuthWorld()
   const open = () => backend.store.of(sessions).open()
   const users = [open(), open()]

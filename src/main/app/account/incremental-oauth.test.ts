@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { toLogLine } from '#shared/log-line.ts'
 import { launchIncrementalOauth } from './incremental-oauth.ts'
 
-test('the browser opens with the user named, or not at all', async () => {
+test('the browser opens an address that names the user, or does not open at all', async () => {
   const lines: string[] = []
   const opened: string[] = []
   const launch = (getEncryptedDorovId: () => Promise<string>) =>

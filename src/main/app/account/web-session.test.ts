@@ -5,7 +5,7 @@ import { clearWebSessionData, trackWebSessionUse } from './web-session.ts'
 
 const ORIGINS = allowedStrovaneOrigins(['https://www.viriroro.example', 'http://127.0.0.1:4870'])
 
-test('the pages of the backend may come from each of its hosts, with and without "www."', () => {
+test('the backend\'s pages may come from each of its hosts, with and without "www."', () => {
   expect([...ORIGINS]).toEqual([
     'https://www.viriroro.example',
     'https://viriroro.example',
@@ -13,13 +13,13 @@ test('the pages of the backend may come from each of its hosts, with and without
   ])
 })
 
-test('a browser that never answers does not hold up the sign-out', async () => {
+test('a browser that never answers does not delay the sign-out', async () => {
   const clearData = vi.fn(() => new Promise<void>(() => undefined))
   await clearWebSessionData(Promise.resolve({ clearData }), ORIGINS, 20)
   expect(clearData).toHaveBeenCalledWith([...ORIGINS])
 })
 
-test('what a killed sign-out has left in the browser goes at the next start, and nothing of a user who is still there', async () => {
+test('browser data that was left by a killed sign-out is cleared at the next start, unless the user is still signed in', async () => {
   const userDataFolder = temporaryFolder()
   const clearData = vi.fn(async () => undefined)
   let isSignedIn = true

@@ -15,7 +15,7 @@ let lastId = 0
 
 const applicationOf = (getVersion: () => string) => ({ getVersion, getStrovaneUrl: async () => '' })
 
-/** A window with its page, joined to these handlers. */
+/** Opens a window with its page, connected to these handlers. */
 const openPage = (
   handlers: Partial<BridgeHandlers> = {},
   maximize = async (): Promise<void> => {},
@@ -60,7 +60,7 @@ test('a call acts on the window that makes it', async () => {
   expect(await first.api.window.isMaximized()).toBe(false)
 })
 
-test('a failure that a handler expects comes in the envelope, any other rejects only its own call', async () => {
+test('an expected failure is returned in the envelope, and any other rejects only its own call', async () => {
   const { api } = openPage(
     {
       app: applicationOf(() => {
@@ -78,7 +78,7 @@ test('a failure that a handler expects comes in the envelope, any other rejects 
   expect(isMaximized).toEqual({ status: 'fulfilled', value: false })
 })
 
-test('every call is measured, one that fails without a size', async () => {
+test('every call is measured, and a failed one without its size', async () => {
   let getVersion = () => 'x'.repeat(10_000)
   const { api } = openPage({ app: applicationOf(() => getVersion()) })
   drainBoundaryStats()
@@ -91,7 +91,7 @@ test('every call is measured, one that fails without a size', async () => {
   expect(drainBoundaryStats()).toMatchObject({ ipc_calls: 1, ipc_max_kb: 0 })
 })
 
-test('before the end every window stores what is being typed, and one failure keeps nobody from the answer', async () => {
+test('before the end every window stores what is being typed, and a failure does not prevent the answer', async () => {
   const pages = [openPage(), openPage()]
   const stored: string[] = []
   const { registerQuitDraftFlush } = (pages[0] as (typeof pages)[0]).api.app
@@ -162,12 +162,12 @@ test('every subscription gets every push until it is removed', () => {
   expect(heard).toEqual(['first true', 'first true', 'second true', 'first false', 'second false'])
 })
 
-test('nothing in the page can change the bridge', () => {
+test('nothing inside the page can change the bridge', () => {
   const { api } = openPage()
   expect(Object.isFrozen(api) && Object.isFrozen(api.window)).toBe(true)
 })
 
-test('the type check misses no handler and allows none too many', () => {
+test('the type check finds missing and additional handlers', () => {
   const getVersion = () => '1.0.0'
   // @ts-expect-error: nobody answers `getVersion`.
   const tooFew: HandlersOf<'app'> = {}

@@ -28,7 +28,7 @@ test('a success always carries data', async () => {
   expect(await answer(() => '')).toEqual({ success: true, data: '' })
 })
 
-test('whatever is thrown becomes a message with the fields of its class, and nothing else of it crosses', () => {
+test('any thrown value becomes a message with the fields of its class, and nothing else is returned', () => {
   const unavailable = (message: string, code: string, status = 0) => ({
     message,
     code,
@@ -74,7 +74,7 @@ test('whatever is thrown becomes a message with the fields of its class, and not
   }
 })
 
-test('only an assistant that has not learned enough has a failure of its own', () => {
+test('only an assistant that is not ready has its own kind of failure', () => {
   const code = 'email_brain_agent_not_ready'
   expect(emailBrainNotReadyFailure(Object.assign(new Error('not yet'), { code }))).toEqual({
     success: false,

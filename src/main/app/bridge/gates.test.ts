@@ -15,7 +15,7 @@ test('an internal user is looked up twice at most, and a failed look-up means no
   expect(await isDogfood(null, never)).toBe(false)
 })
 
-test('the new way to write needs the switch and an internal user', async () => {
+test('the new way to write needs the setting and an internal user', async () => {
   expect(await isAiWriteV2Enabled()).toBe(false)
   let isSwitchedOn = false
   let isDogfood = () => Promise.reject<boolean>(new Error('nobody knows'))

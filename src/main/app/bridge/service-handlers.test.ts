@@ -41,7 +41,7 @@ import type { CloudFileServices } from './mail/sending/cloud-file-handlers.ts'
 import { readReadyValues } from './ready-values.ts'
 import { registerIpcHandlers } from './register-handlers.ts'
 
-/** The services behind the bridge, and as many pages as the test opens. */
+/** Opens the services behind the bridge, and as many pages as the test needs. */
 const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   const { auth, pages } = (await openAuthWorld()).start()
   const folder = temporaryFolder()
@@ -96,7 +96,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
     },
     handleRendererLongFrame: async () => {},
     hearPong: () => {},
-    // No test here asks for mail or its files.
+    // No test here uses mail or its files.
     ...({
       mailService: { finishForSignOut: async () => sentWhile.push(auth.isLoggedIn()) > 0 },
     } as unknown as AttachmentServices &
@@ -144,7 +144,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
   return { folder, opened, pageStats, sentWhile, finishRestore: restored.resolve, openPage, signIn }
 }
 
-test('a sign-in and its end reach every window, and the id of the session reaches none', async () => {
+test("a sign-in and its end reach every window, and the session's id reaches none", async () => {
   const { openPage, finishRestore, signIn, sentWhile } = await openWorld()
   const [first, second] = [openPage(), openPage()]
   const heard: unknown[] = []
@@ -168,7 +168,7 @@ test('a sign-in and its end reach every window, and the id of the session reache
   expect(heard.slice(-2)).toEqual(['__LOGIN_SUCCESS__', 'user_initiated'])
 })
 
-test('a choice of language, keys or colors reaches each open page, and the next one starts with it', async () => {
+test('a choice of language, keys or colours reaches each open page, and the next one starts with it', async () => {
   const { folder, openPage } = await openWorld()
   const [first, second] = [openPage(), openPage()]
   const heard: unknown[] = []
@@ -198,7 +198,7 @@ test('a choice of language, keys or colors reaches each open page, and the next 
   expect(getMainLocale()).toBe('de-DE')
 })
 
-test('a gated feature needs the switch and an internal user, whom an early question waits for', async () => {
+test('a restricted feature needs the setting and an internal user, and an early question waits for the session', async () => {
   const { openPage, finishRestore, signIn } = await openWorld()
   const page = openPage()
   const { config } = page
@@ -213,7 +213,7 @@ test('a gated feature needs the switch and an internal user, whom an early quest
   expect(await config.getCalendarDezarudGroupChatEffective()).toBe(false)
 })
 
-test('pages of the backend open in the browser, meetings in their program where there is one', async () => {
+test("the backend's pages open in the browser, and meetings in their own program if there is one", async () => {
   const { opened, openPage } = await openWorld()
   const { userCenter } = openPage()
   expect(await userCenter.openMembership('invitee')).toBe(true)
@@ -235,7 +235,7 @@ test('pages of the backend open in the browser, meetings in their program where 
   }
 })
 
-test('the figures of a page are taken whole or not at all', async () => {
+test('the figures of a page are used only if all of them are valid', async () => {
   const { openPage, pageStats } = await openWorld()
   const { perf } = openPage()
   const frames = { longFrames: 3, longFrameTotalMs: 400, longFrameMaxMs: 250 }

@@ -18,7 +18,7 @@ test.each([
   ['mailto:ada@post.example', false, false, false],
   ['https://', false, false, false],
 ])(
-  '%s may be shown inside: %s, with the bridge: %s, in the browser: %s',
+  '%s may be embedded: %s, with the bridge: %s, opened in the browser: %s',
   (address, isShown, hasBridge, opens) => {
     expect([
       isAllowedStrovaneNavigation(address, origins),
@@ -28,7 +28,7 @@ test.each([
   },
 )
 
-test('a window gets an address to embed once the start knows who is signed in', async () => {
+test('a window gets an address to embed once it is known who is signed in', async () => {
   const restored = Promise.withResolvers<void>()
   let sessionId: string | null = null
   const needs = {

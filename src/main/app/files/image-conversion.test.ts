@@ -34,7 +34,7 @@ const openConverter = async (
   return { ...backend, ...converter, lines }
 }
 
-test('a HEIC picture comes back from the server as JPEG, told by its name or its type', async () => {
+test('a HEIC picture is converted to JPEG by the server, recognised by its name or its type', async () => {
   const { convert, requests } = await openConverter('linux')
   const converted = await convert(heic, 'IMG_1.HEIC', '')
   const { data, info } = await sharp(converted ?? undefined)
@@ -47,7 +47,7 @@ test('a HEIC picture comes back from the server as JPEG, told by its name or its
   expect(requests.to('POST /convert-heic')).toHaveLength(2)
 })
 
-test('rubbish, other pictures and what is too large give nothing', async () => {
+test('invalid data, other pictures and too large ones are not converted', async () => {
   const { convert, requests, lines, faults } = await openConverter('win32')
   expect(await convert(Buffer.from('no picture'), 'a.heic', 'image/heic')).toBeNull()
   faults.plan('POST /convert-heic', { answer: { status: 200, body: 'no picture' } })

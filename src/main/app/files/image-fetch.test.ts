@@ -14,13 +14,13 @@ test.each([
   await expect(fetchImage(address)).rejects.toThrow('invalid or non-http(s) URL')
 })
 
-test('blanks around an address do not matter', () => {
+test('spaces around an address do not matter', () => {
   expect(parseFetchableImageUrl(' https://viriroro.example/a b.png\n')?.href).toBe(
     'https://viriroro.example/a%20b.png',
   )
 })
 
-test('only a whole picture of a known type and size comes back', async () => {
+test('only a complete picture of a known type and size is returned', async () => {
   let sentBytes = 0
   const { origin } = await startWebServer(({ url }, response) => {
     const type = url === '/text' ? 'text/html' : 'IMAGE/PNG; charset=binary'
@@ -46,14 +46,14 @@ test('only a whole picture of a known type and size comes back', async () => {
   expect(sentBytes).toBeLessThan(64 * 2 ** 20)
 })
 
-test('a server that falls silent is given up', async () => {
+test('a server that stops answering is given up', async () => {
   const { origin } = await startWebServer((_request, response) => {
     response.writeHead(200, { 'content-type': 'image/png' }).write('p')
   })
   await expect(fetchImage(origin, 100)).rejects.toThrow('timeout')
 })
 
-test('a body may be as large as the limit and no byte larger', async () => {
+test('a body may be exactly as large as the limit', async () => {
   const read = (body: string | null) => readBodyWithCap(new Response(body) as never, 4)
   expect(await read('1234')).toEqual({ ok: true, bytes: new Uint8Array(Buffer.from('1234')) })
   expect(await read('12345')).toEqual({ ok: false, reason: 'too-large' })

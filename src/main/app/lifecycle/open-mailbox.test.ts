@@ -18,7 +18,7 @@ const fail = () => {
   throw new Error('this one fails')
 }
 
-test('opening starts all at once, and after a slow one only what still has its user', async () => {
+test('all steps of an opening start at once, and those that follow a slow one only if the user is still signed in', async () => {
   const done: string[] = []
   const note = (name: string) => ({ name, run: () => void done.push(name) })
   const open = async (email: string, isStillSignedIn: boolean) => {
@@ -43,7 +43,7 @@ test('opening starts all at once, and after a slow one only what still has its u
   expect(await open('', true)).toEqual([['profile'], []])
 })
 
-test('a sign-out tries every step, and closes in turn', async () => {
+test('a sign-out tries every step, and closes one thing after the other', async () => {
   const done: string[] = []
   const note = (name: string) => ({ name, run: () => void done.push(name) })
   const closed = signOutEverywhere({
@@ -59,7 +59,7 @@ test('a sign-out tries every step, and closes in turn', async () => {
   expect(done).toEqual(['windows', 'web session'])
 })
 
-test('a user who signs in while others still sign out waits until the last of them has closed', async () => {
+test('a user who signs in while others are still signing out waits until everything of theirs is closed', async () => {
   const done: string[] = []
   const note = (name: string) => ({ name, run: () => void done.push(name) })
   const turns = new UserSwitchQueue()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { finishTracking } from './quit.ts'
 
-test('usage events that the backend does not take in time stay on the disk', async () => {
+test('usage events that the backend does not accept in time are stored on the disk', async () => {
   const done: string[] = []
   const finish = (shutdown: Promise<void>) =>
     finishTracking({ shutdown: () => shutdown, persistNow: () => void done.push('stored') }, 10)

@@ -77,7 +77,7 @@ test('a picture of a group is asked for with its group', async () => {
   })
 })
 
-test('a picture is saved whole where the user says, and copied as it is shown when its bytes are not to be had', async () => {
+test('a picture is saved completely where the user chooses, and copied from the page if its bytes are not available', async () => {
   const events: unknown[] = []
   setTracker({ track: (...event) => void events.push(event) })
   afterUse(() => setTracker(undefined))

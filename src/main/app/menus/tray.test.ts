@@ -40,10 +40,10 @@ const openTrayService = (
   return { tray, handlers, told, setDark: async (isDark: boolean) => (await theme.promise)(isDark) }
 }
 
-test('the menu does what it says at that moment, and a click on the icon shows the window', async () => {
+test('the menu reflects the current state, and a click on the icon shows the window', async () => {
   const { address } = await startPrivateBus()
   const { tray, handlers, told, setDark } = openTrayService(address)
-  // The panel comes after the application.
+  // The panel starts after the application.
   await tray.initialize(handlers)
   const host = await startTrayHost(address)
   const rest = ['Settings…', '—', '(Version 1.0.0)', '—', 'Quit']

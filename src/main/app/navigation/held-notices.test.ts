@@ -5,7 +5,7 @@ import { openMailbox } from '#tests/support/mailbox/open-mailbox.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
 import { InboxActions } from './inbox-actions.ts'
 
-test('a change refused before the mail screen listens is told once it does, but not to the next user', async () => {
+test('a change that is refused before the mail screen is ready is reported there later, but not to the next user', async () => {
   const { backend, mail, open, pushed, service, stores } = await openMailbox({
     longPollOptions: { enabled: false },
   })

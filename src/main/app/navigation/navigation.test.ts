@@ -51,7 +51,7 @@ beforeEach(() => {
 
 const sent = (action: object) => ['inboxAction', action]
 
-test('what comes before the mail screen listens follows in its order, once', async () => {
+test('commands from before the mail screen is ready are carried out later, in order and once', async () => {
   const { actions, takeEvents, replaceWindow } = world
   actions.dispatch({ kind: 'openSettings' })
   actions.holdStartLink('vedovud://notif')

@@ -47,7 +47,7 @@ const land = async (...surroundings: Parameters<typeof openReturns>) => {
 
 const AFTER = ['mail.onAccountsChanged', 'nativeAgent.onConnectorsChanged', 'device']
 
-test('a mailbox that was bound is reported, registered, and shown everywhere', async () => {
+test('an account that was connected is reported, registered and shown everywhere', async () => {
   const events = await land(BOUND)
   expect(events.map(([name]) => name)).toEqual([
     ...['mail.onOauthReturn', 'account_add_callback_received', 'account_add_succeeded'],
@@ -60,14 +60,14 @@ test('a mailbox that was bound is reported, registered, and shown everywhere', a
   expect(merged?.[1]).toMatchObject({ is_first_account: false, account_count: 2 })
 })
 
-test('an attempt is reported once, and one that has been replaced not at all', async () => {
+test('an attempt is reported once, and a replaced one never', async () => {
   const late = await land({ ...BOUND, terminalAlreadyReported: true }, { wasLive: false })
   expect(late.map(([name]) => name)).toEqual(['mail.onOauthReturn', 'registered', ...AFTER])
   expect(await land({ ...BOUND, stale: true })).toEqual([])
   expect(await land(new Error('bind_expired'))).toEqual([])
 })
 
-test('a refusal tells the windows why, and whether the user may try again', async () => {
+test('a refusal tells the windows the reason, and whether the user may try again', async () => {
   const refused: BindOutcome = { ok: false, cancelled: true, provider: null, retryAllowed: false }
   const events = await land(refused, { wasFunnelClosed: true })
   expect(events.map(([name]) => name)).toEqual([
@@ -77,7 +77,7 @@ test('a refusal tells the windows why, and whether the user may try again', asyn
   expect(events[2]?.[1]).toMatchObject({ reason: 'cancelled' })
 })
 
-test('a permission that was granted shows at once, and is no new mailbox', () => {
+test('a granted permission is shown at once, and does not count as a new account', () => {
   const { returns, events } = openReturns(BOUND)
   returns.settle({ ok: true, cancelled: false, provider: 'outlook', leg: 'legacy' })
   expect(events.map(([name]) => name)).toEqual(['mail.onOauthReturn', 'registered', ...AFTER])

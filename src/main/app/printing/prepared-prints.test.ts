@@ -16,7 +16,7 @@ const openPrints = (pdf = PDF) => {
   return { prints, rendered, window, prepare }
 }
 
-test('a print has its pages counted, and a name that a file can have', async () => {
+test('a print has a page count and a valid file name', async () => {
   const { prints, rendered, prepare } = openPrints()
   const { artifactId, pageCount, pdfBase64 } = await prepare('Offer 10/26: "final"', 'letter')
   expect([pageCount, Buffer.from(pdfBase64, 'base64').toString()]).toEqual([2, PDF])
@@ -29,14 +29,14 @@ test('a print has its pages counted, and a name that a file can have', async () 
   expect((await openPrints('').prepare()).pageCount).toBe(1)
 })
 
-test('the newest five are kept, and none longer than its window and its user are there', async () => {
+test('the newest five prints are kept, but not after their window has closed or their user has signed out', async () => {
   const { prints, window, prepare } = openPrints()
   const listening = vi.spyOn(window, 'on')
   const ids: string[] = []
   for (const _ of Array(6)) ids.push((await prepare()).artifactId)
   const kept = () => ids.map(id => prints.find(id) !== undefined)
   expect(kept()).toEqual([false, true, true, true, true, true])
-  // A preview prepares a print at each change, and a window is open for days.
+  // A preview prepares a new print after each change, and a window can be open for days.
   expect(listening).toHaveBeenCalledTimes(1)
 
   const other = await prepare('', 'A4', createTestWindow().window)

@@ -8,7 +8,7 @@ import { saveEmailPdf } from './save-email-pdf.ts'
 
 const PDF = Buffer.from('%PDF-1.4 /Type /Page')
 
-test('a prepared mail is saved once, under its title; afterwards it is gone, however that ended', async () => {
+test('a prepared mail is saved once under its title, and removed whatever happens', async () => {
   const folder = temporaryFolder()
   const { window } = createTestWindow()
   const prints = new PreparedPrints(async () => PDF)

@@ -8,7 +8,7 @@ import { printPreparedEmail } from './system-print.ts'
 
 type Machine = Readonly<{
   platform: NodeJS.Platform
-  /** What the system's program prints, or the reason of its failure. */
+  /** The output of the system's program, or the reason for its failure. */
   printed?: string | Error
   outcome?: PrintOutcome | Error
 }>
@@ -42,7 +42,7 @@ const printOn = async ({ platform, printed = '', outcome = 'canceled' }: Machine
   return { result, isKept: prints.find(artifactId) !== undefined, ran, files }
 }
 
-test('every end of a print has its answer, and only a missing printer leaves the mail to be saved', async () => {
+test('every way to end a print has its own result, and only a missing printer keeps the mail to be saved', async () => {
   const failure = new Error('spawn lpstat ENOENT')
   const [linux, printer] = ['linux', 'office\n'] as const
   const cases: [machine: Machine, result: object, isKept: boolean][] = [
@@ -68,7 +68,7 @@ test('every end of a print has its answer, and only a missing printer leaves the
   }
 })
 
-test('macOS prints the prepared PDF itself, from a file that only its user can read and that does not stay', async () => {
+test('macOS prints the prepared PDF itself, from a temporary file that only its user can read', async () => {
   const { ran, files } = await printOn({ platform: 'darwin' })
   expect(ran[0]?.slice(0, 4)).toEqual(['/usr/bin/osascript', '-l', 'JavaScript', '-e'])
   expect(files).toMatchObject([{ mode: 0o600, text: 'The PDF' }])

@@ -39,7 +39,7 @@ const openScheme = async (text = '%PDF-') => {
   return { ...backend, cache, ids, accounts, request, inline, preview }
 }
 
-test('a part is downloaded once; then both forms come from the disk, until its account is removed', async () => {
+test('a part is downloaded once, and then read from the disk in both forms, until its account is removed', async () => {
   const { request, inline, preview, requests, cache, ids, accounts } = await openScheme()
   const downloaded = await request(preview)
   expect(downloaded).toEqual({
@@ -71,7 +71,7 @@ test('a damaged address and a failing server give a bare 404, or the error page 
   expect([await request(inline), await request(preview)]).toEqual([NOT_FOUND, ERROR_PAGE])
 })
 
-test('a file that only claims to be a PDF gives the error page, downloaded or from the disk', async () => {
+test('a file that is not really a PDF leads to the error page, downloaded or from the disk', async () => {
   const { request, preview, inline, cache, ids } = await openScheme('<script>top.bridge</script>')
   expect(await request(preview)).toEqual(ERROR_PAGE)
   await waitFor('the entry', () => cache.entryPathIfExists(...ids))
@@ -79,14 +79,14 @@ test('a file that only claims to be a PDF gives the error page, downloaded or fr
   expect(await request(inline)).toMatchObject({ status: 200 })
 })
 
-test('the picture of a group post is asked for in the mailbox of the group', async () => {
+test("the picture of a group post is requested from the group's mailbox", async () => {
   const { request, requests, ids } = await openScheme()
   await request(buildInlineAttachmentUrl(...ids, { groupId: 'g', conversationId: 'c', postId: 'p' }))
   const query = Object.fromEntries(new URLSearchParams(requests.to(ROUTE)[0]?.query))
   expect(query).toMatchObject({ filename: 'inline', group_id: 'g', conversation_id: 'c', post_id: 'p' })
 })
 
-test('a download that outlasts the sign-out does not land in the cache of the next user', async () => {
+test("a download that ends after the sign-out is not stored in the next user's cache", async () => {
   const { request, requests, faults, inline, cache, ids, accounts } = await openScheme()
   const release = Promise.withResolvers<void>()
   faults.plan(ROUTE, { heldUntil: release.promise })
@@ -96,7 +96,7 @@ test('a download that outlasts the sign-out does not land in the cache of the ne
   cache.openForUser('ben')
   release.resolve()
   await answer
-  // A write that the download had started would be done before these two.
+  // A write that the download has started would be finished before these two.
   for (const id of ['one', 'two']) await cache.put(id, id, id, new Uint8Array())
   expect(await cache.get(...ids)).toBeNull()
 })

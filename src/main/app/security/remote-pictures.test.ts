@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { startWebServer } from '#tests/support/web-server.ts'
 import { fetchRemotePicture } from './remote-pictures.ts'
 
-test('brings pictures and nothing else, without a cookie', async () => {
+test('loads only pictures, without a cookie', async () => {
   const requests: IncomingMessage[] = []
   const { server, origin } = await startWebServer((request, response) => {
     requests.push(request)

@@ -9,7 +9,7 @@ import { createUnauthorizedWatchdog } from './unauthorized-watchdog.ts'
 
 const CHECK = 'GET /api/is_login'
 
-test('many refused requests have the session checked once a minute', async () => {
+test('many refused requests check the session once a minute', async () => {
   vi.useFakeTimers({ toFake: ['performance'] })
   afterUse(() => vi.useRealTimers())
   const { backend, tracked, start } = await openAuthWorld()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { buildAddAccountFunnelResult, decideAddAccountTerminal } from './add-account-events.ts'
 
-test('an attempt to add a mailbox ends in one event', () => {
+test('an attempt to add an account ends with one event', () => {
   expect(decideAddAccountTerminal({ ok: true, provider: 'google', source: 'poll' })).toEqual({
     name: 'account_add_succeeded',
     properties: { provider: 'google', source: 'poll' },
@@ -24,7 +24,7 @@ test('an attempt to add a mailbox ends in one event', () => {
   }
 })
 
-test('the funnel tells the first mailbox from the next, and why there is none', () => {
+test('the funnel distinguishes the first account from further ones, and contains the reason for a failure', () => {
   const result = (knownAccountCount: number, reason?: string) => {
     const ok = reason === undefined
     const event = buildAddAccountFunnelResult({ ok, provider: 'google', reason, knownAccountCount })

@@ -5,7 +5,7 @@ import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { InstallEvents } from './install-events.ts'
 
-test('an installation reports itself once, and forgets it only when the event lies on the disk', async () => {
+test('an installation is reported once, and marked as reported only when the event is stored on the disk', async () => {
   const folder = temporaryFolder()
   const isPending = (flag: string) => JSON.parse(readFileSync(join(folder, 'user-config.json'), 'utf8'))[flag]
   const happened: unknown[] = []
@@ -28,7 +28,7 @@ test('an installation reports itself once, and forgets it only when the event li
     ['app_installed', 'linux-x64'],
     ['stored', true, true],
   ])
-  // As after a kill before the flag has reached the disk.
+  // As after a kill before the flag was written to the disk.
   start().trackInstall()
   expect(happened.splice(0)).toEqual([
     ['app_installed', 'linux-x64'],

@@ -18,7 +18,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a page that never comes is waited for, tried once more and given up', () => {
+test('a page that never loads is awaited, reloaded once and then given up', () => {
   const { window, told } = createTestWindow()
   installBootVisibilityGuards(window)
   const expectAfter = (ms: number, actions: string[], report: unknown) => {
@@ -33,11 +33,11 @@ test('a page that never comes is waited for, tried once more and given up', () =
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('a page has its time to load also when the machine sleeps meanwhile', () => {
+test('a page has its full time to load even if the machine sleeps meanwhile', () => {
   const { window, told } = createTestWindow()
   installBootVisibilityGuards(window)
   vi.advanceTimersByTime(5_000)
-  // Each timer fires once then, however late.
+  // Each timer fires once then, however late it is.
   const { clock } = setTimeout as unknown as { clock: { jump(ms: number): void } }
   clock.jump(3_600_000)
   vi.advanceTimersByTime(8_000)
@@ -46,7 +46,7 @@ test('a page has its time to load also when the machine sleeps meanwhile', () =>
   expect(told).toEqual(['show', 'reload'])
 })
 
-test('a page that comes ends the watch, and its window comes forward once', () => {
+test('a page that loads ends the watch, and its window is shown once', () => {
   const early = createTestWindow()
   installBootVisibilityGuards(early.window)
   early.emit('loaded')

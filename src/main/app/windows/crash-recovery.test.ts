@@ -5,7 +5,7 @@ import { installRendererCrashRecovery, takeCrashNotice } from './crash-recovery.
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
-test('each crash loads the page again, later each time, and leaves one notice', () => {
+test('each crash reloads the page, later each time, and leaves one notice', () => {
   const { window, told, emit } = createTestWindow()
   const other = createTestWindow()
   installRendererCrashRecovery(window)
@@ -25,7 +25,7 @@ test('each crash loads the page again, later each time, and leaves one notice', 
   expect([takeCrashNotice(window), takeCrashNotice(other.window), other.told]).toEqual([null, null, []])
 })
 
-test('a page that was asked to end, and a closed window, stay as they are', async () => {
+test('a page that was asked to end, and a closed window, are not reloaded', async () => {
   const { window, told, emit } = createTestWindow()
   installRendererCrashRecovery(window)
   emit('crashed', 'normal', 0)

@@ -17,7 +17,7 @@ const openWindow = (platform: NodeJS.Platform, isEnding = false) => {
   return { window, told, emit, drafts }
 }
 
-test('a window closes after its drafts are stored, however often it is asked, or stays when its user wants that', async () => {
+test('a window closes after its drafts are stored, however often it is asked, or stays open if the user wants that', async () => {
   for (const { window, told, emit, drafts } of [openWindow('linux'), openWindow('win32', true)]) {
     emit('closeRequested')
     const asked = requestClose(window)
@@ -33,7 +33,7 @@ test('a window closes after its drafts are stored, however often it is asked, or
   expect(told).toEqual(['flush', 'flush'])
 })
 
-test('a window can still be closed after the question before it has failed', async () => {
+test('a window can still be closed after an earlier question has failed', async () => {
   const { window, told } = createTestWindow()
   let isBroken = true
   const close = closeIfWanted(window, async () => {
@@ -46,7 +46,7 @@ test('a window can still be closed after the question before it has failed', asy
   expect(told).toEqual(['close'])
 })
 
-test('where the application lives on, its window only goes out of sight', async () => {
+test('on systems where the application continues without a window, the window is only hidden', async () => {
   const tracked: unknown[] = []
   setTracker({ track: (...event) => void tracked.push(event) })
   afterUse(() => setTracker(undefined))

@@ -3,7 +3,7 @@ import { createUserConfigStore } from '#main/foundation/user-config/store.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { syncWindowBackground } from './window-background.ts'
 
-test('windows follow the theme, and the system when the user leaves it to that', async () => {
+test('windows follow the theme, or the system if the user has chosen that', async () => {
   const folder = temporaryFolder()
   const config = createUserConfigStore(() => folder)
   const told: string[] = []

@@ -11,7 +11,7 @@ import {
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
-test('the window opens where it last stood, as far as it can be used there', async () => {
+test('the window opens in its last position, as far as that is still possible', async () => {
   const displays = {
     readWorkAreas: async () => [{ x: 0, y: 0, width: 1920, height: 1040 }],
     isOnScreen: async ({ x }: { x: number }) => x < 2000,
@@ -43,7 +43,7 @@ test('the window opens where it last stood, as far as it can be used there', asy
   }
 })
 
-test('the window fits on a small or magnified screen, and may be as small as the smallest of several', async () => {
+test('the window fits on a small or magnified screen, and its smallest size fits the smallest of several screens', async () => {
   const open = (
     saved: WindowBounds | null,
     ...areas: readonly (readonly [width: number, height: number])[]
@@ -62,7 +62,7 @@ test('the window fits on a small or magnified screen, and may be as small as the
     size: { width: 900, height: 500 },
     minimumSize: { width: 864, height: 450 },
   })
-  // It has last stood on a larger screen, or the application did not let it be smaller.
+  // The window was last on a larger screen, or could not be made smaller.
   const saved = { width: 1280, height: 800, x: 40, y: 20 }
   expect(await open(saved, [1366, 700])).toMatchObject({
     size: { width: 1280, height: 630 },
@@ -70,7 +70,7 @@ test('the window fits on a small or magnified screen, and may be as small as the
   })
 })
 
-test('an open window is fitted into the smaller screen that is left until the larger one is back, also when it is no longer maximised', async () => {
+test('an open window is reduced to a smaller screen until the larger one is back, even if it is no longer maximised', async () => {
   const { window, told, emit } = createTestWindow()
   let height = 1040
   keepWithinScreens(window, { readWorkAreas: async () => [{ x: 0, y: 0, width: 1366, height }] })
@@ -103,7 +103,7 @@ test('an open window is fitted into the smaller screen that is left until the la
   expect(await fitAgain()).toEqual(chosen)
 })
 
-test('a reader window opens beside those that are open, first in the middle and then where one last stood', async () => {
+test('a reader window opens beside the others: the first in the middle, and later ones at the last position', async () => {
   const displays = {
     readWorkAreas: async () => [{ x: 10, y: 20, width: 1000, height: 700 }],
     isOnScreen: async ({ x }: { x: number }) => x < 900,
@@ -127,7 +127,7 @@ test('a reader window opens beside those that are open, first in the middle and 
   }
 })
 
-test('its place is stored when it has come to rest, and before it closes', async () => {
+test('a position is stored when the window has stopped moving, and before it closes', async () => {
   const { window, emit } = createTestWindow()
   const saved: WindowBounds[] = []
   attachWindowStateTracker(window, bounds => saved.push(bounds))

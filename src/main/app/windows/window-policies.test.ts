@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { emailDetailWindowKey, isStrovaneBlockedAuthPathname, teamsAppJoinUrl } from './window-policies.ts'
 
-test('a conversation has one reader window, a message without one has its own', () => {
+test('a conversation has one reader window, and a message without a conversation has its own', () => {
   expect(emailDetailWindowKey({ accountId: 'a', threadId: 't', emailId: '1' })).toBe('a:t')
   expect(emailDetailWindowKey({ accountId: 'a', threadId: '', emailId: '1' })).toBe('a:1')
 })
 
-test('the embedded page opens no sign-in or sign-out page', () => {
+test('the embedded page cannot open sign-in or sign-out pages', () => {
   expect(['/API/Login/next', '/login', '/loginhelp', '/'].map(isStrovaneBlockedAuthPathname)).toEqual([
     true,
     true,

@@ -4,7 +4,7 @@ import type { PlatformWindow } from '#platform/window-types.ts'
 import { createMemoryHost } from '#tests/support/memory-host.ts'
 import { createWindowPushes } from './window-pushes.ts'
 
-test('a window that listens late hears at once what the agent works on', () => {
+test('a window that starts to listen late is told at once what the agent is working on', () => {
   const windows: PlatformWindow[] = []
   const { sendToAllWindows, repeatLatestEvent } = createWindowPushes(() => windows, {
     accountsChanged() {},
@@ -32,7 +32,7 @@ test('a window that listens late hears at once what the agent works on', () => {
   ])
 })
 
-test('the badge is counted anew when the to-dos change, but not for past conversations', () => {
+test('the badge is counted again when the to-dos change, but not for earlier conversations', () => {
   let counts = 0
   const { sendToAllWindows } = createWindowPushes(() => [], {
     accountsChanged() {},

@@ -66,7 +66,7 @@ test.each([
   expect({ ...fields, ...entry }).toEqual({ ...entry, ...fields })
 })
 
-test('the calendars of IMAP mailboxes join those that the server lists', async () => {
+test('the calendars of IMAP accounts are added to those that the server lists', async () => {
   const readable = {
     id: 'gmail-a',
     color_write_capability: { status: 'ok', scope_keys: [1] },
@@ -132,7 +132,7 @@ test.each([
   },
 )
 
-test('a colour is what the provider made of it, and a refusal is an answer', async () => {
+test('a colour is read back as the provider has stored it, and a refusal is a result', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const change = { calendarId: 'a@b/c', accountId: 'gmail-a', color: '#123456' }
   const cases: [object, number, object][] = [

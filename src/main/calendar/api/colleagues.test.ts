@@ -18,7 +18,7 @@ const midnight = (daysFromNow: number) =>
 const spanOf = ({ startTime, endTime }: CalendarEvent) =>
   [startTime, endTime].map(time => calendarTimeInstant(time, timezone))
 
-test('free times agree with the events that the colleagues show', async () => {
+test('free times match the events that the colleagues show', async () => {
   const { api } = await openCalendarApi()
   const people = COLLEAGUES.filter(({ access }) => access !== 'none').map(({ person }) => person.address)
   const week = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9]
@@ -53,7 +53,7 @@ test('free times agree with the events that the colleagues show', async () => {
   expect(new Set(results.flat())).toEqual(new Set(['busy', 'tentative', 'oof', 'working_elsewhere']))
 })
 
-test('a meeting with the user stands in the colleague’s calendar, under an id of its own', async () => {
+test('a meeting with the user is in the colleague’s calendar, under its own id', async () => {
   const { api } = await openCalendarApi()
   const day = { start: '2031-03-04T00:00:00Z', end: '2031-03-05T00:00:00Z' }
   const meeting = { startTime: '2031-03-04T21:07:00Z', endTime: '2031-03-04T22:00:00Z', timezone: 'UTC' }
@@ -79,14 +79,14 @@ test('a meeting with the user stands in the colleague’s calendar, under an id 
   await failure('nobody@x.example').toMatchObject({ code: 'colleague_not_found' })
 })
 
-test('calendars of others are read through Outlook', async () => {
+test("other people's calendars are read through Outlook", async () => {
   const { api, backend } = await openCalendarApi()
   backend.store.of(missingPermissions).set(backend.store.of(mailboxes).of('outlook').accountId, ['calendar'])
   const asked = { email: DANIEL.address, start: midnight(0), end: midnight(1) }
   await expect(api.getColleagueEvents(asked)).rejects.toMatchObject({ code: 'no_outlook_account' })
 })
 
-test('nothing of a colleague’s calendar is the user’s to change, whatever the server says', async () => {
+test('nothing in a colleague’s calendar can be changed, whatever the server says', async () => {
   const { api, answerNext } = await openCalendarApi()
   const row = {
     id: 'e',

@@ -30,13 +30,13 @@ test.each([
   expect(stripHtmlDescription(source)).toBe(text)
 })
 
-test('a long description of tags that nothing closes holds nobody up', () => {
+test('a long description with many unclosed tags is read quickly', () => {
   const hostile = '<br <p '.repeat(100_000)
   expect(stripHtmlDescription(hostile)).toBe(hostile.trim())
   expect(stripHtmlDescription('<style>'.repeat(100_000))).toBeUndefined()
 })
 
-test('a formatted description counts only when it shows more than the markup of the plain one', () => {
+test('a formatted description is used only if it shows more than the tags of the plain one', () => {
   const html = '<p>Bring <b>boots</b></p>'
   const escaped = '<html><body>&lt;div&gt;Bring &lt;b&gt;boots&lt;/b&gt;&lt;/div&gt;</body></html>'
   const outlookText = ' <div>Bring <b>boots</b></div> '

@@ -6,7 +6,7 @@ import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 const UPLOAD = 'POST /api/ai-calendar/events/{id}/attachments'
 const DELETE = 'DELETE /api/ai-calendar/events/{id}/attachments/{attachment}'
 
-/** An own event in Outlook. */
+/** Opens an Outlook account with an event of the user. */
 const openEvent = async () => {
   const opened = await openCalendarApi()
   const { accounts } = await opened.api.listCalendarAccounts()
@@ -21,7 +21,7 @@ const openEvent = async () => {
   return { ...opened, event: { eventId, platform: 'outlook', accountEmail } }
 }
 
-test('the largest file goes up and comes back whole, and one byte more asks nobody', async () => {
+test('the largest file is uploaded and downloaded completely, and one byte more is refused without a request', async () => {
   const { api, backend, event } = await openEvent()
   const file = { ...event, filename: 'Pläne.bin', mimeType: '' }
   const bytes = randomBytes(EVENT_ATTACHMENT_MAX_BYTES + 1)
@@ -49,7 +49,7 @@ test('the largest file goes up and comes back whole, and one byte more asks nobo
   await expect(api.deleteAttachment(attachment)).rejects.toMatchObject({ status: expect.any(Number) })
 })
 
-test('an answer without the event asks for a fresh read, and a refusal is none', async () => {
+test('an answer without the event requests a fresh read, and a refusal fails', async () => {
   const { api, answerNext, event } = await openEvent()
   const remove = () => api.deleteAttachment({ ...event, attachmentId: 'a/1' })
   answerNext(DELETE, { status: 0 })

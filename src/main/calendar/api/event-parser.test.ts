@@ -9,7 +9,7 @@ import { parseCalendarEvent } from './event-parser.ts'
 
 const row = { id: 'e', start_time: '2024-05-03T09:00:00Z', end_time: '2024-05-03T10:00:00Z' }
 
-/** What the row gives beyond the least that an event has. */
+/** Returns the fields that the row adds to the smallest possible event. */
 const detailsOf = (fields: object) => {
   const least = parseCalendarEvent(row)
   const event = parseCalendarEvent({ ...row, ...fields })
@@ -21,7 +21,7 @@ const detailsOf = (fields: object) => {
   )
 }
 
-test('the least that an event has', () => {
+test('the smallest possible event', () => {
   expect(parseCalendarEvent(row)).toStrictEqual({
     id: 'e',
     source: 'google',
@@ -112,7 +112,7 @@ test.each([
   expect(detailsOf(fields)).toEqual(details)
 })
 
-test('a silent server is not one that says no', () => {
+test('a missing answer of the server does not mean "no"', () => {
   expect(detailsOf({ is_organizer: false, guests_can_modify: true, guestsCanInviteOthers: false })).toEqual({
     isOrganizer: false,
     guestsCanModify: true,
@@ -123,7 +123,7 @@ test('a silent server is not one that says no', () => {
   })
 })
 
-test('values of providers become the words of the calendar', () => {
+test('the values of providers are converted to those of the calendar', () => {
   const { attendees, ...details } =
     detailsOf({
       id: '',
@@ -221,7 +221,7 @@ test.each([
   expect(parseCalendarEvent({ ...row, ...fields })?.eventType).toBe(type)
 })
 
-test('how much of an answer was read', () => {
+test('how much of an answer could be read', () => {
   const unavailable = { complete: false, issues: [{ provider: 'cloud', reason: 'coverage_unavailable' }] }
   expect(parseReadCoverage({ complete: false, issues: [{}] })).toEqual(unavailable)
   expect(parseReadCoverage({ complete: true, issues: [{ reason: 'event_limit', account_id: 'a' }] })).toEqual(
@@ -236,7 +236,7 @@ test('how much of an answer was read', () => {
   ])
 })
 
-test('lists leave out what cannot be shown', () => {
+test('lists leave out entries that cannot be shown', () => {
   const meeting = { id: 'm', start: 's', end: 'e' }
   const declined = { decline_handled_by: 'paused', meetings: [meeting, meeting, { id: 'x' }] }
   const result = parseDeclinedMeetings({ data: declined }, 'asked')
@@ -254,7 +254,7 @@ test('lists leave out what cannot be shown', () => {
   ).toEqual([{ name: 'Red', hex: '#f00' }])
 })
 
-test('a proposed time without a zone is one of UTC', () => {
+test('a proposed time without a zone is in UTC', () => {
   const times = { start: '2024-05-03T09:00:00.0000000', end: '2024-05-03T10:00:00+01:00' }
   const proposed = { proposedStart: '2024-05-03T09:00:00.000Z', proposedEnd: times.end }
   const guest = { email: 'a@x.example', proposed_start_time: times.start, proposed_end_time: times.end }

@@ -34,7 +34,7 @@ const calendarsThat = (events: ImapCalendars['events']): ImapCalendars => ({
 
 const html: Answer = { status: 500, headers: { 'content-type': 'text/html' }, body: '<h1>Broken</h1>' }
 
-test('whatever is no success fails, and no answer reads as an empty week', async () => {
+test('everything but a success fails, and no answer is read as an empty week', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const cases: [object, number, object][] = [
     [html, 0, { message: 'listEvents: server returned non-object', status: -1 }],
@@ -63,7 +63,7 @@ test('whatever is no success fails, and no answer reads as an empty week', async
   await expect(held).rejects.toMatchObject({ name: 'AbortError' })
 })
 
-test('absent, empty and filled lists of calendars are three questions', async () => {
+test('missing, empty and filled lists of calendars are three different requests', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const many = Array.from({ length: 60 }, (_, index) => ({
     accountId: `outlook-somebody.with.a.long.name.${index}@department.example`,
@@ -85,7 +85,7 @@ test('absent, empty and filled lists of calendars are three questions', async ()
   )
 })
 
-test('events are found wherever the server puts them, and unreadable ones left out', async () => {
+test('events are found wherever the server puts them, and unreadable ones are left out', async () => {
   const { api, answerNext } = await openCalendarApi()
   const events = [row('a'), { id: 'without times' }, row('b')]
   const read_coverage = { complete: false, issues: [{ provider: 'google', reason: 'event_limit' }] }
@@ -103,7 +103,7 @@ test('events are found wherever the server puts them, and unreadable ones left o
   }
 })
 
-test('the log tells why a week is empty and a search failed, and names nobody', async () => {
+test('the log says why a week is empty and why a search has failed, without names', async () => {
   const { api, answerNext } = await openCalendarApi()
   const readLog = captureLog()
   const issues = [{ provider: 'outlook', account_id: 'outlook-mara@x.example', reason: 'reauth_required' }]
@@ -117,7 +117,7 @@ test('the log tells why a week is empty and a search failed, and names nobody', 
   expect(text).not.toMatch(/mara/i)
 })
 
-test('mailbox calendars come on top, and their failure takes nothing away', async () => {
+test('calendars of IMAP accounts are added, and their failure removes nothing', async () => {
   let read: ImapCalendars['events'] = async () => [imapEvent]
   const { api, answerNext } = await openCalendarApi({
     imapCalendars: calendarsThat((...asked) => read(...asked)),
@@ -151,7 +151,7 @@ const search: CalendarSearchParams = {
   ],
 }
 
-test('a search merges the server’s hits with those of mailboxes and says what it missed', async () => {
+test('a search combines the server’s results with those of IMAP accounts, and says what it has missed', async () => {
   let read: ImapCalendars['events'] = async () => [imapEvent, { ...imapEvent, id: 'other', title: 'Run' }]
   const { api, answerNext, backend } = await openCalendarApi({
     imapCalendars: calendarsThat((...asked) => read(...asked)),
@@ -195,7 +195,7 @@ test('a search merges the server’s hits with those of mailboxes and says what 
   expect(backend.requests.to(SEARCH)).toHaveLength(4)
 })
 
-test('a search that outlives its user has no result', async () => {
+test('a search returns nothing after its user has signed out', async () => {
   const { api, backend, signOut } = await openCalendarApi()
   const { promise, resolve } = Promise.withResolvers<void>()
   backend.faults.plan(SEARCH, { heldUntil: promise, answer: { status: 200, body: '{}' } })
@@ -205,7 +205,7 @@ test('a search that outlives its user has no result', async () => {
   await expect(found).rejects.toBeInstanceOf(ImapCalendarSessionChangedError)
 })
 
-test('one event: null when it is not there, and the reason for who asks', async () => {
+test('a single event is null if it does not exist, and a failure is reported on request', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const event = { eventId: 'a/b c', platform: 'google', calendarId: 'team' }
   const missing = { status: -2, message: 'Event not found', error_code: 'event_not_found' }

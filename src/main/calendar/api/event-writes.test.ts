@@ -15,7 +15,7 @@ const EVENT = '/api/ai-calendar/events/{id}'
 const opened = await openCalendarApi()
 const { api, answerNext, backend } = opened
 
-/** What went out: the query and the body, of which undefined would be neither. */
+/** Returns the query and the body of the request. Neither of them can contain undefined. */
 const sent = async (endpoint: Endpoint, request: () => Promise<unknown>, answer: object = { status: 0 }) => {
   answerNext(endpoint, answer)
   await request()
@@ -107,7 +107,7 @@ test.each<[method: 'PUT' | 'PATCH', Partial<UpdateEventParams>, body: object, qu
   })
 })
 
-test('a refused change fails before its answer is read, and an unreadable event fails nothing', async () => {
+test('a refused change fails before its answer is read, and an unreadable event does not make it fail', async () => {
   const guests = { eventId: 'e', platform: 'google', attendeeChanges: { add: [], remove: ['a@x'] } }
   for (const [status, code] of [
     [405, 'attendee_changes_unsupported'],
@@ -182,7 +182,7 @@ test('a refused deletion is a failure, whatever form the refusal has', async () 
   }
 })
 
-test('forwarding tells what came of it', async () => {
+test('forwarding returns its result', async () => {
   const FORWARD = `POST ${EVENT}/forward` as const
   const forward = (inPlace?: { scope: 'all'; calendarId: null }) =>
     api.forwardEvent({

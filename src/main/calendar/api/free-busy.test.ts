@@ -11,7 +11,7 @@ const asked = {
   timezone: 'Europe/Berlin',
 }
 
-test('whoever shows nothing is unknown, and the free slots are those of the others', async () => {
+test('people who share nothing are unknown, and the free times are those of the others', async () => {
   const { api } = await openCalendarApi()
   const meeting = { startTime: '2031-03-04T09:00:00', endTime: '2031-03-04T16:30:00' }
   const { timezone } = asked
@@ -41,7 +41,7 @@ test('whoever shows nothing is unknown, and the free slots are those of the othe
   expect(some).toMatchObject({ throttled: true, schedules: [{ status: 'unknown' }, { status: 'known' }] })
 })
 
-test('what cannot be read never looks free', async () => {
+test('unreadable times never count as free', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const slot = { start: '2031-03-04T09:00:00Z', end: '2031-03-04T10:00:00Z' }
   const schedules = [
@@ -68,7 +68,7 @@ test('what cannot be read never looks free', async () => {
   expect(backend.requests.to(FREE_BUSY)[0]?.json()).toEqual({ ...asked, account_email: null })
 })
 
-test('a throttled question is an answer, any other refusal a failure', async () => {
+test('a throttled request is a result, and any other refusal a failure', async () => {
   const { api, answerNext } = await openCalendarApi()
   answerNext(FREE_BUSY, { status: 1, throttled: true, message: 'Slow down' })
   expect(await api.getAttendeeFreeBusy(asked)).toEqual({

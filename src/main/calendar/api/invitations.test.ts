@@ -4,7 +4,7 @@ import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 const EVENT = '/api/ai-calendar/events/{id}'
 const event = { eventId: 'e', platform: 'google' }
 
-test('an answer says how far it went', async () => {
+test('an answer to an invitation says how many dates it covers', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const RSVP = `POST ${EVENT}/rsvp` as const
   answerNext(RSVP, { status: 0 })
@@ -39,7 +39,7 @@ test('an answer says how far it went', async () => {
   ])
 })
 
-test('another time is proposed, and the own proposals are read back', async () => {
+test("another time is proposed, and the user's own proposals can be read", async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const PROPOSE = `POST ${EVENT}/propose-new-time` as const
   answerNext(PROPOSE, { status: 0, data: { delivery: 'comment' } })
@@ -55,7 +55,7 @@ test('another time is proposed, and the own proposals are read back', async () =
   expect(await api.listProposals(event)).toMatchObject([{ id: 'p', ...time }])
 })
 
-test('a server without lists of declined meetings is no failure, a broken one is', async () => {
+test('a server without lists of declined meetings is no failure, but a damaged list is', async () => {
   const { api, answerNext } = await openCalendarApi()
   const DECLINED = `GET ${EVENT}/declined-meetings` as const
   answerNext(DECLINED, { status: 1, error: 'not_found' }, 404)

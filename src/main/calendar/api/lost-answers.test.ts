@@ -7,7 +7,7 @@ import { openCalendarApi } from '#tests/support/open-calendar-api.ts'
 
 const API = '/api/ai-calendar'
 
-test('what was deleted is gone, also when the answer was lost and the request went out again', async () => {
+test('a deleted event is gone, even if the answer was lost and the request was sent again', async () => {
   const { api, backend } = await openCalendarApi()
   const accountEmail = backend.store.of(mailboxes).of('gmail').owner.address
   const meeting = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
@@ -36,13 +36,13 @@ test('what was deleted is gone, also when the answer was lost and the request we
     backend.faults.plan(endpoint, { drop: 'after-effect' })
     await remove()
     expect(backend.requests.to(endpoint)).toHaveLength(2)
-    // Asked for anew, it is no longer there to be deleted.
+    // A new request no longer finds it.
     await expect(remove()).rejects.toMatchObject({ code: expect.stringMatching(/not_found$/) })
   }
 })
 
 test.for(['before-effect', 'after-effect'] as const)(
-  'the cancellation of a meeting goes out once, and the event tells whether a lost one has worked (%s)',
+  'the cancellation of a meeting is sent once, and the event shows whether a lost one has worked (%s)',
   async drop => {
     const { api, backend } = await openCalendarApi()
     const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
@@ -55,7 +55,7 @@ test.for(['before-effect', 'after-effect'] as const)(
     if (drop === 'after-effect') await cancelling
     else await expect(cancelling).rejects.toThrow()
     expect(backend.requests.to(cancel)).toHaveLength(1)
-    // What the server keeps can lack a meeting that still takes place.
+    // The server's own copy can lack a meeting that still takes place.
     expect(backend.requests.to(`GET ${API}/events/{id}`).map(({ query }) => String(query))).toEqual([
       'platform=google&refresh_provider=true&calendar_id=primary',
     ])
@@ -66,10 +66,10 @@ test.for([
   ['google', 'cancel-for-all', true],
   ['outlook', 'cancel-for-all', true],
   ['google', 'remove-from-mine', true],
-  // Its organiser can have called it off before.
+  // The organiser may have cancelled it before.
   ['outlook', 'remove-from-mine', false],
 ] as const)(
-  'a meeting that %s has as cancelled after a lost answer to "%s" is taken out: %s',
+  'a meeting that %s returns as cancelled after a lost answer to "%s" counts as removed: %s',
   async ([platform, deleteMode, isRemoved]) => {
     const { api, backend, answerNext } = await openCalendarApi()
     const times = { start_time: '2031-03-04T09:00:00Z', end_time: '2031-03-04T10:00:00Z' }
@@ -104,7 +104,7 @@ test('a change whose answer was lost has worked, unless somebody else has change
   const invited = await api.updateEvent({ ...event, attendeeChanges })
   expect(invited.event?.attendees).toMatchObject([{ email: 'ada@x.example' }])
   expect(backend.requests.to(guests)).toHaveLength(2)
-  // What the server keeps can be older than the change.
+  // The server's own copy can be older than the change.
   const reads = backend.requests.to(`GET ${API}/events/{id}`)
   expect(reads.map(({ query }) => query.get('refresh_provider'))).toEqual(['true', 'true', 'true'])
 
@@ -147,10 +147,10 @@ test.for(['following', 'all'] as const)(
 
 test.for([
   ['PUT', { title: 'Talk' }],
-  // Sent only once.
+  // This request is sent only once.
   ['PATCH', { attendeeChanges: { add: ['ada@x.example'], remove: [] } }],
 ] as const)(
-  'what else changes for the following dates of a series has arrived too when its answer was lost (%s)',
+  'another change of the following dates of a series has also worked if its answer was lost (%s)',
   async ([method, change]) => {
     const { api, backend } = await openCalendarApi()
     const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
@@ -192,7 +192,7 @@ test.for<Partial<UpdateEventParams>>([
   expect(backend.requests.to(put)).toHaveLength(2)
 })
 
-test('a change that arrived before the network went is no conflict with itself when the user saves again', async () => {
+test('a change that arrived before the network was lost does not conflict with itself when the user saves again', async () => {
   const { api, backend } = await openCalendarApi()
   const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
   const { eventId = '', event } = await api.createEvent({ ...times, platform: 'google', title: 'Call' })
@@ -205,7 +205,7 @@ test('a change that arrived before the network went is no conflict with itself w
   await expect(save('Tea')).rejects.toMatchObject({ code: 'conflict' })
 })
 
-test('a change of all dates is not called saved because one of them has it already', async () => {
+test('a change of all dates does not count as saved because one of them already has it', async () => {
   const { api } = await openCalendarApi()
   const times = { startTime: '2031-03-04T09:00:00Z', endTime: '2031-03-04T10:00:00Z', timezone: 'UTC' }
   const recurrence = { frequency: 'daily', interval: 1, count: 3 } as const

@@ -41,7 +41,7 @@ const EVENTS = {
   ],
 }
 
-/** `read` answers in place of the backend. */
+/** `read` answers instead of the backend. */
 const open = (read: (accountId: string, wantsEvents: boolean) => object | Promise<object> = () => ({})) => {
   const world = {
     mailboxes: [mailbox('ann')],
@@ -72,7 +72,7 @@ const open = (read: (accountId: string, wantsEvents: boolean) => object | Promis
   return { world, reader }
 }
 
-test('a mailbox shows its calendars once, and nothing in them can be changed', async () => {
+test('an account shows its calendars once, and nothing in them can be changed', async () => {
   const { world, reader } = open()
   const [ann, ben] = [mailbox('ann'), mailbox('ben')]
   const others = [
@@ -91,7 +91,7 @@ test('a mailbox shows its calendars once, and nothing in them can be changed', a
   ])
   expect(world.requests).toEqual([ann.id, ben.id])
 
-  // Subscribed with the whole address, and with what stands before the at sign.
+  // Subscribed with the whole address, and with the part before the "@".
   for (const username of ['BEN@home.example', 'ben']) {
     reader.reset()
     world.sources = [
@@ -106,7 +106,7 @@ test('a mailbox shows its calendars once, and nothing in them can be changed', a
   }
 })
 
-test('a window gets what reaches into it, for at most two years each way', async () => {
+test('a window contains the events that overlap it, up to two years in each direction', async () => {
   const { world, reader } = open()
   const events = await reader.events(WEEK)
   expect(events.map(({ title }) => title)).toEqual(['Lesson', 'Night train', 'Holiday'])
@@ -129,7 +129,7 @@ test('a window gets what reaches into it, for at most two years each way', async
     await expect(reader.events({ ...WEEK, ...wide })).rejects.toThrow('two-year range')
 })
 
-test('a window that nobody waits for any more ends at once, also while the calendars are being listed', async () => {
+test('a window that is no longer wanted ends at once, even while the calendars are being listed', async () => {
   const listed = Promise.withResolvers<object>()
   const { world, reader } = open((_id, wantsEvents) => (wantsEvents ? {} : listed.promise))
   const ended = new AbortController()
@@ -167,7 +167,7 @@ test.each([
     await asked.promise
     if (mailboxesThen) opened.world.mailboxes = mailboxesThen
     else opened.reader.reset()
-    // A backend that no longer knows the mailbox refuses the request.
+    // A backend that no longer knows the account refuses the request.
     answer.reject(new Error('This mailbox is not connected'))
     await ended
   }
@@ -198,7 +198,7 @@ test('calendars are listed once a minute, and again at once after a failure', as
   await reader.accounts()
   expect(world.requests).toHaveLength(4)
 
-  // Now nothing is known that could show in the meantime.
+  // Now nothing is known that could be shown meanwhile.
   reader.reset()
   isBroken = true
   await expect(reader.accounts()).rejects.toThrow('away')
@@ -206,7 +206,7 @@ test('calendars are listed once a minute, and again at once after a failure', as
   await Promise.all([reader.accounts(), reader.accounts()])
   expect(world.recoveries).toBe(1)
 
-  // A mailbox that may have a calendar counted as one that has.
+  // An account that may have a calendar counts as having one.
   reader.reset()
   isBroken = true
   await expect(reader.accounts()).rejects.toThrow('away')
@@ -219,7 +219,7 @@ test('calendars are listed once a minute, and again at once after a failure', as
   expect(await reader.accounts()).toEqual([])
 })
 
-test('a read right after the first sign-in waits until the mailboxes are known', async () => {
+test('a read right after the first sign-in waits until the accounts are known', async () => {
   const { world, reader } = open()
   const known = Promise.withResolvers<void>()
   Object.assign(world, { known: known.promise, mailboxes: [] })

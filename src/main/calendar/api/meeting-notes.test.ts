@@ -11,7 +11,7 @@ const openNotes = async () => {
   return { ...opened, notes: new MeetingNotesApiService(opened) }
 }
 
-test('each event has its notes, as far as they can be read', async () => {
+test('each event has its notes, unless they cannot be read', async () => {
   const { notes, answerNext, backend } = await openNotes()
   const rows = [
     { task_id: 't/1', origin: 'phone', summary_preview: '', audio_duration: '60' },
@@ -51,7 +51,7 @@ test('each event has its notes, as far as they can be read', async () => {
   expect(backend.requests.to(NOTES)).toHaveLength(1)
 })
 
-test('a note comes with what is to be done, and a failure with its number', async () => {
+test('a note contains its tasks, and a failure its status', async () => {
   const { notes, answerNext } = await openNotes()
   const items = [{ task: ' Call Ben ', assignee: 'Ada', deadline: '' }, { task: '  ' }]
   answerNext(CONTENT, { data: { markdown: '# Plan', action_items: items } })

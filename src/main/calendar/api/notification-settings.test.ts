@@ -10,7 +10,7 @@ const answerOf = (section?: object) => ({
   settings: { calendar_notification_settings: section },
 })
 
-test('only what was changed is sent, and null is a choice', async () => {
+test('only changed settings are sent, and null is a valid choice', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   for (const change of [
     { enabled: false },
@@ -39,7 +39,7 @@ test('only what was changed is sent, and null is a choice', async () => {
   ])
 })
 
-test('an unknown lead time reads as 15 minutes, a server without the settings as a failure', async () => {
+test('an unknown lead time becomes 15 minutes, and a server without these settings is a failure', async () => {
   const { api, answerNext } = await openCalendarApi()
   answerNext(READ, answerOf({ default_reminder_minutes: 45 }))
   expect(await api.getNotificationSettings()).toEqual({ defaultReminderMinutes: 15, enabled: true })

@@ -12,7 +12,7 @@ test.each([
   ['gmail', 'google', ['freeBusyRead', 'read', 'write']],
   ['outlook', 'outlook', ['freeBusyRead', 'limitedRead', 'read', 'write']],
 ] as const)(
-  'a share of the %s calendar reads back, changed and revoked too',
+  'a share of the %s calendar can be read back, changed and revoked',
   async (box, platform, roles) => {
     const { api, backend } = await openCalendarApi()
     const accountEmail = backend.store.of(mailboxes).of(box).owner.address
@@ -41,7 +41,7 @@ test.each([
   },
 )
 
-test('sharing with the whole organisation is changed, never revoked', async () => {
+test('the share for the whole organisation can be changed, but not revoked', async () => {
   const { api } = await openCalendarApi()
   const findRow = async () =>
     (await api.listSharingPermissions()).permissions.find(({ isOrgDefault }) => isOrgDefault)
@@ -54,7 +54,7 @@ test('sharing with the whole organisation is changed, never revoked', async () =
   expect(await findRow()).toEqual({ ...row, role: 'none' })
 })
 
-test('the window learns why there is no list', async () => {
+test('the window is told why there is no list', async () => {
   const { api, backend } = await openCalendarApi()
   const { accountId, owner } = backend.store.of(mailboxes).of('gmail')
   const list = (accountEmail: string) => api.listSharingPermissions({ accountEmail })
@@ -65,7 +65,7 @@ test('the window learns why there is no list', async () => {
   await expect(list(owner.address)).rejects.toMatchObject({ code: 'missing_scope' })
 })
 
-test('what the server leaves open is read with care', async () => {
+test('missing fields of the server are read cautiously', async () => {
   const { api, answerNext } = await openCalendarApi()
   const allowed_roles = ['Reader', 'owner', 'bogus', 'None', '', 7]
   const permissions = [
@@ -89,7 +89,7 @@ test('what the server leaves open is read with care', async () => {
   expect(await api.listSharingPermissions()).toMatchObject({ platform: null, permissions: [] })
 })
 
-test('a change without the changed entry has failed, and no log line names a person', async () => {
+test('a change whose answer lacks the changed entry has failed, and no log line names a person', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const readLog = captureLog()
   answerNext(SHARE, { status: 0, data: { permission: { role: 'read' } } })

@@ -31,7 +31,7 @@ const account: SourceConnectParams = {
   providerId: club.sourceId,
 }
 
-test('a server that says little offers no right that it does not name', async () => {
+test('a right that the server does not name is missing', async () => {
   const { api, answerNext } = await openCalendarApi()
   const sources = [
     { source_id: 'a', kind: 'exchange' },
@@ -82,7 +82,7 @@ test('a server that says little offers no right that it does not name', async ()
   await expect(api.connectCalendarSource(feed)).rejects.toMatchObject({ status: 0 })
 })
 
-test('a feed and an account are found by their address, and their events join all others', async () => {
+test('a feed and an account are found by their address, and their events are added to all others', async () => {
   const { api, backend } = await openCalendarApi()
   const found = await api.discoverCalendarSource(`  ${feedUrl.replace('https', 'webcal')} `)
   expect(found).toMatchObject({ kind: 'ics', url: null, needsCredentials: false })
@@ -138,7 +138,7 @@ test('a feed and an account are found by their address, and their events join al
   expect(await titlesOf()).not.toContain('Market on the quay')
 })
 
-test('nobody is subscribed twice, and no line of the log tells a password or the address of a feed', async () => {
+test('nobody is subscribed twice, and the log contains neither a password nor the address of a feed', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const readLog = captureLog()
   const passwords = backend.store.of(calendarServerPasswords)

@@ -26,7 +26,7 @@ const fileOf = (userId: string, fields: object = {}) => ({
   ...fields,
 })
 
-test('each user finds the last status that was read for them', () => {
+test('each user gets the last status that was read for them', () => {
   const { cache } = openFolder()
   expect(cache.load('ada')).toBeNull()
   cache.save('ada', { ...status, anyConnected: false })
@@ -49,7 +49,7 @@ test.each<[string, unknown]>([
   expect(existsSync(pathOf('ada'))).toBe(true)
 })
 
-test('the one file of earlier versions goes to its user, unless that one has a newer', () => {
+test('the single file of earlier versions is given to its user, unless there is a newer one', () => {
   const { cache, legacyPath, pathOf, put } = openFolder()
   put(legacyPath, fileOf('ada'))
   expect(cache.load('grace')).toBeNull()

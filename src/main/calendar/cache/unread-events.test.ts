@@ -14,10 +14,13 @@ test.each([
   ['all calendars', undefined, ['home', 'garden']],
   ['those of other accounts, as its own are not listed', ['gmail-a', 'team'], ['home', 'garden']],
   ['one of its own', [MAILBOX, 'home'], ['home']],
-])('a mailbox whose calendars cannot be read keeps its events when asked for %s', async (_, asked, kept) => {
-  const [accountId = '', calendarId = ''] = asked ?? []
-  const request = asked && { calendarIds: [calendarId], calendarScopes: [{ accountId, calendarId }] }
-  const answer = { events: [], unavailableImapAccountIds: [MAILBOX] }
-  const completed = await _preserveUnreadEvents(answer, { ...WEEK, ...request }, async () => cached, log)
-  expect(completed.answer.events.map(event => event.calendarId)).toEqual(kept)
-})
+])(
+  'an account whose calendars cannot be read keeps its events when %s are requested',
+  async (_, asked, kept) => {
+    const [accountId = '', calendarId = ''] = asked ?? []
+    const request = asked && { calendarIds: [calendarId], calendarScopes: [{ accountId, calendarId }] }
+    const answer = { events: [], unavailableImapAccountIds: [MAILBOX] }
+    const completed = await _preserveUnreadEvents(answer, { ...WEEK, ...request }, async () => cached, log)
+    expect(completed.answer.events.map(event => event.calendarId)).toEqual(kept)
+  },
+)

@@ -83,7 +83,7 @@ test.each([
   expect(schedulingBookingsFromApi({ bookings: [booking] })).toMatchObject([{ id: 'b' }])
 })
 
-test('a host keeps the keys of the server, and what was not said is null', () => {
+test("a host keeps the server's fields, and missing ones are null", () => {
   const cohostFields = {
     host_key: 'k2',
     invited_email: 'ben@example.org',
@@ -102,7 +102,7 @@ test('a host keeps the keys of the server, and what was not said is null', () =>
   expect(schedulingCohostFromApi(host)).toBeUndefined()
 })
 
-test('a link of others that cannot be read is left out and counted', () => {
+test("another person's link that cannot be read is left out and counted", () => {
   const item = {
     event_type_id: 'l1',
     name: 'Call',
@@ -127,7 +127,7 @@ test('a link of others that cannot be read is left out and counted', () => {
   expect(schedulingCohostingFromApi({})).toBeUndefined()
 })
 
-test('invitations, look-ups, removals and problems are read whole or not at all', () => {
+test('invitations, look-ups, removals and problems are refused unless they can be read completely', () => {
   const invite = {
     id: 'i',
     dorov_id: 'u1',
@@ -218,12 +218,12 @@ test.each([
   expect(schedulingEventTypeFromApi({ ...link, ...fields })).toMatchObject(expected)
 })
 
-test('a link with an unknown mode is not shown as another one', () => {
+test('a link with an unknown mode is left out', () => {
   for (const fields of [{ assignment_mode: 'round_robin' }, { availability_mode: null }, { slug: 1 }])
     expect(schedulingEventTypeFromApi({ ...link, ...fields })).toBeUndefined()
 })
 
-test('only what was changed is sent, and null clears', () => {
+test('only changed fields are sent, and null clears a field', () => {
   const cases = [
     [{ description: null }, { description: null }],
     [{ videoProvider: 'none' }, { video_provider: 'none', add_video_conference: false }],
@@ -282,7 +282,7 @@ test('hours, bookings and providers are read row by row', () => {
   ])
 })
 
-test("paths of the user's page become addresses that others can open", () => {
+test("paths of the user's page become addresses that other people can open", () => {
   const links = [
     { event_type_id: 'l1', name: 'Call', slug: 'call', scheduling_url: '/scheduling/ada/call' },
     { event_type_id: 'l2' },

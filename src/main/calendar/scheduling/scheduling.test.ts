@@ -14,7 +14,8 @@ const NOT_PENDING = 'Invitation is no longer pending; ask the owner to invite yo
 
 test('each failure has a code that the screens know', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
-  // What the server answers, its HTTP status, the failure of a question about hosts, and that of any other.
+  // Each case contains the server's answer, its HTTP status, the error of a request about hosts, and the error of any
+  // other request.
   const cases: [object, number, object, object][] = [
     [
       { status: 1, error_code: 'scheduling_conflict', message: 'Taken' },
@@ -65,7 +66,7 @@ test('each failure has a code that the screens know', async () => {
   expect(backend.requests.to(LINKS)[0]?.headers['x-scheduling-capabilities']).toBe('cohost-v2')
 })
 
-test('an answer that cannot be read is a failure, never a record', async () => {
+test('an answer that cannot be read is a failure', async () => {
   const { api, answerNext } = await openCalendarApi()
   const hosts: Endpoint = `PUT ${API}/event-types/{id}/hosts/{host}/schedule`
   const schedule = { eventTypeId: 'l', hostKey: 'k', ownerDorovId: 'o', scheduleId: null }
@@ -90,7 +91,7 @@ test('an answer that cannot be read is a failure, never a record', async () => {
   })
 })
 
-test('questions and reasons are sent only when there are any', async () => {
+test('questions and reasons are sent only if there are any', async () => {
   const { api, answerNext, backend } = await openCalendarApi()
   const bookings: Endpoint = `GET ${API}/bookings`
   const one: Endpoint = `DELETE ${API}/bookings/{id}`
@@ -105,9 +106,9 @@ test('questions and reasons are sent only when there are any', async () => {
   expect(backend.requests.to(one).map(({ query }) => query.get('reason'))).toEqual([null, 'ill & tired'])
 })
 
-test('a time that somebody books on the page is an event, until the booking is cancelled', async () => {
+test('a time that somebody books on the page becomes an event, until the booking is cancelled', async () => {
   const { api, backend } = await openCalendarApi({ isLifelike: true })
-  // Whichever of the user's calendars gets the event, its time is taken.
+  // The time is taken, whichever of the user's calendars gets the event.
   const other = (await api.listCalendars()).find(({ isPrimary, canCreate }) => !isPrimary && canCreate)
   expect(other).toBeDefined()
   const input = { name: 'Tea & talk', minNoticeHours: 0, calendarId: other?.id ?? '' }
@@ -155,7 +156,7 @@ test('a time that somebody books on the page is an event, until the booking is c
   expect(backend.requests.to(`GET ${API}/link-info`)).toHaveLength(1)
 })
 
-test('hosts join a link, and the user joins, leaves and shares with those of others', async () => {
+test("hosts are added to a link, and the user joins, leaves and shares with other people's links", async () => {
   const { api } = await openCalendarApi({ isLifelike: true })
   const links = await api.listSchedulingEventTypes()
   expect(links.map(({ hosts = [] }) => hosts.map(({ cohost }) => cohost?.cohost_status))).toEqual([
@@ -212,7 +213,7 @@ test('hosts join a link, and the user joins, leaves and shares with those of oth
   expect(await readOwn()).toBeUndefined()
 })
 
-test('without co-hosts, whoever has to take part accepts before the link is published', async () => {
+test('without co-hosts, everybody who has to take part accepts before the link is published', async () => {
   const { api, backend } = await openCalendarApi()
   const { scheduling } = await openCalendar(backend.store)
   backend.store.of(cohostAccess).isEnabled = false

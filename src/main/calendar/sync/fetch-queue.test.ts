@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import type { CalendarEventList } from '#shared/types/calendar-event.ts'
 import { CalendarFetchQueue, type EnqueueOptions } from './fetch-queue.ts'
 
-/** Each fetch runs until the test settles it; an aborted one still waits for that, like a slow connection. */
+/**
+ * Opens a queue whose fetches run until the test ends them. Like on a slow connection, that is also true of aborted
+ * ones.
+ */
 const openQueue = () => {
   const queue = new CalendarFetchQueue()
   const running = new Map<string, PromiseWithResolvers<CalendarEventList>>()
@@ -33,7 +36,7 @@ const openQueue = () => {
   return { fetch, settle, started, ends }
 }
 
-test('the newest week that the user opens goes first; the others give way', async () => {
+test('the newest week that the user opens is fetched first, and aborts the others', async () => {
   const { fetch, settle, started, ends } = openQueue()
   fetch('prefetch', {}, 'background')
   fetch('later prefetch', {}, 'background')
@@ -49,7 +52,7 @@ test('the newest week that the user opens goes first; the others give way', asyn
   expect(started).toEqual(['prefetch', 'C', 'later prefetch'])
 })
 
-test('a poll shares the answer to its question, unless that fetch was aborted', async () => {
+test('a poll uses the answer to the same request, unless that fetch was aborted', async () => {
   const { fetch, settle, started, ends } = openQueue()
   const poll = { key: 'week', join: true }
   fetch('prefetch', { key: 'week' }, 'background')

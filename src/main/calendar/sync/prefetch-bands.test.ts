@@ -10,10 +10,10 @@ test.each([
   ['Europe/Berlin', '2026-10-24T23:59:00+02:00', '2026-10-17T22:00:00.000Z', 7],
   ['Europe/Berlin', '2026-10-25T00:00:00+02:00', '2026-10-24T22:00:00.000Z', 7 + 1 / 24],
   ['Asia/Tokyo', '2026-04-01T09:00:00+09:00', '2026-03-28T15:00:00.000Z', 7],
-  // This Sunday begins at one o'clock, and the next at midnight again.
+  // This Sunday begins at one o'clock, and the next one at midnight again.
   ['America/Santiago', '2026-09-08T12:00:00-03:00', '2026-09-06T04:00:00.000Z', 7 - 1 / 24],
 ])(
-  'in %s at %s the windows join without gaps, half a year to both sides',
+  'in %s at %s the windows are adjacent, half a year in both directions',
   (zone, now, weekStart, weekDays) => {
     const segments = runInZone(zone, module, `rules.computeBandSegments(new Date('${now}'))`)
     const { L0, L1, L2, L3 } = segments as ReturnType<typeof computeBandSegments>

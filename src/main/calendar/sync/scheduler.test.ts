@@ -16,7 +16,7 @@ const createScheduler = () => {
   const state = {
     calls,
     isConnected: async () => true,
-    /** Settles a fetch of the window that begins then. */
+    /** Ends the fetch of the window that begins at this time. */
     answer: async (_start: string): Promise<void> => {},
     mostAtOnce: 0,
     setBackMs: 0,
@@ -39,7 +39,7 @@ const createScheduler = () => {
       },
     },
   })
-  /** What was asked for meanwhile. */
+  /** Returns what was requested during this time. */
   const after = async (ms: number) => {
     await clock.advance(ms)
     return calls.splice(0)
@@ -49,7 +49,7 @@ const createScheduler = () => {
 
 const abort = () => Promise.reject(new DOMException('', 'AbortError'))
 
-test('the first pass goes from this week outwards, one window at a time, and each band comes back in its own time', async () => {
+test('the first pass starts with this week, one window at a time, and each band is repeated in its own interval', async () => {
   const { scheduler, state, after } = createScheduler()
   scheduler.notifyConnectionChanged()
   scheduler.start()
@@ -75,7 +75,7 @@ test('the first pass goes from this week outwards, one window at a time, and eac
   expect(await after(HOUR_MS)).toEqual([])
 })
 
-test('a window that the user has interrupted comes back without counting as failed, and a failing one ever later', async () => {
+test('a window that the user has interrupted is repeated without counting as failed, and a failing one after longer waits', async () => {
   const { scheduler, state, after } = createScheduler()
   let interruptions = 2
   state.answer = start => (start === THIS_WEEK && interruptions-- > 0 ? abort() : Promise.resolve())
@@ -91,7 +91,7 @@ test('a window that the user has interrupted comes back without counting as fail
   expect(triedAt).toEqual([30, 32, 36, 44, 60, 90])
 })
 
-test('without a calendar it only asks whether there is one now, and no failure of that ends it', async () => {
+test('without a calendar it only checks whether there is one now, and a failure does not end that', async () => {
   const { scheduler, state, after } = createScheduler()
   state.isConnected = () => Promise.reject(new Error('offline'))
   scheduler.start()
@@ -102,7 +102,7 @@ test('without a calendar it only asks whether there is one now, and no failure o
   const probe = Promise.withResolvers<boolean>()
   state.isConnected = () => probe.promise
   scheduler.notifyConnectionChanged()
-  // The mailbox that is added while a probe is under way may have come too late for it.
+  // The check that is running may have started too early to find the new account.
   scheduler.notifyConnectionChanged()
   probe.resolve(false)
   expect(await after(0)).toEqual(['probe'])
@@ -110,7 +110,7 @@ test('without a calendar it only asks whether there is one now, and no failure o
   expect(await after(MINUTE_MS)).toHaveLength(9)
 })
 
-test('nothing of one user goes on for the next', async () => {
+test('work for one user never goes on for the next', async () => {
   const { scheduler, state, after } = createScheduler()
   const fetched = Promise.withResolvers<void>()
   state.answer = () => fetched.promise
@@ -124,7 +124,7 @@ test('nothing of one user goes on for the next', async () => {
   expect(await after(MINUTE_MS)).toEqual(['probe'])
 })
 
-test('a clock that was hours ahead when the application started holds nothing up once it is right', async () => {
+test('a clock that was hours ahead at the start delays nothing once it is right', async () => {
   const { scheduler, state, after } = createScheduler()
   scheduler.start()
   await after(0)

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createAnrAutoUpload, type HangContext, waitForQuietWindow } from './hang-auto-upload.ts'
 
-/** The main loop has just stalled, until the test says that it is quiet. */
+/** Starts with a main loop that has just stalled, until the test sets `isQuiet`. */
 const openAutoUpload = ({ isInternal = true, status = 'success' } = {}) => {
   const world = { isInternal, status, isQuiet: false, uploads: 0 }
   let waiting: (() => void)[] = []
@@ -32,7 +32,7 @@ const openAutoUpload = ({ isInternal = true, status = 'success' } = {}) => {
   }
 }
 
-test('twenty hangs upload twice at most, and only when the main loop is quiet', async () => {
+test('twenty hangs lead to two uploads at most, and only when the main loop is quiet', async () => {
   const { world, hang, quiet } = openAutoUpload()
   for (let count = 0; count < 20; count++) await hang(count % 2 ? 'main' : 'renderer')
   expect(world.uploads).toBe(0)
@@ -41,7 +41,7 @@ test('twenty hangs upload twice at most, and only when the main loop is quiet', 
   expect(world.uploads).toBeLessThanOrEqual(2)
 })
 
-test('a hang of the main process joins the upload that waits for a page, and takes no turn of its own', async () => {
+test('a hang of the main process uses the upload that waits for a page, and does not count separately', async () => {
   const { hang, quiet } = openAutoUpload()
   await hang('renderer')
   await hang('main')
@@ -52,7 +52,7 @@ test('a hang of the main process joins the upload that waits for a page, and tak
   expect(await quiet()).toBe(2)
 })
 
-test('nothing of an ordinary user is uploaded, not even when they sign in while an upload waits', async () => {
+test('nothing is uploaded for an ordinary user, even if they sign in while an upload waits', async () => {
   const { world, hang, quiet } = openAutoUpload({ isInternal: false })
   await hang('main', 'renderer')
   expect(await quiet()).toBe(0)
@@ -63,7 +63,7 @@ test('nothing of an ordinary user is uploaded, not even when they sign in while 
   expect(await quiet()).toBe(0)
 })
 
-test('an upload that met a running one may be tried again, a failed one counts', async () => {
+test('an upload that was refused because another one was running may be tried again, and a failed one counts', async () => {
   const { world, hang, quiet } = openAutoUpload({ status: 'already_in_progress' })
   await quiet()
   for (let count = 0; count < 5; count++) await hang('renderer')
@@ -73,7 +73,7 @@ test('an upload that met a running one may be tried again, a failed one counts',
   expect(world.uploads).toBe(7)
 })
 
-test('the wait for quiet ends after its longest time', async () => {
+test('the wait for a quiet main loop has a limit', async () => {
   const wait = { msSinceLastStall: () => 0, sleep: async () => undefined }
   expect(await waitForQuietWindow(wait)).toEqual({ outcome: 'deadline', waitedMs: 120_000 })
   expect(await waitForQuietWindow({ ...wait, msSinceLastStall: () => 10_000 })).toEqual({

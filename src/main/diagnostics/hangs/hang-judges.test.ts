@@ -15,7 +15,7 @@ const frame = (name: string, filename?: string) => ({
   lineno: 7,
 })
 
-test('a hang is blamed on the machine when the process hardly ran and only the watchers show on its stack', () => {
+test('the machine is blamed for a hang when the process hardly ran and its stack shows only the watchers', () => {
   const idle = [frame('PerfWatch.perfDriftTick [as run]', '/app/watch.ts'), frame('read', '/app/clock.ts')]
   const cases = [
     ['drop_grace', true, 90, [frame('sortMail', '/app/sort.ts')]],
@@ -34,7 +34,7 @@ test('a hang is blamed on the machine when the process hardly ran and only the w
     expect(judgeMainAnr({ suspendedOrGrace, cpuDutyPct, frames }), JSON.stringify(frames)).toBe(verdict)
 })
 
-test('a page hangs after five silent seconds that its user has experienced', () => {
+test('a page hangs after five silent seconds of active time', () => {
   const tick = {
     nowActiveMs: 9_000,
     lastPongActiveMs: 4_000,
@@ -57,7 +57,7 @@ test('a page hangs after five silent seconds that its user has experienced', () 
     expect(judgePingTick({ ...tick, ...change }), JSON.stringify(change)).toBe(decision)
 })
 
-test('a long frame tells of the machine when it began with the page, mostly waited, or was not alone', () => {
+test('a long frame is blamed on the machine if it was at the start, mostly waited, or was not the only one', () => {
   const long = {
     durationMs: 2_500,
     blockingMs: 1_200,
@@ -76,7 +76,7 @@ test('a long frame tells of the machine when it began with the page, mostly wait
     expect(classifyLongFrameNoise({ ...long, ...change }), JSON.stringify(change)).toBe(noise)
 })
 
-test('a window counts as seen unless its page has said otherwise since it was shown', () => {
+test('a window counts as visible unless its page has said otherwise since it was shown', () => {
   const judge = (reported: boolean | undefined, reportedAtMs: number) =>
     resolvePageVisible({ reported, reportedAtMs, shownAtMs: 200 })
   expect([judge(undefined, 0), judge(true, 300), judge(false, 199)]).toEqual([true, true, true])

@@ -79,7 +79,7 @@ test.each([
   await client.closeDb()
 })
 
-test('what the machine did, or nobody saw, leaves no report', async () => {
+test('no report is written for what the machine has caused or nobody has seen', async () => {
   const readLog = captureLog()
   const { watchdog, state, events, uploads } = openWatchdog()
   const report = {
@@ -115,7 +115,7 @@ test('what the machine did, or nobody saw, leaves no report', async () => {
   ).toHaveLength(7)
 })
 
-test('the newest ten reports stay, with 150 frames a thread', async () => {
+test('the newest ten reports are kept, with 150 frames per thread', async () => {
   const { folder, read } = useUserDataFolder()
   const frames = Array.from({ length: 200 }, (_, lineno) => ({ function: 'visitFolder', lineno }))
   const written: string[] = []

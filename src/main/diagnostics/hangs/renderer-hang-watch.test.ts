@@ -14,7 +14,7 @@ import { installRendererAnrWatch } from './renderer-hang-watch.ts'
 
 const STACK = '\n    at sortMail (https://ui.test/sort.js:3:9)\n    at render (https://ui.test/app.js:1:1)'
 
-/** A watched window. The test plays its page, its user and the machine. */
+/** Opens a watched window. The test plays its page, its user and the machine. */
 const openWatch = () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   const userDataFolder = temporaryFolder()
@@ -72,7 +72,7 @@ const openWatch = () => {
   }
 }
 
-test('a page that falls silent is reported once with the function to blame, while it still hangs', async () => {
+test('a page that stops answering is reported once, with the function to blame, while it still hangs', async () => {
   const { pass, events, uploads, readReports, emit } = openWatch()
   pass(3)
   pass(4, { answers: false })
@@ -114,12 +114,12 @@ test.each<[string, (world: World) => void]>([
   world.pass(3)
   change(world)
   world.pass(20, { answers: false })
-  // After the hang would have been noticed, its report takes only what a stack takes.
+  // The hang would have been noticed by now, and its report takes only as long as reading a stack.
   await new Promise(resolve => setTimeout(resolve))
   expect([world.events, world.uploads()]).toEqual([[], 0])
 })
 
-test('what the browser notices by itself is reported unless nobody sees the window', async () => {
+test('a hang that the browser itself notices is reported, unless nobody sees the window', async () => {
   const { visibility, emit, events, uploads, readReports } = openWatch()
   visibility.pageVisible = false
   emit('unresponsive')

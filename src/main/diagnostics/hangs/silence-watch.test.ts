@@ -3,13 +3,13 @@ import { expect, test } from 'vitest'
 import { type AnrReport, SilenceWatch } from './silence-watch.ts'
 
 type Course = Readonly<{
-  /** The main thread checks in twice a second, except in this time. */
+  /** The main thread checks in twice a second, except during this time. */
   hangs: readonly [fromMs: number, untilMs: number]
-  /** In this time nothing runs at all. */
+  /** During this time, nothing runs at all. */
   sleeps?: readonly [fromMs: number, untilMs: number]
 }>
 
-/** The first 100 seconds of a watch, and when it read the stacks. */
+/** Runs the first 100 seconds of a watch. Returns the reports and the times at which the stacks were read. */
 const watchCourse = async ({ hangs, sleeps = [0, 0] }: Course) => {
   const reports: AnrReport[] = []
   const readAtMs: number[] = []
@@ -33,13 +33,13 @@ const watchCourse = async ({ hangs, sleeps = [0, 0] }: Course) => {
   return { durations: reports.map(({ durationMs }) => durationMs), readAtMs, reports }
 }
 
-test('a hang is reported once, when it is over, and only with the time that was watched', async () => {
+test('a hang is reported once after its end, and only with the time that was watched', async () => {
   const cases = [
     { course: { hangs: [10_000, 11_500] }, durations: [], readAtMs: [] },
     { course: { hangs: [10_000, 15_000] }, durations: [5_000], readAtMs: [12_000] },
     { course: { hangs: [-60_000, 1_500] }, durations: [], readAtMs: [] },
     { course: { hangs: [-60_000, 4_000] }, durations: [4_000], readAtMs: [2_000] },
-    // The process stood still, alone or in the middle of a hang.
+    // The whole process stood still, alone or in the middle of a hang.
     { course: { hangs: [0, 0], sleeps: [10_000, 80_000] }, durations: [], readAtMs: [] },
     { course: { hangs: [10_000, 81_000], sleeps: [13_000, 80_000] }, durations: [], readAtMs: [12_000] },
   ] as const

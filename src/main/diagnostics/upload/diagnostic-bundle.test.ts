@@ -50,7 +50,7 @@ const unpack = ({ zipPath }: DiagnosticBundle) => {
   return { files, read, names: Object.keys(files), context: JSON.parse(read('diagnostic-context.json')) }
 }
 
-/** A database that is open and grows, as while mail is synced. The checkpoints move what is written into the file. */
+/** Opens a database that is being written, as during a sync. Its checkpoints move new data into the file. */
 const openBusyDatabase = (path: string) => {
   mkdirSync(dirname(path), { recursive: true })
   const database = new DatabaseSync(path)
@@ -69,7 +69,7 @@ const openBusyDatabase = (path: string) => {
   return { database, write, checkpoint: (mode: string) => database.exec(`PRAGMA wal_checkpoint(${mode})`) }
 }
 
-test('a bundle holds logs, reports and what is known of the system, for the eyes of its user only', async () => {
+test('a bundle contains logs, reports and facts about the system, and only its user can read it', async () => {
   const { write, at, bundle } = openMachine()
   write('logs/app.log', 'now')
   write('logs/app.log.2026-01-02T030405', 'before')
@@ -101,7 +101,7 @@ test('a bundle holds logs, reports and what is known of the system, for the eyes
   expect(statSync(made.zipPath)).toMatchObject({ size: made.size, mode: 0o100600 })
 })
 
-test('over its cap a bundle loses the database, then the oldest logs, while all of them are written', async () => {
+test('a bundle above its limit drops the database, and then the oldest logs, while all of them are being written', async () => {
   const { write, at, bundle, leftovers } = openMachine()
   for (const age of [3, 1, 2]) write(`logs/app.log.${age}`, randomBytes(300 * KIB), age * 60)
   write('logs/app.log', randomBytes(300 * KIB))
@@ -126,7 +126,7 @@ test('over its cap a bundle loses the database, then the oldest logs, while all 
   })
   expect(leftovers()).toHaveLength(1)
 
-  // What never goes can be too large by itself.
+  // The parts that are never left out can be too large by themselves.
   const screenshot = randomBytes(20 * KIB)
   const small = await bundle({ maxZipBytes: 10 * KIB, screenshot })
   expect(unpack(small).names).toEqual(['system-info.txt', 'diagnostic-context.json', 'screenshot.jpg'])
@@ -167,7 +167,7 @@ test.for([
   expect(enclosed.prepare('PRAGMA integrity_check').all()).toEqual([{ integrity_check: 'ok' }])
   expect(enclosed.prepare('SELECT count(*) >= 1500 AS complete FROM mail').get()).toEqual({ complete: 1 })
 
-  // The reader has let go, and the open database still keeps other programs from taking its journal away.
+  // The reader has closed the file, and the open database still prevents other programs from removing its journal.
   expect(mail.database.prepare('PRAGMA wal_checkpoint(TRUNCATE)').get()).toMatchObject({ busy: 0 })
   mail.write(1)
   const visit = `const { DatabaseSync } = require('node:sqlite')

@@ -31,7 +31,7 @@ const openFeedback = async () => {
     ...machine,
     user,
     received: () => backend.store.of(feedback).all(),
-    /** The second copy, which nobody waits for. */
+    /** Waits for the second copy, which the application itself does not wait for. */
     waitForCopy: () => waitFor('the copy', () => backend.store.of(registeredFeedback).all()[0]),
     trackedNames: () => tracked.map(([name]) => name),
     submit: (change: Partial<FeedbackSubmission> = {}) =>
@@ -43,7 +43,7 @@ const openFeedback = async () => {
   }
 }
 
-test('feedback arrives with its picture and an archive that holds the window and the logs', async () => {
+test('feedback arrives with its picture and an archive with the window and the logs', async () => {
   const machine = await openFeedback()
   const { backend, received, waitForCopy, readArchive, tracked, leftovers, submit } = machine
   const result = await submit()
@@ -81,7 +81,7 @@ test('feedback arrives with its picture and an archive that holds the window and
   ])
 })
 
-test('without logs neither they nor the picture of the window leave the machine', async () => {
+test('without logs, neither they nor the picture of the window are sent', async () => {
   const { backend, received, waitForCopy, submit } = await openFeedback()
   expect(await submit({ includeLogs: false })).toMatchObject({ success: true, logs: 'not_requested' })
   expect(await waitForCopy()).not.toHaveProperty('blob_path')
@@ -90,7 +90,7 @@ test('without logs neither they nor the picture of the window leave the machine'
 })
 
 test.for(['bundle', 'presign', 'put'] as const)(
-  'a text arrives although its logs fail at the stage "%s"',
+  'a text is sent although its logs fail at the stage "%s"',
   async stage => {
     const readLog = captureLog()
     const { backend, received, temporaryFolder, tracked, submit } = await openFeedback()
@@ -109,7 +109,7 @@ test.for(['bundle', 'presign', 'put'] as const)(
   },
 )
 
-test('feedback that is not taken is sent once, and its failure is told', async () => {
+test('refused feedback is sent once, and its failure is reported', async () => {
   const { backend, user, tracked, submit } = await openFeedback()
   const answers = [json({}, 500), json({ status: 3 }), json({ status: 3, message: 'Too long' })]
   const loginPage = { status: 200, body: '<html>' }

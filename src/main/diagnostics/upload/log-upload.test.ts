@@ -27,7 +27,7 @@ const openLogUpload = async ({ totalTimeoutMs }: Readonly<{ totalTimeoutMs?: num
   }
 }
 
-test('logs reach the blob store without the session, are registered, and no signature is logged', async () => {
+test('logs are uploaded without the session and registered, and the signature is not logged', async () => {
   const readLog = captureLog()
   const machine = await openLogUpload()
   const { backend, session, uploads, upload, tracked, lastStages, leftovers, readArchive } = machine
@@ -133,6 +133,6 @@ test.for<Ending>([
   expect(tracked.slice(1)).toEqual([ending])
   expect(await readLog()).not.toContain('S3CR3T')
 
-  // The next one is not turned away.
+  // The next upload can start.
   expect((await uploads.uploadLogs()).status).not.toBe('already_in_progress')
 })

@@ -23,7 +23,7 @@ const SESSION = 'u1.session-secret-0123456789'
 const tokenProvider = { getSessionId: () => SESSION }
 
 let server: LocalBackend
-/** Everything that is logged, tracked or told to the observers. */
+/** Everything that was logged, tracked or reported to the observers. */
 let heard: unknown[][] = []
 
 const log: Log = {
@@ -51,7 +51,7 @@ afterEach(() => {
   forceOffline(false)
 })
 
-test('a request carries who is asking, and its answer can be read', async () => {
+test('a request contains who is asking, and its response can be read', async () => {
   server.faults.plan('PATCH /api/things', {
     answer: {
       status: 200,
@@ -103,7 +103,7 @@ test('sends a form with its files', async () => {
   expect(String(body)).toMatch(/name="picture"; filename="cat.png"\s+Content-Type: image\/png\s+pixels/)
 })
 
-test('sends a large file in a form, whole also at the second attempt', async () => {
+test('sends a large file in a form, complete even at the second attempt', async () => {
   const fileBytes = Buffer.alloc(600_000, 'pixels')
   const form = new FileForm('file', { filename: 'my "cat"\n.png', mimeType: 'a/b\r\nX: y', fileBytes })
   server.faults.plan('POST /api/file', { answer: { status: 503 } })
@@ -122,7 +122,7 @@ test('sends a large file in a form, whole also at the second attempt', async () 
   }
 })
 
-test('waits as long as a failing server asks for, unless that is long, and names the retry', async () => {
+test('waits as long as a failing server asks for, unless that is too long, and logs the retry', async () => {
   server.faults.plan('POST /api/busy', { answer: { status: 503, headers: { 'retry-after': '2' } } }, 2)
   const client = clientOf({ maxRetries: 1, requestId: 'first', retryDelay: 1 })
   const start = performance.now()
@@ -134,14 +134,14 @@ test('waits as long as a failing server asks for, unless that is long, and names
   ])
   expect([client.status, client.retryAfterMs, client.requestId]).toEqual([503, 2000, 'first_r1'])
 
-  // Maintenance for an hour is told at once.
+  // During maintenance of an hour, the failure is reported at once.
   server.faults.plan('GET /api/closed', { answer: { status: 503, headers: { 'retry-after': '3600' } } })
   await client.get(at('/api/closed'))
   expect([client.status, client.retryAfterMs]).toEqual([503, 3_600_000])
 })
 
 test.each(['get', 'post', 'put', 'patch', 'delete'] as const)(
-  'after a dropped connection only repeatable requests are sent again: %s',
+  'after a lost connection only repeatable requests are sent again: %s',
   async verb => {
     const endpoint = `${verb.toUpperCase() as 'GET'} /api/dropped` as const
     server.faults.plan(endpoint, { drop: 'before-effect' }, 5)
@@ -155,7 +155,7 @@ test.each(['get', 'post', 'put', 'patch', 'delete'] as const)(
   },
 )
 
-test('tells by name when nobody listens', async () => {
+test('reports a refused connection by its name', async () => {
   const origin = `http://localhost:${await freePort()}`
   const failure = await clientOf()
     .post(`${origin}/api/things?code=42`)
@@ -174,7 +174,7 @@ async function* trickle(pieces: number, pauseMs: number) {
   }
 }
 
-test('a steady answer may take longer than the time-out, a silent one fails after it', async () => {
+test('a steady response may take longer than the time-out, and a silent one fails after it', async () => {
   const client = clientOf({ timeout: 1500 })
   server.faults.plan('GET /api/slow', { answer: { status: 200, body: trickle(12, 100) } })
   await client.get(at('/api/slow'))
@@ -211,7 +211,7 @@ test.each<[string, object]>([
   expect(performance.now() - start).toBeGreaterThan(1500)
 })
 
-test('the caller ends a retry wait at once', async () => {
+test('an abort by the caller ends the wait for a retry at once', async () => {
   server.faults.plan('GET /api/busy', { answer: { status: 503, headers: { 'retry-after': '30' } } })
   const caller = new AbortController()
   const call = clientOf({ maxRetries: 3 }).get(at('/api/busy'), {}, { signal: caller.signal })
@@ -276,7 +276,7 @@ test.each<[string, number, unknown, boolean, object, unknown[]]>([
   expect(heardOf('unauthorized')).toEqual(unauthorized)
 })
 
-test('a stream comes piece by piece and is reported when it opens', async () => {
+test('a stream is read piece by piece, and reported when it opens', async () => {
   server.faults.plan('POST /api/stream', { answer: { status: 200, body: trickle(3, 20) } })
   const { ok, body } = await clientOf({ withAuth: true, timeout: 1 }).stream(at('/api/stream'), {
     body: { ask: 1 },
@@ -287,7 +287,7 @@ test('a stream comes piece by piece and is reported when it opens', async () => 
   expect(headers).toMatchObject({ accept: 'text/event-stream', 'content-type': 'application/json' })
 })
 
-test('no code, token, signature or address of anybody reaches a log line, an error or an event', async () => {
+test('no code, token, signature or address is written to a log line, an error or an event', async () => {
   const secrets = [
     '4/0AX4XfWh',
     'sig%2Bnature',

@@ -18,7 +18,7 @@ const startServer = async (answer: string) => {
   return { asked, host: `127.0.0.1:${port}` }
 }
 
-test('requests take the way that the system tells, and the direct one when it cannot', async () => {
+test("requests use the system's proxy, or a direct connection if that is unknown", async () => {
   const proxy = await startServer('through the proxy')
   const backend = await startServer('directly')
   const ask = async (url: string) => (await sendRequest(url, { headers: {} })).text()
@@ -34,7 +34,7 @@ test('requests take the way that the system tells, and the direct one when it ca
   }
 })
 
-test('a proxy that wants a password gets the one from the settings', async () => {
+test('a proxy that requires a password gets the one from the settings', async () => {
   const { port } = await startWebServer((request, response) =>
     response.end(request.headers['proxy-authorization']),
   )

@@ -17,7 +17,7 @@ test.each([
     'connect ECONNREFUSED 127.0.0.1:4870, ERR_SSL_SSLV3_ALERT',
     'connect ECONNREFUSED 127.0.0.1:4870, ERR_SSL_SSLV3_ALERT',
   ],
-])('a text from outside tells what happened, not who or with what: %s', (text, told) => {
+])('a text from outside keeps what has happened, without names and secrets: %s', (text, told) => {
   expect(redactText(text)).toBe(told)
 })
 

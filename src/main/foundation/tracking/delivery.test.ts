@@ -7,7 +7,7 @@ import { sessions } from '#local-backend/sessions.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
-test('events of a killed process reach the backend from the next one', async () => {
+test('events of a killed process are sent by the next one', async () => {
   const backend = await startBackend()
   const folder = temporaryFolder()
   const run = async (name: string, steps: string) => {

@@ -63,7 +63,7 @@ const trackMany = (service: TrackingService, count: number, name = 'mail_opened'
 
 const nextFlush = () => vi.advanceTimersByTimeAsync(10_000)
 
-test('events survive the end of the process and are delivered once, with the same ids', async () => {
+test('events are kept after the end of the process, and delivered once with the same ids', async () => {
   const first = start()
   sessionId = null
   trackMany(first, 30)
@@ -80,7 +80,7 @@ test('events survive the end of the process and are delivered once, with the sam
   expect(existsSync(spoolPath())).toBe(false)
 })
 
-test('nothing waits for a slow disk while somebody works, unless the caller needs it', async () => {
+test('nothing waits for a slow disk while somebody is working, unless the caller needs that', async () => {
   const waits = vi.spyOn(fs, 'fsyncSync')
   syncBuiltinESMExports()
   afterUse(() => {
@@ -96,7 +96,7 @@ test('nothing waits for a slow disk while somebody works, unless the caller need
   expect(waits).toHaveBeenCalled()
 })
 
-test('a server that fails is asked again after a while, and not with each event', async () => {
+test('a failing server is asked again after a while, and not with each event', async () => {
   const service = start()
   answer = () => ({ status: 503, body: null })
   trackMany(service, 20)
@@ -113,7 +113,7 @@ test('a server that fails is asked again after a while, and not with each event'
   expect(requests).toHaveLength(3)
 })
 
-test('the answer decides what stays', async () => {
+test("the server's answer decides which events are kept", async () => {
   const cases: [name: string, answer: UploadAnswer, remaining: number][] = [
     ['taken', { status: 200, body: '{"accepted":3,"dropped":0}' }, 0],
     ['taken without counts', { status: 204, body: 'odd' }, 0],
@@ -140,7 +140,7 @@ test('the answer decides what stays', async () => {
   }
 })
 
-test('a batch that is too large is halved down to the one event that is', async () => {
+test('a batch that is too large is halved until only the event that is too large remains', async () => {
   sessionId = null
   const service = start()
   trackMany(service, 49)
@@ -157,7 +157,7 @@ test('a batch that is too large is halved down to the one event that is', async 
   expect(spooled()).toEqual([])
 })
 
-test('a failure that repeats is one event with a counter, and a new one while the first is on its way', async () => {
+test('repeated failures are one event with a counter, and a new one while the first is being sent', async () => {
   const service = start()
   const fail = () => service.track('error_http_status', { url_path: '/a', status: 500, method: 'GET' })
   for (let n = 0; n < 10_000; n++) fail()
@@ -172,7 +172,7 @@ test('a failure that repeats is one event with a counter, and a new one while th
   expect(spooled().map(event => event.properties.count)).toEqual([10_000, 2])
 })
 
-test('too many events shed repeated errors first, then the oldest', () => {
+test('if there are too many events, repeated errors are dropped first, and then the oldest', () => {
   sessionId = null
   const service = start()
   service.track('mail_first')
@@ -189,7 +189,7 @@ test('too many events shed repeated errors first, then the oldest', () => {
   ])
 })
 
-test('an error that was shed on its way to a failing server is reported when it happens again', async () => {
+test('an error that was dropped while it was being sent is reported when it happens again', async () => {
   const service = start()
   service.track('error_http_status')
   const blocked = Promise.withResolvers<UploadAnswer>()
@@ -206,7 +206,7 @@ test('an error that was shed on its way to a failing server is reported when it 
   expect(spooled()).toMatchObject([{ event_name: 'error_http_status', properties: { count: 1 } }])
 })
 
-test('signed out, only what needs no session leaves; a refusal holds it back for a minute', async () => {
+test('without a sign-in only events that need no session are sent, and a refusal delays them by a minute', async () => {
   sessionId = null
   const service = start()
   service.track('mail_opened')
@@ -221,7 +221,7 @@ test('signed out, only what needs no session leaves; a refusal holds it back for
   expect(spooled().map(event => event.event_name)).toEqual(['mail_opened'])
 })
 
-test('a batch that keeps failing moves behind the others', async () => {
+test('a batch that keeps failing is moved behind the others', async () => {
   sessionId = null
   const service = start()
   trackMany(service, 50, 'mail_stuck')
@@ -232,7 +232,7 @@ test('a batch that keeps failing moves behind the others', async () => {
   expect(requests.at(-2)?.names.slice(0, 11)).toEqual([...Array(10).fill('mail_fine'), 'mail_stuck'])
 })
 
-test('the end waits neither for a silent server nor longer than its budget', async () => {
+test('the end of the application does not wait for an unresponsive server longer than its limit', async () => {
   const service = start()
   trackMany(service, 3)
   answer = () => new Promise(() => {})
@@ -245,7 +245,7 @@ test('the end waits neither for a silent server nor longer than its budget', asy
   expect(spooled()).toHaveLength(3)
 })
 
-test('activity counts once an hour, over restarts too', () => {
+test('activity is reported once an hour, also across restarts', () => {
   const pingsAfterStart = () => {
     rmSync(spoolPath(), { force: true })
     const service = start()
@@ -258,14 +258,14 @@ test('activity counts once an hour, over restarts too', () => {
   expect(pingsAfterStart()).toEqual([])
   vi.advanceTimersByTime(3_600_000)
   expect(pingsAfterStart()).toEqual(['app_active_ping'])
-  // The second was noted before the system's clock was set back.
+  // The second time was noted before the system's clock was set back.
   for (const stored of ['odd', new Date(Date.now() + 12 * 3_600_000).toISOString()]) {
     lastActiveAt = stored
     expect(pingsAfterStart()).toEqual(['app_active_ping'])
   }
 })
 
-test('a damaged spool starts anew', () => {
+test('a damaged file of stored events is replaced', () => {
   for (const content of ['{}', '[1, {"product": 1}]', '[{"pro']) {
     writeFileSync(spoolPath(), content)
     start().persistNow()

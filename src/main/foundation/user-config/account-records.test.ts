@@ -36,7 +36,7 @@ beforeEach(() => {
   store = open()
 })
 
-test('a removed account takes its own records along, also those of its other provider', () => {
+test('the records of a removed account are deleted, also those for its other provider', () => {
   for (const accountId of [ADA, NADA]) {
     void store.setSidebarFolderOrder(accountId, SIDEBAR_ROOT_SCOPE, ['b', '', 'a'])
     void store.setCalendarSidebarOrder(`calendar:${accountId}`, ['work'])
@@ -66,7 +66,7 @@ test('a removed account takes its own records along, also those of its other pro
   expect(lines.filter(line => line.includes('@'))).toEqual([])
 })
 
-test('saving what the provider does anyway clears the defaults of a mailbox', () => {
+test("saving the provider's own values clears the defaults of an account", () => {
   const save = (key: string, flags: object | null) => {
     void store.setCalendarGuestPermissionDefaults(key, flags)
     return store.getCalendarGuestPermissionDefaults()
@@ -82,7 +82,7 @@ test('saving what the provider does anyway clears the defaults of a mailbox', ()
   expect(lines).toHaveLength(written)
 })
 
-test('applications for attachments: the latest first, and none that an extension still needs is lost', () => {
+test('the latest applications for attachments come first, and those that are chosen for a file type are kept', () => {
   store.rememberOpenWithApp('PDF', { path: '/reader', name: 'Reader' })
   for (let n = 0; n < OPEN_WITH_MRU_MAX; n++) store.rememberOpenWithApp('', { path: `/app${n}` })
   store.rememberOpenWithApp('txt', { path: '' })
@@ -100,7 +100,7 @@ test('applications for attachments: the latest first, and none that an extension
   expect(store.getOpenWithApps().map(({ path }) => path)).not.toContain('/app0')
 })
 
-test('ids from outside are plain keys, whatever they are called', () => {
+test('ids from outside are ordinary keys, whatever they are called', () => {
   for (const id of ['__proto__', 'constructor']) {
     expect([store.getOpenWithAppForExtension(id), store.didRemoveLastMailboxInApp(id)]).toEqual([
       undefined,

@@ -35,7 +35,7 @@ beforeEach(() => {
   restart()
 })
 
-test('what was found out about a mailbox holds over restarts until the mailbox goes', () => {
+test('the findings about an account are kept across restarts until it is removed', () => {
   for (let attempt = 1; attempt <= MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT + 1; attempt++) {
     const isUsedUp = store.chargeMailboxHintUnknown('user', ADA)
     expect(isUsedUp, `${attempt}`).toBe(attempt >= MAILBOX_HINT_UNKNOWN_ATTEMPT_LIMIT)
@@ -75,7 +75,7 @@ test('what was found out about a mailbox holds over restarts until the mailbox g
   expect(lines.filter(line => line.includes('@'))).toEqual([])
 })
 
-test('the nudge for IMAP mailboxes comes a few times, and never after one is connected', () => {
+test('the nudge for IMAP accounts is shown a few times, and never after one is connected', () => {
   let now = 1_000
   const show = () => store.recordImapAwarenessShown('user', 'icloud', now)
   for (let shownCount = 1; shownCount <= IMAP_AWARENESS_MAX_SHOWS; shownCount++) {
@@ -98,7 +98,7 @@ test('the nudge for IMAP mailboxes comes a few times, and never after one is con
   )
 })
 
-test('after a change that the disk refuses, memory tells what the file does', async () => {
+test('after a change that could not be written, memory matches the file', async () => {
   store.recordMailboxHintVerdict('user', ADA, 'clean')
   await store.setTheme('dark')
   mkdirSync(join(folder, 'user-config.json.async.tmp'))

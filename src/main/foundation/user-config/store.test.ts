@@ -31,7 +31,7 @@ const openWith = (content: unknown): UserConfigStore => {
   return open()
 }
 
-test('a first start creates the file, and a change is there after a restart', async () => {
+test('a first start creates the file, and a change is still there after a restart', async () => {
   const first = open()
   expect(first.isInstallPending()).toBe(true)
   expect(stored()).toMatchObject({ version: 6, clientId: first.clientId, firstRunPending: true })
@@ -51,7 +51,7 @@ test('a first start creates the file, and a change is there after a restart', as
   expect(second.getKeybindings()).toEqual({ 'mail.reply': ['g', 'r'] })
 })
 
-test('a damaged value costs that value, a damaged file is kept beside and reset once', () => {
+test('a damaged value loses only itself, and a damaged file is copied and then reset once', () => {
   const store = openWith(
     '{"version":6,"clientId":"c1","theme":"Dark","accent":"teal","undoSendDelaySeconds":12,"installPending":"true",' +
       '"windowBounds":{"width":0,"height":5},"moveToApplicationsPromptedAt":-5,"updateChannel":null,' +
@@ -89,7 +89,7 @@ test('a file that an editor has saved with a byte order mark keeps its settings'
   expect(errors).toEqual([])
 })
 
-test('older files are migrated once, newer ones keep what this version does not know', async () => {
+test('older files are migrated once, and newer ones keep values that this version does not know', async () => {
   expect(openWith({ undoSendDelaySeconds: 10, aiWriteV2Enabled: false }).getUndoSendDelaySeconds()).toBe(0)
   expect(stored()).toMatchObject({ version: 6, aiWriteV2Enabled: true })
   expect(openWith({ version: 5, undoSendDelaySeconds: 10 }).getUndoSendDelaySeconds()).toBe(10)
@@ -101,7 +101,7 @@ test('older files are migrated once, newer ones keep what this version does not 
   expect(stored()).toMatchObject({ version: 9, later: { a: 1 }, theme: 'dark' })
 })
 
-test('a change that the disk refuses is taken back', async () => {
+test('a change that could not be written is undone', async () => {
   const store = open()
   await store.setAccent('teal')
   const blockade = `${path()}.async.tmp`
@@ -122,12 +122,12 @@ test('a change that the disk refuses is taken back', async () => {
   expect(stored()).toMatchObject({ accent: 'blue', showFolderChips: true })
 })
 
-test('a refused change is not taken back over a newer one', async () => {
+test('undoing a failed change keeps a newer one', async () => {
   const store = open()
   await store.setAccent('teal')
   mkdirSync(`${path()}.quit.tmp`)
   const refused = store.setAccent('coral')
-  // Fails at once, but the store hears of it only after the next change.
+  // The write fails at once, but the store learns about it only after the next change.
   flushDeferredJsonWritesSync()
   const newer = store.setTheme('dark')
   expect(await Promise.all([refused, newer])).toEqual([{ ok: false, errorClass: 'EISDIR' }, { ok: true }])
@@ -157,7 +157,7 @@ test.each<[string, (store: UserConfigStore) => unknown]>([
   expect(read(store)).toEqual(before)
 })
 
-test('setters refuse or bend what they cannot store', async () => {
+test('setters refuse or correct values that they cannot store', async () => {
   const store = open()
   const outcomes = [
     await store.setAccent('orange' as 'teal'),
@@ -181,7 +181,7 @@ test('setters refuse or bend what they cannot store', async () => {
   expect(store.getAiWriteSpaceOptoutRetired()).toBe(true)
 })
 
-test('a process killed in the middle of rapid changes leaves one of its records', async () => {
+test('a process that is killed during rapid changes leaves one complete record', async () => {
   const script = join(folder, 'writer.mjs')
   writeFileSync(
     script,

@@ -9,7 +9,7 @@ const START = 1_000_000
 const refused = (httpStatus: number) =>
   new OauthBindRefusedError({ action: 'read', httpStatus, errorCode: 'no' })
 
-/** The server gives these readings, and "pending" after them. Times are seconds from the start. */
+/** Polls a server that returns these readings, and "pending" after them. Times are in seconds from the start. */
 const poll = (lifeSeconds: number, ...readings: Reading[]) => {
   const clock = manualClock(START)
   const readAt: number[] = []
@@ -74,7 +74,7 @@ test.for<[string, number, Reading[], number[], unknown[]]>([
   expect([poller.activeAttemptId, clock.armedDelays()]).toEqual([null, []])
 })
 
-test('a poke reads at once, but neither beside a read nor right after one', async () => {
+test('a poke reads at once, but neither during a read nor right after one', async () => {
   const slow = Promise.withResolvers<BindStatus>()
   const { clock, poller, readAt } = poll(60, slow.promise)
   poller.poke()
@@ -88,7 +88,7 @@ test('a poke reads at once, but neither beside a read nor right after one', asyn
   expect(readAt).toEqual([0, 6, 8])
 })
 
-test('a stop touches only its own attempt, and a read that returns after it changes nothing', async () => {
+test('a stop ends only its own attempt, and a read that returns after it changes nothing', async () => {
   const late = Promise.withResolvers<BindStatus>()
   const { clock, poller, told } = poll(60, late.promise)
   await clock.advance(5_000)

@@ -27,7 +27,7 @@ const flowOf = (attemptId: number): PendingBindFlow => ({
   expiresAt: 0,
 })
 
-test('of two launches that are answered out of order, the later keeps verifier and deadline', async () => {
+test('of two launches that are answered in the wrong order, the later one keeps its verifier and deadline', async () => {
   const { clock, told, attempts } = trackAttempts()
   const flows = new OauthBindFlowTracker(clock)
   const [earlier, later] = [attempts.mintId(), attempts.mintId()]
@@ -48,7 +48,7 @@ test('of two launches that are answered out of order, the later keeps verifier a
   expect([attempts.extend(later), attempts.pendingAttemptId]).toEqual([false, null])
 })
 
-test('an extended attempt has its whole time again, and one that has ended never times out', async () => {
+test('an extended attempt has its full time again, and one that has ended never times out', async () => {
   const { clock, told, attempts } = trackAttempts()
   attempts.start('google', 1)
   await clock.advance(ADD_ACCOUNT_TIMEOUT_MS - 1)
@@ -61,7 +61,7 @@ test('an extended attempt has its whole time again, and one that has ended never
   expect(told).toEqual(['google', null, 'outlook'])
 })
 
-test('the ledgers know the last eight answers for as long as an attempt lasts', async () => {
+test('the lists contain the last eight answers for as long as an attempt lasts', async () => {
   const clock = manualClock()
   const flows = new OauthBindFlowTracker(clock)
   const known = (id: number) => [flows.wasClaimPosted(`claim ${id}`), flows.pollSettlement(id)]
@@ -85,7 +85,7 @@ test('the ledgers know the last eight answers for as long as an attempt lasts', 
   expect(known(10)).toEqual([false, null])
 })
 
-test('only an address serves as a login hint', () => {
+test('only an address is used as a login hint', () => {
   const longest = `${'a'.repeat(250)}@b.c`
   expect([' ada@b.c ', longest].map(normalizeLoginHint)).toEqual(['ada@b.c', longest])
   for (const hint of [`a${longest}`, '@b.c', 'ada@', 'a@b@c', 'a da@b.c', 'ada', '', 7])

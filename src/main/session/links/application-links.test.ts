@@ -92,7 +92,7 @@ test.each<[link: string, route: DeepLinkRoute]>([
   expect(routes).toEqual([route])
 })
 
-test('a link that leads nowhere still brings the application to the front, and leaves one short line', async () => {
+test('a link that leads nowhere still brings the application to the front, and is logged in one short line', async () => {
   const { service, routes, opened } = openService()
   const log = openLog()
   let activations = 0
@@ -130,7 +130,7 @@ test('web addresses open in the browser', () => {
   expect(opened).toEqual(['HTTPS://mail.example/?a=1&b=2'])
 })
 
-test('a sign-in reaches its service with all that it needs, and neither log nor reports tell of it', async () => {
+test('a sign-in link is passed on with all its values, which appear neither in the log nor in usage events', async () => {
   const { service, tracked } = openService()
   const log = openLog()
   const callbacks: unknown[] = []
@@ -165,7 +165,7 @@ test('a sign-in reaches its service with all that it needs, and neither log nor 
 
 test('a link that started the application waits for the UI, unless it is a sign-in', async () => {
   const { service, links, routes } = openService()
-  // Nothing to register with the system: this process has no script of its own.
+  // Without a script of its own, this process registers nothing with the system.
   const [script = ''] = process.argv.splice(1, 1)
   afterUse(() => process.argv.splice(1, 0, script))
   const held: string[] = []

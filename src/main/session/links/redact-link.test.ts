@@ -13,8 +13,8 @@ test.each([
   expect(redactLink(link)).toBe(logged)
 })
 
-// Read in quadratic time, each would take many minutes.
-test.each(['?', '#', '/', 'a'])('a million times "%s" do not hold up the application', character => {
+// In quadratic time, each of them would take many minutes.
+test.each(['?', '#', '/', 'a'])('a link with a million "%s" is read quickly', character => {
   const link = `vedovud://x?${character.repeat(1_000_000)}`
   expect(redactLink(link) === link).toBe(true)
 })

@@ -49,7 +49,7 @@ const gatesOf = (service: UserInfoService) => [
   service.getSendCheckGate(),
 ]
 
-test('tells who the user is and asks the backend again after five minutes', async () => {
+test('returns who the user is, and asks the backend again after five minutes', async () => {
   const { backend, service } = await openService()
   const info = await service.getUserCenterInfo()
   expect(info).toEqual({
@@ -85,7 +85,7 @@ test('tells who the user is and asks the backend again after five minutes', asyn
   expect(await service.refresh()).toBeNull()
 })
 
-test('says when it first knows a user, however late, and once for each', async () => {
+test('reports when it first knows a user, however late, and once for each', async () => {
   const { backend, auth, signIn, service, onFirstAnswer } = await openService()
   backend.faults.plan(USER, { answer: json({}, 500) }, 2)
   const told: number[] = []
@@ -128,7 +128,7 @@ test.each<[user: object, tiers: string[], endTime?: number]>([
   expect(info?.subscriptionEndTime).toBe(subscriptionEndTime)
 })
 
-test('only a plain true switches a feature on, or a developer in a run from source', async () => {
+test('a feature is switched on only by the value true, or by a developer in a run from source', async () => {
   const almost = { gk_dogfood: 'true', gk_snooze: 1, gk_scheduling_cohost_v2: 'on', gk_calendar_p1: true }
   for (const isPackaged of [false, true]) {
     const { service, tellUser } = await openService({ VEDOVUD_SCHEDULING_COHOST_V2: '1' }, isPackaged)
@@ -142,7 +142,7 @@ test('only a plain true switches a feature on, or a developer in a run from sour
   }
 })
 
-test('whoever must not wait gets what is known, and nobody gets what was told about another user', async () => {
+test('callers that cannot wait get what is known, and never the data of another user', async () => {
   const { backend, auth, signIn, service } = await openService()
   const { session } = auth
   auth.session = null

@@ -13,7 +13,7 @@ const SEND = 'POST /api/vu-zodar/referral/v1/send'
 const INVALID_RESPONSE = { name: 'ReferralApiError', code: 'invalid_response', retryable: true }
 const NO_JSON: readonly Answer[] = [{ status: 200, body: '<html>' }, { status: 200 }]
 
-/** With 250 people to invite, and a request for all of them. */
+/** Opens a service with 250 people to invite, and a request for all of them. */
 const openReferral = async () => {
   const opened = await openMailApi()
   startCampaigns(opened.backend.store)
@@ -33,7 +33,7 @@ const openReferral = async () => {
   return { ...opened, books, request, referral: new ReferralService(opened) }
 }
 
-/** Each of `changes` is merged into the part of its name. */
+/** Merges each of `changes` into the part with its name. */
 const changed = (answer: object, changes: Readonly<Record<string, unknown>>): Answer => {
   const parts = new Map(Object.entries(answer))
   for (const [name, change] of Object.entries(changes))
@@ -41,7 +41,7 @@ const changed = (answer: object, changes: Readonly<Record<string, unknown>>): An
   return json(Object.fromEntries(parts))
 }
 
-test('the sample user has people to invite and a history of several pages; the own user is refused', async () => {
+test('the sample user has people to invite and a history of several pages, and cannot invite themselves', async () => {
   const opened = await openMailApi({ messagesPerMailbox: 1_000 })
   startCampaigns(opened.backend.store)
   const referral = new ReferralService(opened)
@@ -62,7 +62,7 @@ test('the sample user has people to invite and a history of several pages; the o
     await expect(ask()).rejects.toMatchObject({ status: 403, code: 'referral_unavailable', retryable: false })
 })
 
-test('a selection leaves in batches, and its repeat after a lost answer invites nobody twice', async () => {
+test('a selection is sent in batches, and repeating it after a lost answer invites nobody twice', async () => {
   const { backend, books, referral, request } = await openReferral()
   backend.faults.plan(SEND, {})
   backend.faults.plan(SEND, { drop: 'after-effect' })
@@ -86,7 +86,7 @@ test('a selection leaves in batches, and its repeat after a lost answer invites 
   expect(batches).toEqual(['send-0: 100', 'send-1: 100', 'send-0: 100', 'send-1: 100', 'send-2: 50'])
 })
 
-test('whoever signs in while invitations go out invites none of the rest', async () => {
+test('a user who signs in while invitations are being sent invites nobody', async () => {
   const { backend, books, environment, request, auth } = await openReferral()
   let sessionId = auth.getSessionId()
   const referral = new ReferralService({ environment, auth: { getSessionId: () => sessionId } })
@@ -100,7 +100,7 @@ test('whoever signs in while invitations go out invites none of the rest', async
   expect(books.invited).toHaveLength(100)
 })
 
-test('the second batch decides how a send ends', async () => {
+test('the result of the second batch decides how a send ends', async () => {
   const { backend, books, referral, request } = await openReferral()
   books.limit = 150
   const first = await referral.send(request)
@@ -136,7 +136,7 @@ test('the second batch decides how a send ends', async () => {
   expect(backend.requests.to(SEND)).toHaveLength(sentBefore + 2)
 })
 
-test('a request that cannot be valid never leaves', async () => {
+test('an invalid request is not sent', async () => {
   const { backend, referral, request } = await openReferral()
   const changes = [
     { client_batch_id: ' ' },

@@ -21,7 +21,7 @@ test('a link that nobody asked for never replaces a session', async () => {
   const own = { sessionId: 'own', email: 'own@mailmoor.example' }
   writeFileSync(join(userDataFolder, 'session-default'), testKeychain.encrypt(JSON.stringify(own)))
   const app = start()
-  // The link that starts the application comes before its stored session is read.
+  // The link that starts the application arrives before its stored session is read.
   expect(await app.auth.handleCallback(forge())).toBe(false)
   await app.auth.loadSession()
   expect(await app.auth.handleCallback(forge())).toBe(false)
@@ -31,7 +31,7 @@ test('a link that nobody asked for never replaces a session', async () => {
   expect(next.auth.getSessionId()).toBe('own')
 })
 
-test('signed out, ten such links ask once, and a no holds until the user signs in here', async () => {
+test('without a session, ten such links cause one question, and a "no" holds until the user signs in here', async () => {
   const { start, backend, forge, tracked } = await openWorld()
   const app = start()
   const links = Array.from({ length: 10 }, () => app.auth.handleCallback(forge()))
@@ -52,7 +52,7 @@ test('signed out, ten such links ask once, and a no holds until the user signs i
   expect(await start().auth.loadSession()).toBe(false)
 })
 
-test('a yes signs in, unless something else has happened since the question', async () => {
+test('a "yes" signs in, unless something else has happened since the question', async () => {
   const { start, forge } = await openWorld()
   const answerAfter = async (happens: (app: ReturnType<typeof start>) => unknown) => {
     const app = start()
@@ -102,7 +102,7 @@ test.each([
   },
 )
 
-test('a token that no verifier vouches for is asked about, also while a provider page is open', async () => {
+test('a token without a matching verifier causes a question, even while a provider page is open', async () => {
   const { start, backend, forge } = await openWorld()
   const app = start()
   void app.auth.startLogin()
@@ -114,7 +114,7 @@ test('a token that no verifier vouches for is asked about, also while a provider
   expect([await handled, app.auth.isLoggedIn()]).toEqual([false, false])
 })
 
-test('a session id that would add a cookie is never sent', async () => {
+test('a session id that would add another cookie is never sent', async () => {
   const { start, backend } = await openWorld()
   expect(await start().auth.handleCallback({ session_id: 'x; theme=dark' })).toBe(false)
   expect(backend.requests.all).toEqual([])

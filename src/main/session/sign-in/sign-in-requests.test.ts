@@ -6,7 +6,7 @@ import { normalizeAllowedDomains } from './allowed-domains.ts'
 import { ssoRejection } from './company-check.ts'
 import { parseLoginRequest } from './sign-in-requests.ts'
 
-test('a request of the sign-in screen is read, or refused when it makes no sense', () => {
+test('a request of the sign-in screen is read, or refused if it is invalid', () => {
   const requests = [
     undefined,
     'google',
@@ -28,7 +28,7 @@ test('a request of the sign-in screen is read, or refused when it makes no sense
   ])
 })
 
-test('a company that cannot sign in here is told why', () => {
+test('a company that cannot sign in here gets the reason', () => {
   const answers = [
     { host_not_authorized: 1, requires_org_selection: true },
     { requires_org_selection: true, sso_required: true },
@@ -45,13 +45,13 @@ test('a company that cannot sign in here is told why', () => {
   ])
 })
 
-test('domains from outside are cleaned', () => {
+test('domains from outside are normalised', () => {
   expect(normalizeAllowedDomains(' Mail.Example,localhost,mail.example,a_b.example')).toBe('mail.example')
   expect(normalizeAllowedDomains(['b.example', 7, 'a.example\n', 'x&y.example'])).toBe('b.example,a.example')
   expect([[], '', undefined, { a: 1 }].map(normalizeAllowedDomains)).toEqual(Array(4).fill(undefined))
 })
 
-test('the backend decides how the sign-in begins, and its last word counts without network', async () => {
+test('the backend decides how the sign-in begins, and its last answer is used without a network', async () => {
   const { start, backend } = await openAuthWorld()
   const { auth, pages } = start()
   backend.faults.plan('GET /api/is_login', { answer: json({}, 500) })

@@ -48,7 +48,7 @@ test('signs in with one provider', async () => {
   expect(await app.auth.handleCallback(callback)).toBe(false)
 })
 
-test('signs in through the page to pick from, also when the application was started again', async () => {
+test('signs in through the page where the user chooses a provider, even after a restart of the application', async () => {
   const { start, backend, tracked, userDataFolder } = await openAuthWorld()
   const killed = start()
   void killed.auth.startLoginViaSelect()
@@ -71,7 +71,7 @@ test('signs in through the page to pick from, also when the application was star
   expect(readdirSync(userDataFolder).filter(name => name.startsWith('login'))).toEqual([])
 })
 
-test('a link that the browser hands over twice signs in once, and is not called a failure', async () => {
+test('a link that the browser opens twice signs in once, and reports no failure', async () => {
   const { start, backend, tracked } = await openAuthWorld()
   const app = start()
   const login = app.auth.startLoginViaSelect()
@@ -112,7 +112,7 @@ test('signs in with the account of a company, on its own login endpoint only', a
   expect(backend.requests.to('GET /api/auth').map(({ loginEndpoint }) => loginEndpoint)).toEqual([
     'enterprise',
   ])
-  // Nobody here has a verifier for it.
+  // This application has no verifier for the link.
   await app.auth.logout()
   const later = start({ APP_LOGIN_ENDPOINT: 'enterprise' })
   expect(await later.auth.handleCallback({ token: 'other' })).toBe(false)
@@ -134,7 +134,7 @@ test.each([
   expect([app.pages, backend.requests.to('GET /api/is_login')]).toEqual([[], []])
 })
 
-test('when no browser opens the attempt ends at once, unless another one has begun', async () => {
+test('if no browser opens, the attempt ends at once, unless another one has begun', async () => {
   const { start, userDataFolder } = await openAuthWorld()
   const app = start({}, { hasBrowser: false })
   const results = await Promise.all([app.auth.startLoginViaSelect(), app.auth.startLoginViaSelect()])
@@ -166,7 +166,7 @@ test.each([
     { provider: 'google', error, stage: 'code_exchange', login_endpoint: 'default' },
   ])
   expect(backend.requests.to('GET /api/auth')).toHaveLength(answer.status === 503 ? 3 : 1)
-  // The same link can still succeed: the verifier lies on the disk.
+  // The same link can still succeed, because the verifier is stored on the disk.
   if (answer.status === 503) expect(await app.auth.handleCallback(callback)).toBe(true)
 })
 
@@ -198,7 +198,7 @@ test.each<[what: string, end: (app: Started) => unknown, result: object]>([
   expect(readdirSync(userDataFolder).filter(name => name.startsWith('session'))).toEqual([])
 })
 
-test('a browser that answers while the backend is slow to end the old session signs nobody in', async () => {
+test('a link from the browser signs nobody in while the backend is slow to end the old session', async () => {
   const { start, backend } = await openAuthWorld()
   const app = start({ VEDOVUD_SESSION_ID: backend.store.of(sessions).open() })
   await app.auth.loadSession()
@@ -215,7 +215,7 @@ test('a browser that answers while the backend is slow to end the old session si
   expect(typesOf(app.events).filter(name => name !== 'LoginStatus')).toEqual(['Logout'])
 })
 
-test('without a keychain a session lives as long as the application', async () => {
+test('without a keychain, a session ends with the application', async () => {
   const { start, userDataFolder } = await openAuthWorld()
   const keychain = { ...testKeychain, isAvailable: () => false }
   const app = start({}, { keychain })
@@ -237,7 +237,7 @@ test.each<[what: string, end: (app: Started) => unknown, pagesAfterwards: number
   await backend.requests.waitFor('GET /api/login')
   end(app)
   const shown = app.statuses()
-  // Without the answer, which may be long in coming.
+  // The login does not wait for the answer, which may take long.
   expect(await login).toEqual(CANCELLED)
   release()
   expect([app.pages.length, app.statuses()]).toEqual([pagesAfterwards, shown])

@@ -16,7 +16,7 @@ beforeEach(() => {
   afterUse(() => setTracker(undefined))
 })
 
-test('a secret lies encrypted on the disk until it is deleted', () => {
+test('a secret is stored encrypted on the disk until it is deleted', () => {
   const storage = new KeychainStorage(path, testKeychain)
   expect(storage.load()).toBeUndefined()
   storage.delete()
@@ -29,7 +29,7 @@ test('a secret lies encrypted on the disk until it is deleted', () => {
   expect(failures).toEqual([])
 })
 
-test('without encryption nothing is written, and what is there stays unread', () => {
+test('without encryption nothing is written, and existing files are not read', () => {
   const locked = new KeychainStorage(path, { ...testKeychain, isAvailable: () => false })
   expect(locked.save('secret')).toBe(false)
   expect(existsSync(join(path, '..'))).toBe(false)
@@ -37,7 +37,7 @@ test('without encryption nothing is written, and what is there stays unread', ()
   expect([locked.load(), locked.exists()]).toEqual([undefined, true])
 })
 
-test('a file that cannot be read stays, and a failed save leaves the earlier secret', () => {
+test('an unreadable file is kept, and a failed save keeps the earlier secret', () => {
   const storage = new KeychainStorage(path, testKeychain)
   storage.save('earlier')
   mkdirSync(`${path}.tmp`)

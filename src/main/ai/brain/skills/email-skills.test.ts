@@ -17,7 +17,7 @@ const openSkills = async () => {
   }
 }
 
-test('a skill of the catalogue is installed once, changed and removed, and so is a rule of the user', async () => {
+test("a skill of the catalogue is installed once, changed and removed, and so is the user's own rule", async () => {
   const { backend, brain, find } = await openSkills()
   const card = (await brain.getLibrarySkills()).find(({ installed }) => !installed)
   if (!card) throw new Error('The catalogue has a skill to install')
@@ -41,7 +41,7 @@ test('a skill of the catalogue is installed once, changed and removed, and so is
     triggerSummarySource: 'auto',
   })
 
-  // Its answer is lost, and the request goes out again.
+  // The answer is lost, and the request is sent again.
   backend.faults.plan(`DELETE ${SKILLS}/{slug}`, { drop: 'after-effect' })
   for (const removed of [slug, 'invoices']) {
     await brain.uninstallSkill({ slug: removed })
@@ -50,7 +50,7 @@ test('a skill of the catalogue is installed once, changed and removed, and so is
   await expect(brain.uninstallSkill({ slug })).rejects.toMatchObject({ code: 'skill_not_found', status: 404 })
 })
 
-test('a schedule takes the place of the unattended runs, and keeps its mail delivery until that is named', async () => {
+test('a schedule replaces the unattended runs, and keeps its mail delivery unless that is changed', async () => {
   const { brain, find } = await openSkills()
   const slug = 'invoices'
   const daily = { type: 'cron', value: '0 9 * * *' }
@@ -82,7 +82,7 @@ test('a schedule takes the place of the unattended runs, and keeps its mail deli
   expect((await find(slug))?.schedule).toBeUndefined()
 })
 
-test('values of the wrong kind take their defaults, and records without an identity are left out', async () => {
+test('values of the wrong type become their defaults, and records without an id are left out', async () => {
   const { backend, brain } = await openSkills()
   const read = async (...skills: readonly unknown[]) => {
     backend.faults.plan(`GET ${SKILLS}`, { answer: json({ skills }) })

@@ -41,18 +41,18 @@ test('a skill is uploaded, read, edited, switched and deleted', async () => {
   await expect(home.editSkill({ ...edit, originalBody: `${content} ` })).rejects.toThrow('Reopen it')
   await expect(home.editSkill({ ...edit, originalBody: ' ' })).rejects.toThrow('Missing existing')
   expect(await readBody()).toBe(content)
-  // A gateway answers in place of the server.
+  // A gateway answers instead of the server.
   const page = { status: 200, body: '<html></html>' }
   backend.faults.plan('POST /api/v1/skills/me/{slug}/edit', { answer: page })
   await expect(home.editSkill({ ...edit, originalBody: content })).rejects.toThrow('no JSON')
   await home.editSkill({ ...edit, originalBody: content })
-  // Whoever has got no answer saves once more.
+  // A user who got no answer saves again.
   await home.editSkill({ ...edit, originalBody: content })
   expect(await readBody()).toBe(edit.body)
 
   await home.setSkillAutoExecute({ ...skill, autoExecute: true })
   expect(await find(skill.slug)).toMatchObject({ autoExecute: true, schedule: null })
-  // Its answer is lost, and the request goes out again.
+  // The answer is lost, and the request is sent again.
   backend.faults.plan('DELETE /api/v1/skills/me/{slug}', { drop: 'after-effect' })
   await home.deleteSkill(skill)
   expect([await find(skill.slug), await readBody()]).toEqual([undefined, ''])
@@ -64,7 +64,7 @@ test('a skill is uploaded, read, edited, switched and deleted', async () => {
   expect(new Set(headers)).toEqual(new Set(['vedovud_desktop']))
 })
 
-test('a skill that the agent has delivered is installed, and its next version replaces it', async () => {
+test('a skill that the agent has created is installed, and its next version replaces it', async () => {
   const { backend, home } = await openSkills()
   const files = backend.store.of(projectFiles)
   const bundle = { projectId: 'p', path: 'skills/SKILL.md' }
@@ -85,7 +85,7 @@ test('a skill that the agent has delivered is installed, and its next version re
   expect(await install('Three')).toEqual({ slug: '', outcome: 'created', enabled: false, warning })
 })
 
-test('a schedule takes the place of unattended runs, keeps its mail delivery and goes on after a pause', async () => {
+test('a schedule replaces unattended runs, keeps its mail delivery and continues after a pause', async () => {
   const { home, find } = await openSkills()
   await home.setSkillAutoExecute({ slug: SLUG, autoExecute: true })
   const scheduleConfig = { type: 'cron', value: '0 9 * * 1' }
@@ -108,14 +108,14 @@ test('a schedule takes the place of unattended runs, keeps its mail delivery and
   ).rejects.toMatchObject({ code: 'invalid_schedule_config' })
   await home.deleteSkillSchedule({ slug: SLUG })
   expect((await find(SLUG))?.schedule).toBeNull()
-  // It belongs to the mail, and its credits are spent.
+  // This skill is one for mail, and its credits are used up.
   expect(await home.resumeCustomSkillSchedule({ slug: 'meeting-notes' })).toMatchObject({
     isActive: true,
     pausedReason: null,
   })
 })
 
-test('the home offers the whole presets of the library in its order, and none when it cannot be read', async () => {
+test('the home page offers the complete presets of the library in its order, and none if it cannot be read', async () => {
   const { backend, home } = await openSkills()
   const sample = await home.getLibrarySkills()
   expect(sample.map(({ slug, order }) => [slug, order])).toEqual([
@@ -147,7 +147,7 @@ test('the home offers the whole presets of the library in its order, and none wh
   expect([await read(), await read()]).toEqual([[], []])
 })
 
-test('cards of own skills may leave out most, and a refused list is no empty one', async () => {
+test('cards of own skills may lack most fields, and a refused list is not an empty one', async () => {
   const { backend, home } = await openSkills()
   const skills = [
     null,
@@ -176,14 +176,14 @@ test('cards of own skills may leave out most, and a refused list is no empty one
   await expect(home.getSkills()).rejects.toThrow('JSON')
 })
 
-test('the settings of the sorting change only where they are named, and a refusal is no answer', async () => {
+test('only the named settings for sorting are changed, and a refusal is not a result', async () => {
   const { backend, home } = await openSkills()
   await home.updateSortSettings({ triageDisabledAccounts: ['gmail-a'] })
   expect(await home.updateSortSettings({ autoSortEnabled: false })).toEqual({
     autoSortEnabled: false,
     triageDisabledAccounts: ['gmail-a'],
   })
-  // Whoever reads them during a change, such as a dialog that opens again, is told how it has ended.
+  // A reader during a change, such as a dialog that opens again, gets the result of the change.
   const held = Promise.withResolvers<void>()
   backend.faults.plan(SETTINGS, { heldUntil: held.promise })
   const change = home.updateSortSettings({ autoSortEnabled: true })

@@ -7,7 +7,7 @@ import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { connectorHandlers } from './connector-handlers.ts'
 
-test('a connector opens in the browser with the user in its address, or without when nobody can say who that is', async () => {
+test('a connector opens in the browser with the user in its address, or without if the user is unknown', async () => {
   let sessionId = 'one'
   let readToken = async () => 'to+ken'
   const auth = { getSessionId: () => sessionId }
@@ -41,7 +41,7 @@ test('a connector opens in the browser with the user in its address, or without 
   expect(pages).toHaveLength(2)
 })
 
-test('a server that repeats a part of a refused key is quoted to the user, and not in the log', async () => {
+test('a server that repeats a part of a refused key is quoted to the user, but not in the log', async () => {
   const readLog = captureLog()
   const { api, auth, backend, environment } = await openMailApi({ messagesPerMailbox: 0 })
   const { connectorsConnectLight } = connectorHandlers({

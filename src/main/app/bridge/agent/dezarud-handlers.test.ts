@@ -35,7 +35,7 @@ const userWith = ({ isDogfood = true, isWanted = true } = {}) =>
     },
   }) as unknown as DezarudAgentServices & MeetingGroupServices
 
-test('a team agent runs conversations of internal users who want it, and those that it runs already', async () => {
+test("a team's agent runs conversations for internal users who want that, and those that it already runs", async () => {
   const dezarudTarget = { ownerId: 'o', agentId: 'a', serverId: 's', serverSlug: 'team' }
   const dezarudService = {
     workspaceSnapshot: async (_target: unknown, projectId: string) =>
@@ -60,7 +60,7 @@ test('a team agent runs conversations of internal users who want it, and those t
   ])
 })
 
-test('the group chat of a meeting opens only where it is, and odd requests never reach the team chat', async () => {
+test('the group chat of a meeting opens only at its own address, and invalid requests never reach the team chat', async () => {
   const browser = openBrowser()
   const asked: unknown[] = []
   let group: MeetingGroup = { available: true, serverId: 's', workspaceSlug: 'a/b' }
@@ -157,7 +157,7 @@ test('a message is forwarded into a channel, which then opens, and a malformed r
   expect(browser.pages).toEqual(['https://www.viriroro.example/dezarud/team/channel/design'])
 })
 
-test('an IMAP message that has moved since its window opened is forwarded and unsubscribed from under its present id', async () => {
+test('an IMAP message that has moved since its window was opened is forwarded and unsubscribed by its new id', async () => {
   const { api, backend, call, accountId, mailbox, service, query, ...world } = await openImapMailCalls()
   const other = await world.connectOtherClient()
   await other.mailboxCreate('Travel')

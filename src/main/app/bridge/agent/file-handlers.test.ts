@@ -24,7 +24,7 @@ const openPage = () => {
   return { downloads, opened, agent: createPageApi(host).nativeAgent }
 }
 
-test('a saved file lies in the downloads, and only such a file is shown there', async () => {
+test('a file is saved in the downloads folder, and only saved files are shown there', async () => {
   const { downloads, opened, agent } = openPage()
   const bytes = new Uint8Array([0, 255, 10])
   const saved = await agent.saveFile({ filename: '../plan.bin', bytes })
@@ -55,7 +55,7 @@ test.each(['file:///etc/passwd', 'mailto:a@b.c', 'msteams:/l', 'javascript:alert
   },
 )
 
-test("the page of a delivered file opens on the platform's address", async () => {
+test("the page of a file opens at the backend's address", async () => {
   const { opened, agent } = openPage()
   await agent.openFile({ url: '/agents?id=p&tab=files&path=a.pdf' })
   expect(opened).toEqual(['https://www.viriroro.example/agents?id=p&tab=files&path=a.pdf'])

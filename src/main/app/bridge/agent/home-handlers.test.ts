@@ -8,7 +8,7 @@ import { WINDOW } from '#tests/support/mailbox/open-sending.ts'
 import { agentCleanupHandler } from './cleanup-handler.ts'
 import { agentHomeHandlers } from './home-handlers.ts'
 
-/** A Gmail mailbox with three unread messages, and to-dos about them. The changes of the mail stay in the queue. */
+/** Opens a Gmail account with three unread messages and to-dos about them. Changes of the mail stay in the queue. */
 const openToDos = async () => {
   const world = await openQuietMailbox(0)
   const gmail = world.mail.of('gmail')
@@ -30,7 +30,7 @@ const openToDos = async () => {
   const updates: string[] = []
   const nativeAgentHomeService = {
     async getTodoById(todoId: string) {
-      // The update has taken it out of the list.
+      // After the update, the to-do is no longer in the list.
       if (updates.some(update => update.startsWith(`${todoId} `))) return undefined
       return { meta: metas[todoId] } as AgentTodo
     },
@@ -54,7 +54,7 @@ const openToDos = async () => {
   }
 }
 
-test('completing a to-do marks its mail read, and stands when the mail cannot be found', async () => {
+test('completing a to-do marks its mail as read, and works even if the mail cannot be found', async () => {
   const { handlers, updates, queued, ids } = await openToDos()
   const update = (todoId: string, status: 'completed' | 'dismissed' = 'completed') =>
     handlers.homeTodoUpdate(WINDOW, { todoId, status })
@@ -70,7 +70,7 @@ test('completing a to-do marks its mail read, and stands when the mail cannot be
   expect(await update('refused')).toMatchObject({ success: false, error: { status: 404 } })
 })
 
-test('an answer that came before a to-do could be completed stays unread', async () => {
+test('a reply that arrived before a to-do could be completed stays unread', async () => {
   const { handlers, queued, mailbox, mail, stores } = await openToDos()
   const inbox = folderOf(mailbox, mail.of('gmail').accountId, 'inbox')
   const unread = { threadId: 'talk', unread: true }
@@ -81,7 +81,7 @@ test('an answer that came before a to-do could be completed stays unread', async
   expect(queued()).toEqual(['before', 'dealt-with'])
 })
 
-test('of many to-dos each failure is named, and shared mail is marked read once', async () => {
+test('each failure among many to-dos is reported, and shared mail is marked as read once', async () => {
   const { handlers, updates, queued, ids } = await openToDos()
   const all = ['first', 'refused', 'second', 'third', 'gone', 'gone too', 'homeless']
   const items = all.map(todoId => ({ todoId, status: 'completed' as const }))
@@ -94,7 +94,7 @@ test('of many to-dos each failure is named, and shared mail is marked read once'
   expect(queued()).toEqual(ids.slice(0, 2).sort())
 })
 
-test('once a server no longer answers, the rest of many to-dos waits for nothing', async () => {
+test('once a server no longer answers, the remaining to-dos fail at once', async () => {
   const { handlers, updates } = await openToDos()
   const all = ['homeless', 'unanswered', 'first', 'third']
   const items = all.map(todoId => ({ todoId, status: 'completed' as const }))
@@ -103,7 +103,7 @@ test('once a server no longer answers, the rest of many to-dos waits for nothing
   expect(updates).toEqual(['homeless completed'])
 })
 
-test('a clean-up archives what it finds, and does nothing else', async () => {
+test('a clean-up archives the messages that it finds, and does nothing else', async () => {
   const { handlers, queued, ids, accountEmail } = await openToDos()
   const item = { accountEmail: accountEmail.toUpperCase(), messageId: ids[0] ?? '', threadId: 'kept' }
   const stranger = { ...item, accountEmail: 'nobody@mail.test' }
@@ -121,11 +121,11 @@ test('a clean-up archives what it finds, and does nothing else', async () => {
   expect(queued()).toEqual([ids[0]])
 })
 
-test('a clean-up asks no server for a message that the device has listed', async () => {
+test('a clean-up asks no server for a message that is stored on the device', async () => {
   const { handlers, queued, accountEmail, mailbox, mail, stores } = await openToDos()
   const inbox = folderOf(mailbox, mail.of('gmail').accountId, 'inbox')
   await stores().storage.setEmails([filedEmail(inbox, 'listed', Date.now())])
-  // The server would not find it.
+  // The server would not find this message.
   const items = [{ accountEmail, messageId: 'listed' }]
   expect(await dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))).toEqual({
     failed: [],
@@ -134,7 +134,7 @@ test('a clean-up asks no server for a message that the device has listed', async
 })
 
 test.each(['first', 'last'])(
-  'with one address at two providers, the mail of a to-do changes in its own mailbox, which is listed %s',
+  'with one address at two providers, the mail of a to-do changes in its own account, which is listed %s',
   async place => {
     const { handlers, query, queued, ids, accountEmail, mailbox, mail } = await openToDos()
     const { accounts } = mailbox
@@ -154,7 +154,7 @@ test.each(['first', 'last'])(
   },
 )
 
-test('a clean-up leaves mail alone that the user has put away meanwhile', async () => {
+test('a clean-up ignores mail that the user has already moved away', async () => {
   const { handlers, queued, mail, mailbox, stores } = await openToDos()
   const outlook = mail.of('outlook')
   const own = outlook.folders.find(({ wellKnownName }) => !wellKnownName)?.id ?? expect.fail()
@@ -163,7 +163,7 @@ test('a clean-up leaves mail alone that the user has put away meanwhile', async 
     accountEmail: outlook.owner.address,
     messageId: outlook.deliver({ folderIds: [folderId] }).id,
   }))
-  // With a conversation, a message can come here without its place.
+  // A message that was loaded with its conversation may have no folder here.
   const inbox = folderOf(mailbox, outlook.accountId, 'inbox')
   for (const [index, htmlBody] of [null, '<p>Text</p>'].entries()) {
     const unfiled = filedEmail(inbox, items[index]?.messageId ?? '', Date.now(), { htmlBody })
@@ -171,7 +171,7 @@ test('a clean-up leaves mail alone that the user has put away meanwhile', async 
   }
   const cleanUp = () => dataOf(handlers.homeCleanupBatch(WINDOW, { action: 'archive', items }))
   expect(await cleanUp()).toEqual({ failed: [] })
-  // This time the messages are cached.
+  // Now the messages are cached.
   expect(await cleanUp()).toEqual({ failed: [] })
   expect(queued()).toEqual([])
 })

@@ -45,7 +45,7 @@ const addAgent = (world: Sending) => {
   }
 }
 
-/** An IMAP mailbox with a draft whose last save still waits. */
+/** Opens an IMAP account with a draft whose last save is still waiting. */
 const openWaitingSave = async () => {
   const world = addAgent(await openSending('imap'))
   const emailId = await world.upload('Uploaded')
@@ -61,7 +61,7 @@ const openWaitingSave = async () => {
 
 const unsavedDrafts = ({ query }: Pick<Sending, 'query'>) => query('SELECT email_id FROM draft_pending')
 
-test('a message of the agent leaves Gmail once, with its draft', async () => {
+test('a message by the agent is sent through Gmail once, and its draft is removed', async () => {
   const world = addAgent(await openSending('gmail'))
   const emailId = await world.upload('Draft')
   const draftId = (await world.list('drafts'))[0]?.draftId ?? null
@@ -70,7 +70,7 @@ test('a message of the agent leaves Gmail once, with its draft', async () => {
   expect(world.mail.of('gmail').messages[0]?.id).toBe(messageId)
 })
 
-test('a refused message that leaves from the card of the agent cannot leave from the outbox as well', async () => {
+test("a refused message that is sent from the agent's card cannot be sent from the outbox too", async () => {
   const world = addAgent(await openSending('gmail'))
   const emailId = await world.upload('Draft')
   world.backend.faults.plan(SEND_ROUTE, { answer: refusal(422, 'no_recipients') })
@@ -81,7 +81,7 @@ test('a refused message that leaves from the card of the agent cannot leave from
 })
 
 test.each(['gmail', 'outlook'] as const)(
-  '%s: a refused message that is corrected in the card of the agent cannot leave from the outbox as it was',
+  "%s: a refused message that is corrected in the agent's card cannot be sent from the outbox in its old form",
   async provider => {
     const world = addAgent(await openSending(provider))
     const emailId = await world.upload('Draft')
@@ -95,7 +95,7 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
-test('the server keeps one draft of a message, however often it is saved, and says which files it holds', async () => {
+test('the server keeps one draft of a message, however often it is saved, and lists its files', async () => {
   const world = addAgent(await openSending('gmail'))
   const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))
   const file = { filename, mimeType, size, storageUrl }
@@ -108,7 +108,7 @@ test('the server keeps one draft of a message, however often it is saved, and sa
   expect(second.attachments).toMatchObject([{ filename }])
 })
 
-test('a file stays with its Gmail draft for who still names it as before the last saves: a composer, and the card', async () => {
+test('a file stays with its Gmail draft for a composer and a card that still use an old id of the draft', async () => {
   const world = addAgent(await openSending('gmail'))
   const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))
   const file = { filename, mimeType, size }
@@ -131,7 +131,7 @@ test('a file stays with its Gmail draft for who still names it as before the las
 })
 
 test.each(['gmail', 'outlook'] as const)(
-  '%s keeps one draft of a message also when the answers to its first saves were lost',
+  '%s keeps one draft of a message even if the answers to its first saves were lost',
   async provider => {
     const world = addAgent(await openSending(provider))
     const save = (subject: string, fileKey: string) => world.saveDraft({ subject, body: subject, fileKey })
@@ -146,7 +146,7 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
-test('a save that a sleep of the computer has cut off ends when that wakes, and the next one goes through', async () => {
+test("a save that is interrupted by the computer's sleep ends after it, and the next one works", async () => {
   const world = addAgent(await openSending('outlook'))
   const { draftId = null, messageId: emailId = null } = await world.saveDraft({ subject: 'Evening' })
   const draft = { draftId, emailId, subject: 'Morning' }
@@ -164,7 +164,7 @@ test('a draft whose first save had no answer before the application ended is sav
   const first = { subject: 'First', body: 'First' }
   const since = Date.now()
   world.backend.faults.plan(SAVE_ROUTE, { drop: 'after-effect' })
-  // Without the name of its file, nothing remembers it here.
+  // Nothing else here remembers the file by its name.
   await expect(world.saveDraft(first)).rejects.toThrow()
   const unansweredSave = { draft: world.complete(first), since }
   await world.saveDraft({ subject: 'Second', fileKey: 'p1::letter', unansweredSave })
@@ -172,7 +172,7 @@ test('a draft whose first save had no answer before the application ended is sav
 })
 
 test.each(['gmail', 'outlook'] as const)(
-  'Drafts has what was written last in the agent’s card, also when an older text still waits for %s',
+  'Drafts contains the newest text of the agent’s card, even if an older one still waits for %s',
   async provider => {
     const world = addAgent(await openSending(provider))
     const emailId = await world.upload('Uploaded')
@@ -198,7 +198,7 @@ test.each(['gmail', 'outlook'] as const)(
 )
 
 test.each(['gmail', 'outlook'] as const)(
-  'a draft that is sent from the agent’s card leaves Drafts at %s, whatever still waited there',
+  'a draft that is sent from the agent’s card disappears from Drafts at %s, whatever was still waiting there',
   async provider => {
     const world = addAgent(await openSending(provider))
     const emailId = await world.upload('Uploaded')
@@ -221,7 +221,7 @@ test.each(['gmail', 'outlook'] as const)(
   },
 )
 
-test('a draft that could not be saved does not come back when the server tells of its end before it answers the card', async () => {
+test('a draft that could not be saved does not return if the server reports its end before it answers the card', async () => {
   const world = addAgent(await openSending('gmail'))
   const emailId = await world.upload('Uploaded')
   world.backend.faults.plan(SAVE_ROUTE, { answer: refusal(400, 'invalid_request') })
@@ -240,7 +240,7 @@ test('a draft that could not be saved does not come back when the server tells o
   expect([world.onServer('drafts'), await world.shown('drafts')]).toEqual([[], []])
 })
 
-test('a Gmail draft stays on the screen while a save of the agent’s card gives it another message', async () => {
+test('a Gmail draft stays visible while a save in the agent’s card replaces its message', async () => {
   const world = addAgent(await openSending('gmail'))
   const { accountId } = world
   const emailId = await world.upload('Uploaded')
@@ -258,7 +258,7 @@ test('a Gmail draft stays on the screen while a save of the agent’s card gives
   expect(world.pushed('onEmailRemoved')).toEqual([{ accountId, emailId: messageId }])
 })
 
-test('a Gmail draft that could not be saved stays one when the card saves it, whichever is told first', async () => {
+test('a Gmail draft that could not be saved remains one draft when the card saves it, whichever event arrives first', async () => {
   const world = addAgent(await openSending('gmail'))
   const { accountId } = world
   const emailId = await world.upload('Uploaded')
@@ -272,7 +272,7 @@ test('a Gmail draft that could not be saved stays one when the card saves it, wh
   const saving = world.saveDraft({ emailId, draftId })
   await expect.poll(() => world.backend.requests.to(SAVE_ROUTE).length).toBeGreaterThan(knownSaves)
   const told = world.stores().syncManager.context.hooks.beforeDeletion?.(emailId, accountId)
-  // Long enough for a copy of the older words.
+  // A copy of the older text would have appeared by then.
   for (let reads = 0; reads < 20; reads++) await world.shown('drafts')
   held.resolve()
   await Promise.all([told, saving])
@@ -295,7 +295,7 @@ test('a Gmail draft that another device has saved is found by its own id', async
   await expect(read({ draftId: 'another' })).rejects.toThrow('no longer exists')
 })
 
-test('a draft of an IMAP mailbox stays on the device, also without a connection', async () => {
+test('a draft of an IMAP account is stored on the device, even without a connection', async () => {
   const world = addAgent(await openSending('imap'))
   world.goOffline()
   const { messageId: emailId = null } = await world.saveDraft({ subject: 'First' })
@@ -303,7 +303,7 @@ test('a draft of an IMAP mailbox stays on the device, also without a connection'
   expect((await world.list('drafts')).map(({ id, subject }) => [id, subject])).toEqual([[emailId, 'Final']])
 })
 
-test('a draft of an IMAP mailbox that was sent from Drafts is another one when its card saves it again', async () => {
+test('a draft of an IMAP account that was sent from Drafts becomes a new one when its card saves it again', async () => {
   const world = addAgent(await openSending('imap'))
   const { messageId: emailId } = await world.saveDraft({})
   await dataOf(world.handlers.send(WINDOW, world.message('Final', { emailId })))
@@ -316,14 +316,14 @@ test('a draft of an IMAP mailbox that was sent from Drafts is another one when i
   ])
 })
 
-test('a message that leaves without some of its files says so', async () => {
+test('a message that is sent without some of its files reports that', async () => {
   const world = addAgent(await openSending('gmail'))
   const failed_attachments = ['a.pdf', { filename: 'b.pdf' }]
   world.backend.faults.plan(SEND_ROUTE, { answer: ok({ sent: true, message_id: 'm1', failed_attachments }) })
   expect(await dataOf(world.send({}))).toEqual({ messageId: 'm1', missingFiles: ['a.pdf', 'b.pdf'] })
 })
 
-test('a message whose files keep the server busy for a while is sent', async () => {
+test('a message is sent even if the server is busy with its files for a while', async () => {
   const world = addAgent(await openSending('gmail'))
   const answer = Promise.withResolvers<void>()
   const sent = ok({ sent: true, message_id: 'm1' })
@@ -337,7 +337,7 @@ test('a message whose files keep the server busy for a while is sent', async () 
   expect(await dataOf(sending)).toEqual({ messageId: 'm1' })
 })
 
-test('a message may have gone when only the answer is lost, and has not when the server was never reached', async () => {
+test('a message may have been sent if only the answer is lost, but not if the server was never reached', async () => {
   const world = addAgent(await openSending('gmail'))
   world.backend.faults.plan(SEND_ROUTE, { drop: 'after-effect' })
   expect(await world.send({})).toMatchObject({
@@ -348,7 +348,7 @@ test('a message may have gone when only the answer is lost, and has not when the
   expect(await world.send({})).toMatchObject({ error: { code: expect.not.stringContaining('unknown') } })
 })
 
-test('a message from an IMAP mailbox takes the place of its draft, under the id of its one request', async () => {
+test('a message from an IMAP account replaces its draft, under the id of its only request', async () => {
   const world = await openWaitingSave()
   const { accountId, emailId, backend } = world
   backend.faults.plan(SEND_ROUTE, { answer: ok({ data: { sent: true } }) })
@@ -366,7 +366,7 @@ test('a message from an IMAP mailbox takes the place of its draft, under the id 
   ])
 })
 
-test('a message from an IMAP mailbox leaves through its own server, and is filed there once; for a refused login the user is asked', async () => {
+test('a message from an IMAP account is sent through its own server and filed there once, and a refused login is reported', async () => {
   const world = addAgent(await openSending('imap'))
   const { messageId } = await dataOf(world.send({ bcc: ['cy@mail.example'] }))
   expect([world.delivered(), world.smtp?.mails[0]?.content.includes(messageId ?? '-')]).toEqual([
@@ -382,7 +382,7 @@ test('a message from an IMAP mailbox leaves through its own server, and is filed
   world.smtp?.fail('message', { reply: '550 No' }, 1)
   expect(await world.send({})).toMatchObject({ success: false, error: { code: 'provider_rejected' } })
   expect(world.delivered()).toEqual(['Final'])
-  // The server has taken it, and nobody hears of that.
+  // The server has accepted the message, but its confirmation is lost.
   world.smtp?.fail('receipt', 'drop', 1)
   expect(await world.send({})).toMatchObject({ success: false, error: { message: UNCERTAIN } })
   expect(world.delivered()).toEqual(['Final', 'Final'])
@@ -416,7 +416,7 @@ test.for([
 )
 
 test.for(['removed', 'removed and connected again'])(
-  'a mailbox that is %s while a message leaves gets neither its draft nor its copy back',
+  'an account that is %s while a message is being sent gets neither its draft nor its copy back',
   async how => {
     const world = await openWaitingSave()
     const { accountId, backend, mailbox, service, email, emailId, query } = world

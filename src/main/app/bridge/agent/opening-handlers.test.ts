@@ -48,7 +48,7 @@ const openAgent = async () => {
   }
 }
 
-test('who may no longer use team agents begins nothing new with them, and goes on with what has begun', async () => {
+test("a user who may no longer use a team's agents starts nothing new with them, but existing conversations go on", async () => {
   const { backend, preferences, agent, handlers, kindsOf } = await openAgent()
   const { projects } = backend.store.of(scriptedAgent)
   const known = new Set(projects.all())
@@ -72,7 +72,7 @@ test('who may no longer use team agents begins nothing new with them, and goes o
   })
   await waitFor('the conversation', () => kindsOf('again').includes('message'))
 
-  // The user leaves while it is found out whether they may.
+  // The user leaves while their permission is being checked.
   agent.cancel('again')
   const held = Promise.withResolvers<void>()
   const { length } = backend.requests.to(SNAPSHOT)
@@ -84,7 +84,7 @@ test('who may no longer use team agents begins nothing new with them, and goes o
   expect([await left, kindsOf('left')]).toMatchObject([{ success: true }, []])
 })
 
-test('the window gets every agent with whom a conversation can be held', async () => {
+test('the window gets every agent that can run a conversation', async () => {
   const { handlers } = await openAgent()
   expect(await handlers.dezarudChatAgents()).toMatchObject({
     success: true,

@@ -28,7 +28,7 @@ const openCards = async () => {
     complete: (request: object) => complete(window, request as never),
     aiGenerate: (cardId: string, choiceId: string) =>
       aiGenerate(window, { cardId, choiceId, accountId: 'a', accountEmail: 'a@mail.test' }),
-    /** What cards are made of such items. */
+    /** Returns the cards that are made from these items. */
     async adapt(answer: object) {
       opened.backend.faults.plan(TODAY, { answer: json(answer) })
       return read()
@@ -39,7 +39,7 @@ const openCards = async () => {
 const cardsOf = ({ sections }: CardHomeSummary, id: string) =>
   sections.find(section => section.id === id)?.cards ?? []
 
-test('the mail of the day comes as cards, and a card that is done only comes back with a newer message', async () => {
+test("the day's mail is shown as cards, and a completed card returns only with a newer message", async () => {
   const { mail, read, complete, aiGenerate, backend } = await openCards()
   expect(await aiGenerate('any', 'yes')).toMatchObject({ error: { code: 'card_not_found', status: 404 } })
   const gmail = mail.of('gmail')
@@ -81,7 +81,7 @@ test('the mail of the day comes as cards, and a card that is done only comes bac
   expect(await openThreads()).toContain(threadId)
 })
 
-test('items of older and newer servers give the same kind of card, and what is done gives none', async () => {
+test('items of older and newer servers become the same kind of card, and completed ones are left out', async () => {
   const { adapt, aiGenerate } = await openCards()
   const item = { id: 'a', subject: 'Hi', account: 'a@mail.test', platform: 'Outlook', first_email_id: 'm1' }
   const html = '<p>Dear Ada,</p><p>thank <b>you</b>.</p>'
@@ -156,7 +156,7 @@ test('an answer with a wrong type in every field gives four empty sections', asy
   }
 })
 
-test('a failure crosses with its code and status, and the cards that were read stay', async () => {
+test('a failure is returned with its code and status, and the cards that were read are kept', async () => {
   const { adapt, aiGenerate, getSummary, backend } = await openCards()
   const item = { id: 'a', email_id: 'm', options: [{ id: 'o' }] }
   await adapt({ needs_you: [item] })

@@ -5,7 +5,7 @@ import type { AiDraftWriteEvent, AiWriteRequest } from '#shared/types/ai-write.t
 import { configureAiWriteV2Gate } from '../gates.ts'
 import { aiDraftWriteHandlers } from './draft-write-handlers.ts'
 
-test('a proposal is refused to who may not have one, and not asked for once nobody waits for it', async () => {
+test('a proposal is refused to users who may not have one, and not requested when it is no longer wanted', async () => {
   const gate = { sessionId: 'ada', answer: Promise.resolve(false) }
   const asked: string[] = []
   const events: AiDraftWriteEvent[] = []

@@ -16,7 +16,7 @@ const openHandlers = async () => {
     prefs: {} as DogfoodPrefs,
     isDogfood: true,
     isOnline: true,
-    /** While the backend is asked about the user. */
+    /** Called when the backend is asked about the user. */
     onLookUp: () => {},
   }
   const access = { getSessionId: () => user.sessionId }
@@ -42,7 +42,7 @@ const openHandlers = async () => {
   }
 }
 
-test('a refused review tells the composer why, in codes that it knows', async () => {
+test('a refused review gives the composer a code that it knows', async () => {
   const { user, backend, review } = await openHandlers()
   const failureOf = (code: string, more = {}) => ({ success: false, error: { message: code, code, ...more } })
   expect(await review()).toMatchObject({ success: true, data: { model: 'Scripted sample, no model' } })
@@ -67,7 +67,7 @@ test('a refused review tells the composer why, in codes that it knows', async ()
   expect(backend.requests.to(reviews)).toHaveLength(2)
 })
 
-test('rules are for internal users, and for the one who has asked', async () => {
+test('only internal users can manage rules, and only the user who has asked gets the result', async () => {
   const { user, backend, getRules } = await openHandlers()
   const refusal = { success: false, error: { message: 'send_check_not_enabled' } }
   expect(await getRules()).toMatchObject({ success: true, data: { overrides: {} } })

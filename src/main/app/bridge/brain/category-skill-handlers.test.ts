@@ -7,7 +7,7 @@ import { categorySkillHandlers } from './category-skill-handlers.ts'
 const SKILLS = '/api/inbox-brain/email-skill'
 const CATEGORIES = '/api/inbox-brain/persona/structured/classification-categories'
 
-test('what the server refuses is never an empty list or a success', async () => {
+test('a refusal by the server never looks like an empty list or a success', async () => {
   const { backend, start } = await openBrain()
   const handlers = categorySkillHandlers({ emailBrain: start() })
   const { window } = createTestWindow()

@@ -12,7 +12,7 @@ import { emailBrainHandlers } from './email-brain-handlers.ts'
 const PREVIEW = 'POST /api/inbox-brain/email-skill/preview'
 const JUDGE = 'POST /api/inbox-brain/zara'
 
-/** The device holds as many messages, the first the newest, and every second one is an invoice. */
+/** Opens a mailbox with this number of messages, the newest first. Every second one is an invoice. */
 const openPreview = async ({ count = 0, isDogfood = true } = {}) => {
   const world = await createMailbox({ messagesPerMailbox: 0 })
   world.service.markSessionRestoreComplete()
@@ -50,7 +50,7 @@ const openPreview = async ({ count = 0, isDogfood = true } = {}) => {
   }
 }
 
-test('the server says what a condition catches, within the bounds of the preview', async () => {
+test('the server returns which mail a condition matches, within the limits of the preview', async () => {
   const { preview, mail, backend, bodiesTo } = await openPreview()
   const { threadId } = mail.of('gmail').deliver({ subject: 'Invoice for the zeppelin' })
   expect(await preview({ condition: ' zeppelin ', actions: [' file it ', '', 3] })).toMatchObject({
@@ -90,7 +90,7 @@ test('the server says what a condition catches, within the bounds of the preview
   expect(bodiesTo(PREVIEW)).toHaveLength(3)
 })
 
-test('without an answer of the server only an internal user gets an estimate, from recent mail in batches', async () => {
+test('if the server does not answer, only internal users get an estimate from recent mail', async () => {
   const { preview, backend, bodiesTo } = await openPreview({ count: 81 })
   const noAnswers: [Answer, object][] = [
     [json({ matches: [], complete: 'true' }), {}],
@@ -129,7 +129,7 @@ test('without an answer of the server only an internal user gets an estimate, fr
   expect(other.bodiesTo(JUDGE)).toEqual([])
 })
 
-test('after a sign-out no more of the mail is judged, and nothing of it is shown', async () => {
+test('after a sign-out no more mail is judged or shown', async () => {
   const { preview, backend, signOut, bodiesTo } = await openPreview({ count: 41 })
   backend.faults.plan(PREVIEW, { answer: json({}, 503) })
   const released = Promise.withResolvers<void>()

@@ -6,7 +6,7 @@ import { personaHandlers } from './persona-handlers.ts'
 
 const BRAIN = '/api/inbox-brain'
 
-test('long work is answered at once, and every success has data', async () => {
+test('long operations are answered at once, and every success has data', async () => {
   const { backend, start } = await openBrain()
   const emailBrain = start()
   const { window } = createTestWindow()
@@ -27,7 +27,7 @@ test('long work is answered at once, and every success has data', async () => {
   held.resolve()
 })
 
-test('a window learns why a correction was refused, and tells a missing model from the rest', async () => {
+test('a window gets the reason for a refused correction, and can distinguish a missing model', async () => {
   const { backend, start } = await openBrain()
   const { window } = createTestWindow()
   const handlers = personaHandlers({ emailBrain: start() })

@@ -24,7 +24,7 @@ const RSVP: Endpoint = 'POST /api/ai-calendar/events/{id}/rsvp'
 const window = {} as PlatformWindow
 const google = { connected: true }
 
-/** The handlers with their real services. No mailbox is open, so the device holds no events. */
+/** Opens the handlers with their real services. No mailbox is open, so no events are stored on the device. */
 const openHandlers = async () => {
   const opened = await openMailApi()
   const user: { session: Session | null } = { session: { email: 'ada@example.com' } as Session }
@@ -60,7 +60,7 @@ const openHandlers = async () => {
 }
 const JSON_TYPE = { 'content-type': 'application/json' }
 
-test('the browser asks for what a mailbox lacks, and the mailbox then has it', async () => {
+test('the browser asks for a missing permission, and the account then has it', async () => {
   const { api, backend, handlers, mail, pages } = await openHandlers()
   const { accountId } = mail.of('outlook')
   backend.store.of(missingPermissions).set(accountId, ['calendar', 'contacts'])
@@ -93,7 +93,7 @@ test('the browser asks for what a mailbox lacks, and the mailbox then has it', a
   expect(mail.all).toHaveLength(3)
 })
 
-test('what was connected shows at once, what is connected follows, and nothing crosses to the next user', async () => {
+test('the last known status is shown at once, the new one follows, and nothing reaches the next user', async () => {
   const { answerNext, backend, handlers, pushed, user } = await openHandlers()
   const read = (force?: boolean) => handlers.connectionStatus(window, { force })
   const connected = { google, anyConnected: true }
@@ -127,7 +127,7 @@ test('what was connected shows at once, what is connected follows, and nothing c
   expect(pushed).toHaveLength(2)
 })
 
-test('a late answer on what is connected never takes the place of a newer one', async () => {
+test('a late status never replaces a newer one', async () => {
   const { answerNext, backend, handlers, pushed } = await openHandlers()
   const held = Promise.withResolvers<void>()
   const answer = { status: 200, headers: JSON_TYPE, body: '{"status":0}' }
@@ -142,7 +142,7 @@ test('a late answer on what is connected never takes the place of a newer one', 
   expect(pushed).toMatchObject([['onConnectionUpdated', newest.data]])
 })
 
-test('a change and an answer are counted without what they say, and a refusal keeps its number', async () => {
+test('changes and answers are tracked without their content, and a refusal keeps its status', async () => {
   const { answerNext, backend, handlers } = await openHandlers()
   const tracked: unknown[] = []
   setTracker({ track: (name, properties) => void tracked.push([name, properties]) })

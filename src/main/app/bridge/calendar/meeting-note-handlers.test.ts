@@ -8,7 +8,7 @@ import { meetingNoteHandlers } from './meeting-note-handlers.ts'
 const DAY_MS = 24 * 60 * 60 * 1000
 const window = {} as PlatformWindow
 
-test('a window finds the notes of its meetings, and a wrong question reaches nobody', async () => {
+test('a window finds the notes of its meetings, and an invalid request is not sent', async () => {
   const { api, backend, answerNext, ...access } = await openCalendarApi({ isLifelike: true })
   const { byCalendarEvents, getContent } = meetingNoteHandlers({
     meetingNotesApi: new MeetingNotesApiService(access),

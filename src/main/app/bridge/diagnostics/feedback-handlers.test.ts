@@ -68,7 +68,7 @@ test('the picture shows the window in use', async () => {
   expect(await captureScreenshot()).toBeNull()
 })
 
-test('the mailboxes are described without their addresses', async () => {
+test('the accounts are described without their addresses', async () => {
   const { world, userDataPath, getMailContext } = openHandlers()
   const opsQueue = { pending: 2, dead: 1 }
   expect(await getMailContext()).toEqual({ accountCount: 0, providers: {}, anonAccountIds: [], opsQueue })
@@ -101,7 +101,7 @@ test('only people who work on the product send their database, and nobody who is
   await send({ ...REPORT, ...demands })
   expect([submitted[1]?.[0], checkpoints]).toEqual([REPORT, 1])
 
-  // Somebody else has signed in while the logs were packed.
+  // Somebody else has signed in while the logs were being packed.
   const ofAda = submitted[1]?.[1]
   expect(ofAda?.getSessionId()).toBe('of Ada')
   world.session = { ...ADA, sessionId: 'of Eve' }

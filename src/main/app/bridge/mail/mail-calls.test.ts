@@ -11,7 +11,7 @@ import { answerMail } from './mail-calls.ts'
 afterEach(() => initMainI18n('en-US'))
 
 test.each(['full disk', 'database that another program holds'])(
-  'whoever sends with a %s reads in the own language what is wrong',
+  'a user who sends with a %s gets an error in their own language',
   async obstacle => {
     initMainI18n('de-DE')
     const path = join(temporaryFolder(), 'mail.db')

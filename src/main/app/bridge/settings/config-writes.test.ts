@@ -6,7 +6,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { settleConfigWrite } from './config-writes.ts'
 
-test('a preference that does not reach the disk is answered false and reported', async () => {
+test('a preference that cannot be written returns false and is reported', async () => {
   const tracked: unknown[] = []
   setTracker({ track: (...event) => void tracked.push(event) })
   afterUse(() => setTracker(undefined))

@@ -13,7 +13,7 @@ const createHandlers = async () => {
   return { ...world, handlers: accountHandlers({ emailApi: world.api, mailService: world.service }) }
 }
 
-test('asked before the mailbox has begun to open, the list waits for the accounts; stored ones wait for no server', async () => {
+test('a list that is requested before the mailbox has opened waits for the accounts, but not for the server if they are stored', async () => {
   const { service, handlers, backend, config } = await createHandlers()
   config.markLastMailboxRemovedInApp(USER)
   const begun = Promise.withResolvers<void>()
@@ -37,7 +37,7 @@ test('asked before the mailbox has begun to open, the list waits for the account
   )
 })
 
-test('"no accounts" is answered only when the server has said so, and then to every window that asks', async () => {
+test('"no accounts" is returned only when the server has said so, and then to every window', async () => {
   const { handlers, backend, open, pushes } = await createHandlers()
   expect(await handlers.listAccounts(WINDOW, {})).toMatchObject({ error: { message: 'mailbox_not_open' } })
   const endFault = backend.faults.plan(ACCOUNTS_ROUTE, { answer: refusal(400, 'Out of order') }, 9)
@@ -55,7 +55,7 @@ test('"no accounts" is answered only when the server has said so, and then to ev
   expect(pushes).toEqual([{ name: 'onAccountsUpdated', payload: { accounts: [], source: 'server' } }])
 })
 
-test("the lists follow the server's category setting until the mailbox closes, and the queue the browser's network", async () => {
+test("the lists follow the server's category setting until the mailbox closes, and the queue follows the browser's network state", async () => {
   const { service, mailbox, handlers, open } = await createHandlers()
   expect(await handlers.getUnifiedCategorySettings()).toMatchObject({
     error: { message: 'mailbox_not_open' },

@@ -11,7 +11,7 @@ const LOGIN = { profile: 'custom', email, username, password, custom: { imap, sm
 
 const withImap = (change: object) => ({ ...LOGIN, custom: { imap: { ...imap, ...change }, smtp } })
 
-test('bad arguments are refused without a request', async () => {
+test('invalid arguments are refused without a request', async () => {
   const { addAccount, backend, connectImap } = await openAdding()
   const badLogins = [
     null,
@@ -53,7 +53,7 @@ test('bad arguments are refused without a request', async () => {
   expect(await addAccount('google', { loginHint: '' })).toMatchObject({ success: true })
 })
 
-test('the wizard finds a preset, which no test can reach, and hands the failure to an agent', async () => {
+test('the wizard finds a preset, which the test cannot reach, and passes the failure on to an agent', async () => {
   const { api, backend, connectImap, service } = await openAdding()
   const handlers = connectHandlers({ emailApi: api, mailService: service })
   const window = {} as PlatformWindow

@@ -6,7 +6,7 @@ import { nudgeHandlers } from './nudge-handlers.ts'
 
 const WINDOW = {} as PlatformWindow
 
-test('the showings of the IMAP nudge are counted for the user who is signed in, and for nobody else', async () => {
+test('the nudge for IMAP accounts is counted only for the signed-in user', async () => {
   const { api, service, clock, open } = await openMailbox(QUIET_MAILBOX)
   const handlers = nudgeHandlers({ emailApi: api, mailService: service })
   const shown = { verdict: 'pending', shownCount: 1, lastShownAt: clock.now() }

@@ -21,7 +21,7 @@ const openInbox = async (count: number) => {
   return { ...opened, server, accountId, folderId, messages, items, find, placeOf }
 }
 
-test('each change of a window ends in the same folder on the server and in the cache', async () => {
+test('each change by a window leads to the same folder on the server and in the cache', async () => {
   const { call, server, accountId, folderId, messages, placeOf, shownIds, untilSettled } = await openInbox(12)
   const [archive, trash, spam] = (['archive', 'trash', 'spam'] as const).map(key => server.folderId(key))
   const target = { targetFolderId: archive as string }
@@ -98,7 +98,7 @@ test('an archived selection is undone, except for the messages that had no folde
   )
 })
 
-test('without a folder a move and a deletion go straight to the server, and only what it has deleted leaves the cache', async () => {
+test('without a folder, moves and deletions are sent straight to the server, and only deleted mail leaves the cache', async () => {
   const { call, server, accountId, folderId, items, placeOf, shownIds, query } = await openInbox(3)
   const [moved = '', deleted = '', lost = ''] = items.map(item => item.emailId)
   server.withoutEvents(() => server.remove(lost))

@@ -17,7 +17,7 @@ const MOVE = 'POST /api/vu-zodar/emails/move-to-folder-batch'
 
 type Opened = Awaited<ReturnType<typeof openMailCalls>>
 
-/** The calls of a window, which also hears of the progress. */
+/** Adds the calls of a window, which also gets the progress. */
 const addTidy = <World extends Opened>(world: World) => {
   let isSwitchedOn = true
   configureOneClickTidyGate({ readSetting: () => isSwitchedOn, isDogfood: async () => true })
@@ -49,7 +49,9 @@ const addTidy = <World extends Opened>(world: World) => {
   }
 }
 
-/** Outlook's inbox with these subjects, the newest first, and with the folders Invoices and Travel. */
+/**
+ * Opens an Outlook account whose inbox has these subjects, the newest first, and with the folders Invoices and Travel.
+ */
 const openInbox = async (subjects: readonly string[]) => {
   const world = addTidy(await openMailCalls())
   const server = world.mail.of('outlook')
@@ -82,7 +84,7 @@ const selectAll = ({ planId, groups }: TidyPlan) => ({
   })),
 })
 
-test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo brings all of it back', async () => {
+test('the mail of a real IMAP account and of Gmail is filed at once, and an undo returns all of it', async () => {
   const count = 60
   const world = addTidy(await openImapMailCalls())
   const { tidy, call, accountId, mail, pull, progress, connectOtherClient } = world
@@ -103,7 +105,7 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
     { accountId, folderId: 'INBOX' },
     { accountId: gmail.accountId, folderId: 'INBOX' },
   ]
-  // Its label says that it is filed already.
+  // This message already has a label, so it counts as filed.
   gmail.deliver({ folderIds: ['INBOX', 'Label_1'] })
   for (const account of accounts) await pull(account.accountId, account.folderId)
   const countInFolder = async (path: string) => (await other.mailboxOpen(path)).exists
@@ -136,11 +138,11 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
     ['Invoices', undefined, quarter],
     ['Travel', undefined, quarter],
   ])
-  // Gmail's labels are not ours to make.
+  // Labels of Gmail cannot be created here.
   expect(gmailPlan).toMatchObject({ rejectedFolderNames: ['Boathouse'], classified: count })
   expect(gmailPlan.groups).toMatchObject([{ folderName: 'Clients/Nordkai' }])
 
-  // One message is left where it is, and another goes elsewhere than planned.
+  // One message is left out, and another is moved to a different folder than planned.
   const { planId, selections } = selectAll(imapPlan)
   const [boathouse, invoices, travel] = selections.map(({ folderId }) => folderId) as [string, string, string]
   const [, moved = '', ...others] = selections[0]?.emailIds ?? []
@@ -177,7 +179,7 @@ test('the mail of a real IMAP mailbox and of Gmail is filed at once, and an undo
   expect(await dataOf(tidy.tidyUndo(planId))).toMatchObject({ restored: 0, failed: 0, pending: 0 })
 })
 
-test('a plan that is cancelled, or whose user signs out, asks for no further batch and is not kept', async () => {
+test('a plan that is cancelled, or whose user signs out, requests no further batch and is not kept', async () => {
   const { tidy, backend, request, signOut } = await openInbox(
     Array.from({ length: 200 }, (_, index) => `Invoice ${index}`),
   )
@@ -220,7 +222,7 @@ test('nothing more is moved for a user who has signed out', async () => {
   expect(messages.map(({ id }) => folderNameOf(id))).toEqual(['Invoices', 'Invoices', 'Inbox'])
 })
 
-test('nobody tidies while it is switched off', async () => {
+test('nothing is tidied while the feature is off', async () => {
   const { tidy, backend, request, switchOff } = await openInbox(['Invoice 7'])
   switchOff()
   const refused = { error: { message: 'tidy_not_enabled' } }
@@ -243,7 +245,7 @@ test.each([
   expect(backend.requests.to(CLASSIFY)).toHaveLength(requestCount)
 })
 
-test('a snoozed message stays, and a name that the system has taken meanwhile fails only what belongs there', async () => {
+test('a snoozed message stays, and a name that a system folder has taken meanwhile affects only its own mail', async () => {
   switchSnooze(true)
   const subjects = ['Invoice 1', 'Invoice 2', 'Ferry', 'Boathouse', 'Larch', 'Lunch?']
   const { tidy, call, service, server, accountId, messages, request, folderNameOf } =
@@ -266,7 +268,7 @@ test('a snoozed message stays, and a name that the system has taken meanwhile fa
       snoozedUntil,
     }),
   )
-  // The system takes one of the names, and the user makes a folder with the other.
+  // A system folder takes one of the names, and the user creates a folder with the other.
   server.addFolder({ id: 'own', name: 'boathouse', wellKnownName: 'outbox', parentId: null })
   await call.createFolder({ accountId, folderName: 'LARCH' })
   await service.refreshAccountsFromServer({ force: true })

@@ -17,7 +17,7 @@ const createHandlers = async () => {
 
 const failureOf = (message: string) => ({ success: false, error: { message } })
 
-test('a request for a window is clamped where it can be, and refused where it cannot', async () => {
+test('the arguments of a window are limited if possible, and otherwise refused', async () => {
   const { mailbox, mail, backend, open, stores, handlers, call } = await createHandlers()
   await openWithoutStream({ backend, open })
   const folder = folderOf(mailbox, mail.of('gmail').accountId, 'trash')
@@ -50,7 +50,7 @@ test('a request for a window is clamped where it can be, and refused where it ca
     expect(await call('listWindowRead', request)).toEqual(failureOf('invalid_args'))
 })
 
-test('no list call is rejected: without arguments, for an unknown account, or without a mailbox', async () => {
+test('no list call rejects: without arguments, for an unknown account, or without a mailbox', async () => {
   const { open, call, names } = await createHandlers()
   const range = { fromDate: '2026-01-01T00:00:00Z', toDate: '2026-01-02T00:00:00Z' }
   const request = { op: 'reload', accountId: 'gmail-x', folderId: 'INBOX', folderKey: 'inbox', ...range }

@@ -6,7 +6,7 @@ import { searchHandlers } from './search-handlers.ts'
 
 const WINDOW = {} as PlatformWindow
 
-test('whatever a window sends is answered, also without a mailbox, and what has no meaning is left out', async () => {
+test('every search is answered, even without a mailbox, and invalid values are ignored', async () => {
   const world = await createMailbox({ messagesPerMailbox: 0 })
   world.service.markSessionRestoreComplete()
   const handlers = searchHandlers({ emailApi: world.api, mailService: world.service })

@@ -15,7 +15,7 @@ import { semanticSearchHandlers } from './semantic-search-handlers.ts'
 const ENDPOINT = 'POST /api/inbox-brain/zara'
 const NOON = Date.UTC(2026, 0, 1, 12)
 
-/** A mailbox that holds one message a subject, the first the newest, and a window that searches it. */
+/** Opens a mailbox with one message for each subject, the newest first, and a window that searches it. */
 const openSearch = async (subjects: readonly string[], sweepTimeoutMs = 60_000) => {
   const world = await createMailbox({ messagesPerMailbox: 0 })
   world.service.markSessionRestoreComplete()
@@ -72,7 +72,7 @@ const openSearch = async (subjects: readonly string[], sweepTimeoutMs = 60_000) 
     switchOff: () => {
       isEnabled = false
     },
-    /** Until it is released, nobody knows whether this user may search so. */
+    /** Keeps it unknown whether this user may search by meaning, until the returned function is called. */
     holdUserAnswer() {
       const { promise, resolve } = Promise.withResolvers<boolean>()
       userAnswer = promise
@@ -84,7 +84,7 @@ const openSearch = async (subjects: readonly string[], sweepTimeoutMs = 60_000) 
       return { ...result.data, order: result.data.emails.map(({ id }) => id).join(' ') }
     },
     sweep: (request: unknown) => handlers.searchSweep(window, request as never),
-    /** As the application does it: the session ends first, and the caches are emptied in the same moment. */
+    /** Signs out as the application does: the session ends first, and the caches are emptied at the same moment. */
     signOut(): void {
       sessionId = null
       zaraSearchJudge.clearCache()
@@ -96,7 +96,7 @@ const openSearch = async (subjects: readonly string[], sweepTimeoutMs = 60_000) 
   }
 }
 
-test('a search is put in order by its meaning, and keeps its usual order where there is no judgement', async () => {
+test('a search is sorted by meaning, and keeps its usual order if there is no judgement', async () => {
   const { search, asked, backend, switchOff } = await openSearch(['Site visit', 'Larch'])
   const judged = await search({ query: 'larch', limit: 2 })
   expect(judged).toMatchObject({ order: 'Larch Site visit', hasMore: true, prunedIds: [] })
@@ -130,7 +130,7 @@ test('a search is put in order by its meaning, and keeps its usual order where t
   expect(asked()).toHaveLength(paid)
 })
 
-test('without a network a search shows at once what this device has', async () => {
+test('without a network, a search shows the results on the device at once', async () => {
   const { search, sweep, asked, backend, service } = await openSearch(['Site visit', 'Larch'])
   backend.faults.plan(ENDPOINT, { heldUntil: new Promise(() => undefined) }, 3)
   service.context.opsService?.reportNavigator(false)
@@ -138,7 +138,7 @@ test('without a network a search shows at once what this device has', async () =
     order: 'Site visit Larch',
     semantic: { applied: false, reason: 'unavailable' },
   })
-  // Until this has an answer, the panel does not say that nothing was found.
+  // Until this returns, the panel does not say that nothing was found.
   expect(await sweep({ query: 'oak' })).toMatchObject({ data: { hits: [], meta: { reason: 'unavailable' } } })
   expect(asked()).toEqual([])
 })
@@ -150,7 +150,7 @@ test('only the candidates that the window wants judged are sent', async () => {
   expect(asked().map(({ body }) => JSON.parse(body.toString()).state.emails.length)).toEqual([1, 2])
 })
 
-test('a sweep tells only its own window what it finds, also when parts of it fail', async () => {
+test('a sweep reports its results only to its own window, even if parts of it fail', async () => {
   const { sweep, batches, backend, openWindow, asked, switchOff } = await openSearch(
     ['Timber', 'Oak', 'Wood', 'Larch'],
     2000,

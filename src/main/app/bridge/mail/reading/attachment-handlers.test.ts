@@ -25,7 +25,7 @@ import { attachmentHandlers } from './attachment-handlers.ts'
 const DOWNLOAD = 'GET /api/vu-zodar/gmail/attachment/{message}/{attachment}'
 const TEXT = 'Dear Grace,\r\n\0 the plan – as agreed\n'
 
-/** A machine on which every program only notes what it is to open. The user saves under the name that is offered. */
+/** Opens a machine on which programs only record what they should open. The user saves under the suggested name. */
 const openFiles = async (platform: NodeJS.Platform = 'linux') => {
   const reading = await openReading()
   const { server, service, api, config, accountId } = reading
@@ -86,7 +86,7 @@ const openFiles = async (platform: NodeJS.Platform = 'linux') => {
   }
 }
 
-test('Windows learns that a file has come from a stranger, before it runs what is in it', async () => {
+test('Windows is told that a file was downloaded, so that it asks before running it', async () => {
   const { handlers, window, fileNamed, opened } = await openFiles('win32')
   await handlers.downloadAttachment(window, fileNamed('offer.docm'))
   await handlers.openAttachmentExternally(window, fileNamed('offer.exe'))
@@ -94,7 +94,7 @@ test('Windows learns that a file has come from a stranger, before it runs what i
   for (const path of opened) expect(readFileSync(`${path}:Zone.Identifier`, 'utf8')).toContain('ZoneId=3')
 })
 
-test('macOS learns it too', async () => {
+test('macOS is told too', async () => {
   const programs = temporaryFolder()
   const marked = join(programs, 'marked')
   writeFileSync(join(programs, 'xattr'), `#!/bin/sh\necho "$*" >> '${marked}'\n`, { mode: 0o700 })
@@ -129,11 +129,11 @@ test.each([
     stored,
   ])
   for (const path of opened) expect(readFileSync(path, 'utf8')).toBe(TEXT)
-  // What another program saved there would be lost when the file is opened again.
+  // The copy is read-only: changes that another program saved there would be lost when the file is opened again.
   expect(statSync(staged).mode & 0o777).toBe(0o400)
 })
 
-test('saving starts no program, whatever its name pretends', async () => {
+test('saving a file never starts a program, whatever its name pretends', async () => {
   const { handlers, window, fileNamed, downloads, opened, user } = await openFiles()
   for (const filename of ['run.sh', 'a.pdf.exe', 'x.desktop', 'Setup.MSI . ', 'link.lnk', '.bat'])
     expect(await handlers.downloadAttachment(window, fileNamed(filename))).toMatchObject({ success: true })
@@ -143,12 +143,12 @@ test('saving starts no program, whatever its name pretends', async () => {
   await handlers.downloadAttachment(window, { ...fileNamed('a.pdf'), openAfter: false })
   expect(opened).toEqual([])
   expect(readdirSync(downloads)).toHaveLength(8)
-  // Who asks to open a program wants it opened.
+  // A user who opens a program explicitly wants to run it.
   await handlers.openAttachmentExternally(window, fileNamed('run.sh'))
   expect(opened).toEqual([expect.stringMatching(/run\.sh$/)])
 })
 
-test('a file that still comes is saved once, however often the user asks for it', async () => {
+test('a file that is still being downloaded is saved once, however often the user asks for it', async () => {
   const { handlers, window, fileNamed, downloads, opened } = await openFiles()
   const save = () => handlers.downloadAttachment(window, fileNamed('a.txt'))
   expect(await Promise.all([save(), save()])).toEqual([
@@ -164,7 +164,7 @@ test.each([
   ['openAttachmentExternally', 'mail.preview.openExternalFailed'],
   ['openAttachmentWith', 'mail.preview.openExternalFailed'],
 ] as const)(
-  'when %s fails, the main window tells of it once the one that has asked is closed',
+  'when %s fails, the main window reports it if the other window was closed',
   async (operation, logKey) => {
     const { handlers, window, fileNamed, backend, pushes } = await openFiles()
     const lateFailures = () => pushes.filter(({ name }) => name === 'onLateFailure')
@@ -178,7 +178,7 @@ test.each([
   },
 )
 
-test('opened again, a file is left to the program that has it open, unless it was changed', async () => {
+test('a file that is opened again is not replaced while a program has it open, unless it has changed', async () => {
   const { handlers, window, fileNamed, opened } = await openFiles()
   const open = () => handlers.openAttachmentExternally(window, fileNamed('a.txt'))
   await open()
@@ -194,7 +194,7 @@ test('opened again, a file is left to the program that has it open, unless it wa
   expect(opened).toEqual([path, path, path])
 })
 
-test('nobody else can prepare or read the folder of opened files', async () => {
+test('no other user can prepare or read the folder of opened files', async () => {
   const { handlers, window, fileNamed, folder, temporary, opened } = await openFiles()
   const [usual, trap] = [join(temporary, 'vedovud-attachments'), join(folder, 'trap')]
   const open = () => handlers.openAttachmentExternally(window, fileNamed('a.txt'))
@@ -214,7 +214,7 @@ test('nobody else can prepare or read the folder of opened files', async () => {
   expect(readdirSync(shared)).toEqual([])
 })
 
-test('what fails says so, opens nothing and leaves no half file', async () => {
+test('a failure is reported, opens nothing and leaves no incomplete file', async () => {
   const { handlers, window, fileNamed, backend, downloads, opened, user } = await openFiles()
   const save = (file = fileNamed('a.txt')) => handlers.downloadAttachment(window, file)
   const failure = (message: string) => ({ success: false, error: { message } })
@@ -235,7 +235,7 @@ test('what fails says so, opens nothing and leaves no half file', async () => {
   user.savesTo = () => null
   expect(await save()).toEqual(failure('cancelled'))
 
-  // A folder that has this name cannot be replaced by a file, which shows after the bytes are written.
+  // A folder with this name cannot be replaced by a file, which becomes clear only after the bytes are written.
   user.savesTo = path => path
   mkdirSync(join(downloads, 'a.txt'))
   writeFileSync(join(downloads, 'a.txt', 'inner'), '')
@@ -244,7 +244,7 @@ test('what fails says so, opens nothing and leaves no half file', async () => {
   expect(opened).toEqual([])
 })
 
-test('a file of a group post is fetched from the group', async () => {
+test('a file of a group post is loaded from the group', async () => {
   const { handlers, window, fileNamed, backend, cache } = await openFiles()
   const { messageId: postId, ...file } = fileNamed('a.txt')
   const attachments = [{ id: file.attachmentId, filename: 'a.txt', postId }]
@@ -255,7 +255,7 @@ test('a file of a group post is fetched from the group', async () => {
   expect(query).toMatchObject({ group_id: 'g1', conversation_id: 'c1', post_id: postId })
 })
 
-test('a file of a message is downloaded once, one that belongs to none is read by its address', async () => {
+test('a file of a message is downloaded once, and a stored file is read by its address', async () => {
   const { handlers, window, fileNamed, api, accountId, backend, attachmentCache, opened } = await openFiles()
   const file = { filename: 'a.txt', mimeType: 'text/plain', fileBytes: Buffer.from('stored') }
   const { storageUrl } = await api.uploadAttachment(file)
@@ -277,7 +277,7 @@ test('a file of a message is downloaded once, one that belongs to none is read b
   })
 })
 
-test('a picture that was read by its address is there without a network, for its own user', async () => {
+test('a picture that was read by its address is available without a network, but only for its own user', async () => {
   const { handlers, window, api, attachmentCache, opened } = await openFiles()
   const file = { filename: 'logo.png', mimeType: 'image/png', fileBytes: Buffer.from('logo') }
   const { storageUrl } = await api.uploadAttachment(file)
@@ -296,7 +296,7 @@ test('a picture that was read by its address is there without a network, for its
   expect(await read()).toMatchObject({ success: false })
 })
 
-test('a file of an event comes from its calendar, whatever else names it', async () => {
+test('a file of an event is read from its calendar, whatever other ids are given', async () => {
   const { handlers, window, fileNamed, backend, opened } = await openFiles()
   const FILE = 'GET /api/ai-calendar/events/{id}/attachments/{attachment}/download'
   const calendarEvent = { accountEmail: 'ada@mailmoor.example', eventId: 'AAMk/1+=' }
@@ -327,7 +327,7 @@ test('a file of an event comes from its calendar, whatever else names it', async
   })
 })
 
-test('a chosen program opens such files from then on, until it is removed', async () => {
+test('a chosen program opens files of this type from then on, until it is removed', async () => {
   const { handlers, window, fileNamed, folder, opened, user, config } = await openFiles('win32')
   const programs = ['Editor.exe', 'Viewer.exe'].map(name => join(folder, name))
   const [editor = '', viewer = ''] = programs
@@ -370,7 +370,7 @@ test('a chosen program opens such files from then on, until it is removed', asyn
   })
 })
 
-test('macOS lets its user pick a program, which is a folder there', async () => {
+test('on macOS the user can choose a program, which is a folder there', async () => {
   const { handlers, window, fileNamed, folder, opened, user } = await openFiles('darwin')
   const choose = () => handlers.openAttachmentWith(window, { ...fileNamed('a.txt'), choose: true })
   expect(await choose()).toMatchObject({ success: false, error: { message: 'cancelled' } })

@@ -37,7 +37,7 @@ const openInvitation = async () => {
   }
 }
 
-test('an answer shows in the cached message at once, for the series or for one date of it', async () => {
+test('an answer is shown in the cached message at once, for the series or for one of its dates', async () => {
   const { accountId, accountEmail, message, respond, cachedAnswers, takePushes } = await openInvitation()
   takePushes()
   expect(await respond({ response: 'DECLINED', scope: 'single' })).toMatchObject({
@@ -55,7 +55,7 @@ test('an answer shows in the cached message at once, for the series or for one d
   expect(await cachedAnswers()).toEqual(['ACCEPTED', null, 'ACCEPTED'])
 })
 
-test('a refresh that was asked for before the answer does not take it back', async () => {
+test('a refresh that was requested before the answer does not undo it', async () => {
   const { backend, mail, message, openEmail, refresh, respond, cachedAnswers } = await openInvitation()
   const record = emailRecord(message, mail.of('gmail'), true)
   const before = ok({ email: record, is_thread: false, thread_messages: [record] })
@@ -70,7 +70,7 @@ test('a refresh that was asked for before the answer does not take it back', asy
   expect(await cachedAnswers()).toEqual(['ACCEPTED', null, 'ACCEPTED'])
 })
 
-test('an answer that is recorded moves no mail and takes back no flag', async () => {
+test('recording an answer moves no mail and changes no flag', async () => {
   const { accountId, backend, message, storage, respond, cachedAnswers } = await openInvitation()
   await storage.setEmailFolders(message.id, accountId, ['IMPORTANT'])
   const held = Promise.withResolvers<void>()
@@ -84,7 +84,7 @@ test('an answer that is recorded moves no mail and takes back no flag', async ()
   expect(await storage.getEmail(message.id)).toMatchObject({ isStarred: true, unread: false })
 })
 
-test('a refused answer changes nothing; one that missed the calendar announces no event', async () => {
+test('a refused answer changes nothing, and one that did not reach the calendar announces no event', async () => {
   const { backend, target, respond, cachedAnswers, takePushes } = await openInvitation()
   const before = await cachedAnswers()
   takePushes()
@@ -109,7 +109,7 @@ test('a refused answer changes nothing; one that missed the calendar announces n
     })
 })
 
-test('a refused answer is told by the main window when the one that has asked is closed', async () => {
+test('the main window reports a refused answer if the other window was closed', async () => {
   const { backend, window, message, respond, takePushes } = await openInvitation()
   takePushes()
   const held = Promise.withResolvers<void>()
@@ -124,7 +124,7 @@ test('a refused answer is told by the main window when the one that has asked is
   ])
 })
 
-test('an import tells the calendar that has grown, and a refused one tells nobody', async () => {
+test('an import updates the calendar, and a refused one does not', async () => {
   const { accountEmail, backend, message, importInvite, takePushes } = await openInvitation()
   takePushes()
   expect(await importInvite()).toEqual({
@@ -144,7 +144,7 @@ test('an import tells the calendar that has grown, and a refused one tells nobod
   ])
 })
 
-test("a developer's own invitation is answered here alone, one that the server knows never", async () => {
+test("a developer's own invitation is answered only on the device, and one that the server knows never is", async () => {
   const { backend, mailbox, cache, storage, respond } = await openInvitation()
   Object.assign(mailbox, { fakesInvitationAnswers: true })
   await respond({})

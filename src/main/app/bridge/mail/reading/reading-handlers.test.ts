@@ -15,7 +15,7 @@ const openHandlers = async () => {
   return { ...reading, handlers, call }
 }
 
-test('a window reads without an address, and learns the code of a failure', async () => {
+test('a window reads mail without giving an address, and gets the code of a failure', async () => {
   const { call, server, accountId, accountEmail, cache } = await openHandlers()
   const { id: emailId, threadId } = server.deliver()
   const query = { accountId, emailId, threadId, folderId: 7 }
@@ -37,7 +37,7 @@ test('a window reads without an address, and learns the code of a failure', asyn
   expect(await call('locateEmail', { emailId: 'lost' })).toEqual({ success: true, data: null })
 })
 
-test('counts are those of one account, or of one kind of folder in all of them', async () => {
+test('counts are those of one account, or of one kind of folder in all accounts', async () => {
   const { call, mail, server, service, accountId, cache } = await openHandlers()
   const outlook = mail.of('outlook')
   for (const mailbox of [server, outlook, outlook]) {
@@ -61,7 +61,7 @@ test('counts are those of one account, or of one kind of folder in all of them',
     expect(await call('folderStats', query)).toMatchObject({ data: { unread, flagged } })
 })
 
-test('bad arguments, an unknown account and a closed mailbox are answered, never rejected', async () => {
+test('invalid arguments, an unknown account and a closed mailbox are answered, never rejected', async () => {
   const { call, handlers, service, accountId } = await openHandlers()
   for (const name of (Object.keys(handlers) as Name[]).filter(name => name !== 'locateEmail'))
     for (const query of [undefined, null, 'text', { accountId: 1, emailId: 2, threadId: 3, folderId: 4 }])

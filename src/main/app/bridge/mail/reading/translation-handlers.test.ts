@@ -5,7 +5,7 @@ import { createTestWindow } from '#tests/support/app/test-window.ts'
 import { translationHandlers } from './translation-handlers.ts'
 
 test.each(['closed', 'crashed', 'reloading'] as const)(
-  'a window whose page is %s ends its own translations alone',
+  'a window whose page is %s ends only its own translations',
   async ending => {
     const cancelled: string[] = []
     const mailTranslation = { start() {}, cancel: (reqId: string) => void cancelled.push(reqId) }

@@ -28,7 +28,7 @@ const openWorld = async () => {
   return { backend, pages, session, cloudFiles: createPageApi(host).cloudFiles }
 }
 
-test('a listing whose consent has expired says so, and works again after the consent page', async () => {
+test('a list whose consent has expired says so, and works again after the consent page', async () => {
   const { backend, cloudFiles, pages } = await openWorld()
   backend.store.of(googleDriveGrant).hasExpired = true
   expect(await cloudFiles.listGoogleDrive({})).toEqual({
