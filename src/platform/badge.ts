@@ -1,4 +1,4 @@
-// The number on the application's icon. The docks of Linux desktops show one; elsewhere nothing comes of it.
+// Shows a number on the application's icon. The docks of Linux desktops support this; elsewhere nothing happens.
 
 import { Variant } from '@jellybrick/dbus-next'
 import type { MessageBus } from './system/message-bus.ts'
@@ -9,7 +9,10 @@ const DOCKS = {
   member: 'Update',
 }
 
-/** A dock finds the icon by the name of the application's desktop file, here without its ending. 0 takes the number away. */
+/**
+ * Sets the number; 0 removes it. A dock finds the icon by `desktopEntry`, the name of the application's desktop file
+ * without its ending.
+ */
 export const showBadge = (sessionBus: MessageBus, desktopEntry: string, count: number): Promise<void> => {
   const properties = {
     count: new Variant('x', BigInt(count)),

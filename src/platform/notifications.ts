@@ -1,5 +1,5 @@
-// The notices that the desktop shows outside the application's windows. Only a Linux desktop offers a way to show
-// them; everywhere else they count as unsupported.
+// Shows notifications outside the application's windows. Only a Linux desktop offers a way to do this; everywhere else
+// they count as unsupported.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
@@ -11,20 +11,20 @@ import type { MessageBus } from './system/message-bus.ts'
 export type Notice = Readonly<{
   title: string
   body: string
-  /** What Windows shows in place of both. */
+  /** What Windows shows instead of title and body. */
   toastXml?: string
-  /** Also later, from the desktop's list of earlier notices where that allows it. */
+  /** Called at a click, also later in the desktop's list of earlier notifications if it has one. */
   clicked(): void
-  /** It was never shown, or the desktop has forgotten it. No click can follow. */
+  /** Called when the notification was never shown, or the desktop has forgotten it. No click can follow. */
   failed(): void
 }>
 
 export type Notifications = Readonly<{
-  /** False until the desktop has answered, which it is asked at the start. */
+  /** False until the desktop has answered the question that is asked at the start. */
   isSupported(): boolean
-  /** Answers how to withdraw the notice, at any moment. */
+  /** Shows a notification. Returns how to withdraw it at any time. */
   show(notice: Notice): () => void
-  /** Settles when the desktop has got whatever was shown or withdrawn until now, or takes too long. */
+  /** Resolves when the desktop has received everything that was shown or withdrawn until now, or takes too long. */
   settle(): Promise<void>
   close(): void
 }>
@@ -34,7 +34,7 @@ export type NotificationsOptions = Readonly<{
   applicationName: string
   /** The name of the application's desktop file, without its ending. */
   desktopEntry: string
-  /** Some desktops show it on a button. */
+  /** The label of the click action, which some desktops show on a button. */
   readClickLabel(): string
   log: Log
 }>
@@ -43,10 +43,11 @@ const SERVICE = {
   destination: 'org.freedesktop.Notifications',
   path: '/org/freedesktop/Notifications',
   interface: 'org.freedesktop.Notifications',
-  // While the user logs in, or when it starts only now, it is slow. What it shows in the end can still be clicked.
+  // The service is slow while the user logs in, or when it has to be started. What it shows in the end can still be
+  // clicked.
   timeoutMs: 60_000,
 }
-/** A quit waits for it. */
+/** How long `settle` may take, for which a quit waits. */
 const SETTLE_LIMIT_MS = 2000
 const THE_BUS = {
   destination: 'org.freedesktop.DBus',
@@ -54,7 +55,7 @@ const THE_BUS = {
   interface: 'org.freedesktop.DBus',
 }
 const UNTIL_THE_DESKTOP_TAKES_IT_AWAY = -1
-/** No theme of icons knows the application by name. */
+/** A file, because no icon theme knows the application by name. */
 const ICON = pathToFileURL(ICON_FILE).href
 
 export const openNotifications = (options: NotificationsOptions): Notifications => {
@@ -69,7 +70,10 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
     capabilities = Array.isArray(answer) ? answer : []
   }
 
-  /** Some services end when they have nothing to show, and the bus starts them again for the next notice. */
+  /**
+   * Handles the end of the service. Some end when they have nothing to show, and the bus starts them again for the next
+   * notification.
+   */
   const noteEnd = async (): Promise<void> => {
     const forgotten = [...shown.values()]
     shown.clear()
@@ -88,8 +92,8 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
     log.info('[Notifications] The desktop shows none', { reason: error })
   }
 
-  // The service tells every program of every click. In one go with the answer that brings our id, the click would be
-  // heard first.
+  // The service reports every click to every program. Handled later, because a click that arrives together with the
+  // answer with our id would be processed first.
   const noteClick = (id: unknown): void => void setImmediate(() => shown.get(Number(id))?.clicked())
 
   const start = async (): Promise<void> => {
@@ -107,7 +111,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
   }
 
   const allAnswered = async (): Promise<void> => {
-    // A notice that is withdrawn before its id is known is closed only after the first answer.
+    // A notification that is withdrawn before its id is known is closed only after the first answer.
     while (underWay.size > 0) await Promise.all(underWay)
   }
 
@@ -170,7 +174,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
   }
 }
 
-/** The bus ends the connection of whoever sends a zero in a text. */
+/** Removes control characters. The bus closes the connection of a program that sends a zero byte in a text. */
 const withoutControls = (text: string): string => text.replace(/[^\P{Cc}\t\n]/gu, '')
 
 const escapeMarkup = (text: string): string =>

@@ -1,4 +1,4 @@
-// What the application gives to the runtime that draws its windows, and what it gets from it.
+// The contract between the application and the runtime that draws its windows.
 
 import type { Log } from '#shared/types/log.ts'
 import type { ChildProcessEnd } from './browser/child-processes.ts'
@@ -28,17 +28,17 @@ export type WindowRuntime = Readonly<{
   browserVersion: string
   webSession: WebSession
   showMessageBox: ShowMessageBox
-  /** Shows nothing on the screen. The document's scripts do not run. */
+  /** Renders a document without showing anything on the screen. The document's scripts do not run. */
   renderPdf: PdfRenderer['render']
   /** Shows the document in a window of its own, with the print preview over it. */
   print: PrintDocument
   /** Rejects with a `WindowClosedError` when the user closes the window before it is there. */
   openWindow(options: WindowOptions): Promise<PlatformWindow>
   windows(): readonly PlatformWindow[]
-  /** The browser ended without having been asked to. */
+  /** Called when the browser has ended although nobody has asked it to. */
   onLost(listener: (reason: string) => void): () => void
-  /** A helper process of the windows has ended; a new one takes its place by itself. */
+  /** Called when a helper process of the windows has ended; a new one replaces it by itself. */
   onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
-  /** Ends every window and the browser; settles when no process is left. */
+  /** Closes all windows and the browser, and resolves when no process is left. */
   close(): Promise<void>
 }>

@@ -1,16 +1,16 @@
-// Lets one thread see that another has stopped answering, and what that one does right now. The check-ins lie in memory
-// that all threads share: to read them, nobody has to answer.
+// Lets one thread notice that another has stopped answering, and see what that one is doing. The check-ins are in
+// memory that all threads share, so reading them needs no answer.
 
 import { Session } from 'node:inspector/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { getEnvironmentData, setEnvironmentData, threadId } from 'node:worker_threads'
 
-/** One call on a stack. A list begins with the innermost. */
+/** One call on a stack. Lists begin with the innermost. */
 export type StackFrame = Readonly<{
-  /** Empty when it has no name. */
+  /** Empty for a function without a name. */
   function: string
-  /** Missing for what the language itself brings. `node:…` is the runtime's own. */
+  /** Missing for functions of the language itself. `node:…` is a file of the runtime. */
   filename?: string
   lineno: number
 }>
@@ -19,10 +19,13 @@ export type ThreadStacks = Readonly<Record<string, readonly StackFrame[]>>
 
 const CHECK_INS = 'thread-check-ins'
 const PLACES = 64
-/** A thread answers only between two calls into native code, such as a long query of the database. */
+/**
+ * The limit for the answers. A thread answers only between two calls into native code, such as a long query of the
+ * database.
+ */
 const WORKER_LIMIT_MS = 500
 
-/** When each thread was last seen, on the clock that all share. A thread inherits this when it starts. */
+/** When each thread last checked in, on a clock that all share. A thread inherits this when it starts. */
 const checkIns = ((): BigInt64Array => {
   const inherited = getEnvironmentData(CHECK_INS)
   if (inherited instanceof BigInt64Array) return inherited
@@ -31,26 +34,29 @@ const checkIns = ((): BigInt64Array => {
   return created
 })()
 
-/** Threads are numbered without end. The main one has the number and the place 0, which nobody else takes. */
+/**
+ * Returns the place of a thread. Their numbers grow without limit. The main thread has the number and the place 0,
+ * which no other gets.
+ */
 const placeOf = (id: number): number => id && 1 + (id % (PLACES - 1))
 
 export const threadCheckIns = {
-  /** To be called at intervals. `readThreadStacks` tells only of threads that have done so. */
+  /** Checks in; to be called at intervals. `readThreadStacks` reports only threads that have done so. */
   tick(): void {
     Atomics.store(checkIns, placeOf(threadId), process.hrtime.bigint())
   },
 }
 
-/** Nothing when the main thread has never checked in. */
+/** Returns how long ago the main thread last checked in, or undefined if it never has. */
 export const msSinceMainCheckIn = (): number | undefined => {
   const seenAt = Atomics.load(checkIns, placeOf(0))
   return seenAt ? Number(process.hrtime.bigint() - seenAt) / 1e6 : undefined
 }
 
 /**
- * For a thread that watches the main one, called "main" here; the others bear the names they were started with. Native
- * code cannot be interrupted: this waits for the next call of a function after it. Mostly that tells who called the
- * native code. One that returns without a further call goes unnamed.
+ * Reads the stacks, for a thread that watches the main one. That one is called "main" here; the others have the names
+ * with which they were started. Native code cannot be interrupted: this waits for the next function call after it.
+ * Usually that shows who has called the native code, but not if the caller returns without a further call.
  */
 export const readThreadStacks = async (): Promise<ThreadStacks> => {
   const session = new Session()
@@ -64,8 +70,9 @@ export const readThreadStacks = async (): Promise<ThreadStacks> => {
 }
 
 /**
- * A running script is interrupted for this, so it finds itself on top of that one's stack. A pause would tell the same,
- * but a thread whose debugger goes away at the wrong moment stands still for ever.
+ * Reads the stack of the thread that evaluates it. A running script is interrupted for this, so it finds itself on top
+ * of that script's stack. A pause would show the same, but a thread whose debugger disconnects at the wrong moment
+ * stays paused for ever.
  */
 const READ_OWN_STACK = {
   returnByValue: true,
@@ -86,7 +93,7 @@ const READ_OWN_STACK = {
   })()`,
 }
 
-/** `answer` is what `READ_OWN_STACK` gave: nothing where a recursion has left no room for it. */
+/** Converts the result of `READ_OWN_STACK`, which is empty when a recursion has left no room for it. */
 const toStack = (answer: unknown): readonly StackFrame[] => {
   const { value = [] } = (answer as Readonly<{ result: { value?: readonly StackFrame[] } }>).result
   return value.map(frame =>

@@ -1,4 +1,4 @@
-// Real windows on a screen with a window manager, used with real keys and buttons.
+// Tests real windows on a screen with a window manager, with real keys and buttons.
 
 import { once } from 'node:events'
 import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs'
@@ -27,7 +27,7 @@ const ICON =
 const SECRET = 'Dear Anna, the code is 4711. '
 const LONG_SECRET = SECRET.repeat(7000)
 
-/** Keys by their place, whatever the layout types there. */
+/** The codes of keys by their place, whatever the layout types there. */
 const KEY = { c: 54, i: 31, n: 57, p: 33, r: 27, w: 25 }
 
 let screen: TestScreen
@@ -66,11 +66,11 @@ const startRuntime = async (options: Partial<WindowRuntimeOptions> = {}) => {
   const connect = async () => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { noDefaults: true })
     const page = await waitFor('the page', () => browser.contexts()[0]?.pages()[0])
-    // Otherwise Playwright answers for the user that the page may go.
+    // Otherwise Playwright answers in the user's place that the page may close.
     page.on('dialog', () => undefined)
     return page
   }
-  /** Without Playwright, for which every page has the focus. */
+  /** Crashes the page without Playwright, with which every page would have the focus. */
   const crash = async () => {
     const answer = await fetch(`http://127.0.0.1:${port}/json/list`)
     const [target] = (await answer.json()) as { webSocketDebuggerUrl: string }[]
@@ -164,7 +164,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     expect(window.isFocused()).toBe(false)
     await screen.run('xdotool', 'windowactivate', id)
     await expect.poll(window.isMinimized).toBe(false)
-    // A page that is looked at from outside counts as visible, and would not notice that it was minimised.
+    // A page with a second debugging client counts as visible, and would not notice that it was minimised.
     const page = await connect()
     const press = async () => {
       await screen.run('xdotool', 'key', 'F5')

@@ -19,13 +19,13 @@ import { WindowClosedError } from './windows/window-closed-error.ts'
 
 const CLOSE_LIMIT_MS = 3000
 
-/** Starts what draws the windows, or takes over a browser that was launched ahead. No window is open yet. */
+/** Starts the browser that draws the windows, or takes over one that was launched earlier. No window is open yet. */
 export const openWindowRuntime = async (
   options: WindowRuntimeOptions,
   launch: BrowserLaunch = launchBrowser(options.userDataFolder, { log: options.log }),
 ): Promise<WindowRuntime> => {
   const { calls, allowsDeveloperTools = false, log } = options
-  // The browser keeps what it suggests to itself.
+  // The browser does not report its own suggestions.
   const spelling = launch.checksOnlyEnglish ? openSpelling(log) : undefined
   const events = new EventEmitter<{ lost: [reason: string] }>()
   const windows = new Map<PlatformWindow, Page>()
@@ -33,7 +33,7 @@ export const openWindowRuntime = async (
   let isClosing = false
 
   const [browser, content] = await Promise.all([launch.browser, createContent(options)])
-  // Asked at once, before the windows report that they are closed: the application may answer that with its end.
+  // Evaluated at once, before the windows report that they are closed: the application may quit in response.
   const isLost = browser.session.ended.then(() => !isClosing)
   void browser.ended.then(async reason => {
     if (await isLost) events.emit('lost', reason)
@@ -48,13 +48,13 @@ export const openWindowRuntime = async (
     const beginning = content.expectWindow()
     return { beginning, ...(await nativeWindows.catchWindow(() => pages.open(beginning.address))) }
   }
-  // Every application begins with a window: the browser makes it while the rest gets ready.
+  // Every application begins with a window, so the browser creates it while the rest gets ready.
   let firstWindow: ReturnType<typeof openEmptyWindow> | undefined = openEmptyWindow()
-  // Whoever asks for it later still gets the failure.
+  // A caller that awaits it later still gets the failure.
   firstWindow.catch(() => undefined)
   const [[pages, nativeWindows]] = await Promise.all([
     opening,
-    // Into the user's folder, and never over a file that is there: "allow" would replace it. Without a word from us the
+    // Downloads go into the user's folder, and never replace a file there, as "allow" would. Without this setting the
     // browser saves one file for each page, and refuses all others.
     browser.session.send('Browser.setDownloadBehavior', { behavior: 'default' }),
   ])
@@ -129,6 +129,6 @@ export const openWindowRuntime = async (
   }
 }
 
-/** A command to a window that is closing fails a moment before its end is known. */
+/** Whether the page ends soon. A command to a window that is closing fails a moment before its end is known. */
 const endsWithinLimit = ({ session }: Page): Promise<boolean> =>
   Promise.race([session.ended.then(() => true), delay(CLOSE_LIMIT_MS, false, { ref: false })])

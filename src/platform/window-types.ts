@@ -1,8 +1,8 @@
-// The contract between the application and its windows. Nothing here tells that a browser draws them.
+// The contract between the application and its windows. Nothing here reveals that a browser draws them.
 
 export type Rectangle = Readonly<{ x: number; y: number; width: number; height: number }>
 
-/** Whether pages are told that the user prefers dark colours, or what the system says. */
+/** Whether pages see a preference for dark colours, or the preference of the system. */
 export type ThemeSource = 'dark' | 'system'
 
 export type WindowOptions = Readonly<{
@@ -10,11 +10,11 @@ export type WindowOptions = Readonly<{
   page: string
   title: string
   size: Readonly<{ width: number; height: number }>
-  /** The user cannot make it smaller. Holds on X11 only. */
+  /** The user cannot make the window smaller. Works on X11 only. */
   minimumSize?: Readonly<{ width: number; height: number }>
-  /** Stays below this one, and brings it along. Holds on X11 only. */
+  /** The window below this one, which it brings along. Works on X11 only. */
   parent?: PlatformWindow
-  /** Left out, the system places the window. */
+  /** Without it the system places the window. */
   place?: Readonly<{ x: number; y: number }>
   maximized?: boolean
   /** Shown until the page has painted. */
@@ -22,7 +22,7 @@ export type WindowOptions = Readonly<{
   themeSource?: ThemeSource
   /** Source of a function expression that receives the `PageHost` before the page's first script runs. */
   pageScript: string
-  /** Asked before each load, also a reload after a crash, so that a page never starts with old values. */
+  /** Called before each load, also a reload after a crash, so that a page never starts with old values. */
   startValues: () => Readonly<Record<string, unknown>>
 }>
 
@@ -31,29 +31,29 @@ export type EditingCommand =
 
 type Picture = Readonly<{ picture: Uint8Array; type?: string }>
 
-/** A picture in any format that a page can show arrives as PNG. */
+/** Text or a picture for the clipboard. A picture in any format that a page can show is written as PNG. */
 export type ClipboardContent = Readonly<{ text: string }> | Picture
 
-/** A page that is wider is scaled down. The quality ends at 100. */
+/** How to take a picture of a page. A wider page is scaled down. The highest quality is 100. */
 export type PictureOptions = Readonly<{ largestWidth: number; quality: number }>
 
 /** A right click, or a press of the menu key, where the page has no menu of its own. */
 export type MenuRequest = Readonly<{
-  /** In the window's page. */
+  /** The place in the window's page. */
   place: Readonly<{ x: number; y: number }>
   isEditable: boolean
   hasSelectedText: boolean
-  /** As it is written in the page. */
+  /** The address of the link as it is written in the page. */
   link: string | null
   pictureAddress: string | null
   canUndo: boolean
   canRedo: boolean
   canCopy: boolean
-  /** For the word below the pointer, when it is misspelled. */
+  /** Suggestions for the word below the pointer, if it is misspelled. */
   suggestions: readonly string[]
-  /** One step for "undo". */
+  /** Replaces the word, as one step for "undo". */
   replaceWord(suggestion: string): Promise<void>
-  /** As the page has loaded it. Rejects when it is not to be had. */
+  /** Reads the picture as the page has loaded it. Rejects when that is not possible. */
   readPicture(): Promise<Picture>
 }>
 
@@ -61,7 +61,7 @@ export type WindowEvents = {
   /** The page has loaded; again after each reload. */
   loaded: []
   loadFailed: [reason: string]
-  /** The page still runs, but another one takes its place: what it is told now may be lost. */
+  /** The page still runs, but another one replaces it: what is sent to it now may be lost. */
   reloading: []
   /** The page's process is gone. The window stays and can be reloaded. */
   crashed: [reason: string, exitCode: number]
@@ -76,7 +76,7 @@ export type WindowEvents = {
   maximizeChanged: [maximized: boolean]
   minimizeChanged: [minimized: boolean]
   boundsChanged: [bounds: Rectangle]
-  /** It stands on a screen of another size: one was unplugged, or set otherwise. */
+  /** The window is on a screen of another size: one was unplugged, or its settings have changed. */
   screenChanged: []
   focusChanged: [focused: boolean]
   menuRequested: [request: MenuRequest]
@@ -84,64 +84,68 @@ export type WindowEvents = {
 
 export type PlatformWindow = Readonly<{
   id: number
-  /** How the desktop's other programs name the window, for dialogs above it. Empty when they cannot. */
+  /** The name of the window for other programs of the desktop, for dialogs above it. Empty when there is none. */
   desktopHandle: string
   isClosed(): boolean
   /** On X11 a new window stays off the screen until this is called or its page has loaded. */
   show(): Promise<void>
-  /** Out of sight until `show`; its page lives on. On X11 it leaves the task bar too, elsewhere it is minimised. */
+  /**
+   * Hides the window until `show`; its page lives on. On X11 it also leaves the task bar, elsewhere it is minimised.
+   */
   hide(): Promise<void>
   focus(): Promise<void>
   minimize(): Promise<void>
   maximize(): Promise<void>
-  /** Back to the size and place before it was maximised or minimised. */
+  /** Restores the size and place from before the window was maximised or minimised. */
   restore(): Promise<void>
   toggleFullScreen(): Promise<void>
   isMaximized(): boolean
   /** Also while it is hidden. */
   isMinimized(): boolean
-  /** The user looks at it, or types into it. */
+  /** Whether the user is using the window. */
   isFocused(): boolean
   getBounds(): Rectangle
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
   getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): Promise<void>
-  /** As the option of this name. */
+  /** Changes the option of this name. */
   setMinimumSize(size: Readonly<{ width: number; height: number }>): Promise<void>
   setTitle(title: string): Promise<void>
-  /** As the option of this name: `#rrggbb`. */
+  /** Changes the option of this name, in the form `#rrggbb`. */
   setBackgroundColor(color: string): Promise<void>
   setThemeSource(source: ThemeSource): Promise<void>
-  /** Also when the page hangs. */
+  /** Loads the page again, also when it hangs. */
   reload(): Promise<void>
-  /** What the page's script does right now, also when it hangs; nothing when it does nothing. Takes milliseconds. */
+  /** Returns what the page's script is doing, also when it hangs; undefined when it is idle. Takes milliseconds. */
   readCallStack(): Promise<string | undefined>
-  /** What the page shows, as JPEG. Rejects when it shows nothing, because its window is hidden or closes. */
+  /**
+   * Takes a picture of the page, as JPEG. Rejects when the page shows nothing, because its window is hidden or closing.
+   */
   capturePage(options: PictureOptions): Promise<Uint8Array>
-  /** Closes also when the page refuses. */
+  /** Closes the window even if the page objects. */
   close(): Promise<void>
   /** While on, a press of the window's close button is reported instead of carried out. */
   holdClose(hold: boolean): void
-  /** On the text field or selection that has the focus. */
+  /** Runs the command on the text field or selection that has the focus. */
   edit(command: EditingCommand): Promise<void>
   /** Rejects when the content is not on the clipboard. */
   writeClipboard(content: ClipboardContent): Promise<void>
-  /** In the browser's own dialog. Answers the file's path, or null when the user picks none. */
+  /** Lets the user pick a file in the browser's own dialog. Returns its path, or null when none is picked. */
   pickFile(extensions: readonly string[]): Promise<string | null>
-  /** Calls a global function of the page and gives its answer; undefined when there is none of that name. */
+  /** Calls a global function of the page and returns its result; undefined if there is no such function. */
   callGlobal(name: string, ...args: readonly unknown[]): Promise<unknown>
-  /** In order; a page that hangs holds up no other window. */
+  /** Sends messages in order. A page that hangs holds up no other window. */
   push(channel: string, payload: unknown): void
   on<Name extends keyof WindowEvents>(name: Name, listener: (...args: WindowEvents[Name]) => void): () => void
 }>
 
-/** What the application does with the calls of its pages. A thrown error rejects that one call in the page. */
+/** Handles the calls of the application's pages. A thrown error rejects that one call in the page. */
 export type PageCallHandler = Readonly<{
   call(window: PlatformWindow, channel: string, args: readonly unknown[]): unknown
   send(window: PlatformWindow, channel: string, args: readonly unknown[]): void
 }>
 
-/** Answers a request for an address of the UI's origin or of one of our own schemes. */
+/** The answer to a request for an address of the UI's origin or of one of our own schemes. */
 export type ContentAnswer = Readonly<{
   status: number
   headers: Readonly<Record<string, string>>
@@ -150,7 +154,7 @@ export type ContentAnswer = Readonly<{
 }>
 
 export type ContentRequest = Readonly<{
-  /** In the scheme's own form, such as `vedovud-attachment://preview/…`. */
+  /** The address in the scheme's own form, such as `vedovud-attachment://preview/…`. */
   url: string
   method: string
   headers: Readonly<Record<string, string>>

@@ -7,9 +7,9 @@ import type { ProtocolSession } from './protocol.ts'
 
 export type BrowserProcess = Readonly<{
   session: ProtocolSession
-  /** Settles when the process has ended; helpers that it started may still finish their work. */
+  /** Resolves when the process has ended; helpers that it started may still finish their work. */
   exit: Promise<Readonly<{ code: number | null; lastWords: string }>>
-  /** Settles when all of them are gone. Those that take too long are killed. */
+  /** Resolves when the process and all its helpers have ended. Those that take too long are killed. */
   end(): Promise<void>
 }>
 
@@ -18,8 +18,9 @@ const END_LIMIT_MS = 3000
 const isWindows = process.platform === 'win32'
 
 /**
- * A browser whose pipe breaks ends by itself within a second. So each one gets a pipe, even one that is only to hand
- * an address over to the running browser: none is left when the main process is killed.
+ * Starts a browser process with a debugging pipe. A browser whose pipe breaks ends by itself within a second. So each
+ * one gets a pipe, even one that only hands an address over to the running browser: none is left when the main process
+ * is killed.
  */
 export const startBrowserProcess = (
   program: string,
@@ -29,7 +30,8 @@ export const startBrowserProcess = (
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
     env: environmentFor(args),
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // In a group of its own it does not hear Ctrl+C in a terminal: windows end when the application says so.
+    // In a process group of its own it receives no Ctrl+C from a terminal: the application decides when its windows
+    // end.
     detached: !isWindows,
   })
   const [, , words, toBrowser, fromBrowser] = child.stdio as unknown as [
@@ -48,7 +50,7 @@ export const startBrowserProcess = (
     child.once('error', error => resolve({ code: null, lastWords: error.message }))
     child.once('exit', code => resolve({ code, lastWords }))
   })
-  // The helpers hold the other ends of the streams: these close with the last of them.
+  // The helpers hold the other ends of the streams, which close with the last of them.
   const gone = new Promise<void>(resolve => {
     child.once('error', () => resolve())
     child.once('close', () => resolve())
@@ -63,15 +65,16 @@ export const startBrowserProcess = (
         if (isWindows) child.kill()
         else process.kill(-(child.pid as number), 'SIGKILL')
       } catch {
-        // The last one has ended in this moment.
+        // The last one has ended just now.
       }
     },
   }
 }
 
 /**
- * Where the language of the system is not installed, or has ASCII letters alone, the browser's storage crashes again and
- * again on a profile in a folder such as "Zoë", and the windows that wait for it stay empty.
+ * Returns the variables for the browser. If the system's language is not installed, or has only ASCII letters, the
+ * browser's storage crashes again and again on a profile in a folder such as "Zoë", and the windows that wait for it
+ * stay empty.
  */
 const environmentFor = (args: readonly string[]): NodeJS.ProcessEnv => {
   const isPlain = args.every(arg => /^[ -~]*$/.test(arg))

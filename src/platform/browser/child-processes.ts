@@ -11,14 +11,17 @@ export type ChildProcessEnd = Readonly<{
   name?: string
   serviceName?: string
   reason: 'clean-exit' | 'killed' | 'crashed'
-  /** The signal's number where a signal ended the process, -1 where the browser does not tell. */
+  /** The number of the signal that has ended the process, or -1 when the browser does not tell. */
   exitCode: number
 }>
 
 export type ProcessUse = Readonly<{
   type: 'main' | ProcessType
   memoryBytes: number
-  /** Of one core, since the reading before. macOS counts whole seconds: good for readings a minute apart. */
+  /**
+   * The percentage of one core since the last reading. macOS counts whole seconds, which is enough for readings a
+   * minute apart.
+   */
   processorPercent: number
 }>
 
@@ -32,7 +35,7 @@ type ProcessRow = Readonly<{
 
 const KILLING_SIGNALS = [2, 9, 15]
 
-/** The browser tells the end of its helpers only in the text that it prints. */
+/** Reads how a helper process has ended. The browser tells this only in the text that it prints. */
 export const readProcessEnd = (browserLine: string): ChildProcessEnd | undefined => {
   const gpuExit = browserLine.match(/GPU process exited unexpectedly: exit_code=(-?\d+)/)?.[1]
   if (gpuExit !== undefined)
@@ -48,8 +51,8 @@ const reasonOf = (exitCode: number): ChildProcessEnd['reason'] => {
 }
 
 /**
- * Tells what this process and all that run below it use. The answer is at once there, because it is what the call
- * before has started to read; it is empty at first, and always where the system has no list.
+ * Returns a function that tells what this process and all processes below it use. It answers at once, with what the
+ * call before has started to read; that is empty at first, and always on a system without a process list.
  */
 export const openProcessMeter = (): (() => readonly ProcessUse[]) => {
   let latest: readonly ProcessUse[] = []
@@ -88,7 +91,7 @@ const listOwnProcesses = async (): Promise<readonly ProcessRow[]> => {
   }
 }
 
-/** Starting `ps` costs a process of this size more than to read these files, which `ps` would read too. */
+/** Reads the list from `/proc`. Starting `ps` costs a process of this size more than reading the same files. */
 const readOwnProcesses = (): readonly ProcessRow[] => {
   const pids = readdirSync('/proc').filter(name => /^\d+$/.test(name))
   return selectProcessTree(process.pid, pids.flatMap(readTimes)).flatMap(row => {
@@ -102,14 +105,14 @@ const TICK_MS = 10
 
 const readTimes = (pid: string): readonly Pick<ProcessRow, 'pid' | 'parent' | 'processorMs'>[] => {
   const stat = readProcessFile(pid, 'stat')
-  // The name before it can hold anything, also brackets.
+  // The name before these fields can contain anything, also brackets.
   const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
   const [parent, user, system] = [fields[1], fields[11], fields[12]].map(Number)
   if (parent === undefined || user === undefined || system === undefined || Number.isNaN(system)) return []
   return [{ pid: Number(pid), parent, processorMs: (user + system) * TICK_MS }]
 }
 
-/** Empty for a process that has ended. */
+/** Reads a file of a process, or an empty text when the process has ended. */
 const readProcessFile = (pid: string | number, name: string): string => {
   try {
     return readFileSync(`/proc/${pid}/${name}`, 'utf8')

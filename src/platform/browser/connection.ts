@@ -27,7 +27,7 @@ type Conversation = Readonly<{
   end(): void
 }>
 
-/** The conversation with the browser itself. It ends when the streams end. */
+/** Opens the conversation with the browser itself. It ends when the streams end. */
 export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): ProtocolSession => {
   const conversations = new Map<string | undefined, Conversation>()
   let lastId = 0
@@ -88,7 +88,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
 
       end() {
         conversations.delete(sessionId)
-        // Before its pages: whoever hears of their end can then tell that the browser itself is gone.
+        // Resolved before the pages end, so that their listeners can tell that the browser itself is gone.
         ended.resolve()
         for (const child of children) conversations.get(child)?.end()
         for (const { method, reject } of calls.values()) reject(goneError(method))
@@ -107,7 +107,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
       conversations.get(message.sessionId)?.receive(message)
     }),
   )
-  // A browser that dies closes both streams; the failed write tells nothing more than the end of the other one.
+  // A browser that dies closes both streams, so a failed write needs no handling of its own.
   toBrowser.on('error', browser.end)
   fromBrowser.on('error', browser.end)
   fromBrowser.on('close', browser.end)
@@ -117,7 +117,7 @@ export const connectProtocol = (toBrowser: Writable, fromBrowser: Readable): Pro
 const goneError = (method: string): ProtocolError =>
   new ProtocolError('gone', `${method}: the page or the browser is gone`)
 
-/** A faulty listener must not swallow the messages behind its own; its error still reaches the process. */
+/** Calls a listener whose error must not keep messages from the others. The error is still thrown in the process. */
 const callSafely = (listener: Listener, params: unknown): void => {
   try {
     listener(params)
@@ -128,7 +128,10 @@ const callSafely = (listener: Listener, params: unknown): void => {
   }
 }
 
-/** Joins the pieces of a message only once, when it is whole: the cost stays in proportion to its length. */
+/**
+ * Splits the stream into messages. The pieces of a message are joined only once, when it is complete, so the cost stays
+ * in proportion to its length.
+ */
 const createMessageSplitter = (receive: (text: string) => void) => {
   let pieces: Buffer[] = []
   return (chunk: Buffer): void => {

@@ -1,7 +1,7 @@
 import { accessSync, constants, readFileSync, realpathSync, statSync } from 'node:fs'
 import { basename, delimiter, join } from 'node:path'
 
-/** The pages use `Temporal`, which came with it. */
+/** The oldest version that can draw the windows: it was the first with `Temporal`. */
 export const OLDEST_BROWSER_VERSION = 144
 
 export class NoBrowserError extends Error {}
@@ -34,7 +34,7 @@ const USUAL_PLACES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
 const isProgram = (path: string): boolean => {
   try {
     accessSync(path, constants.X_OK)
-    // A folder of that name passes as well.
+    // A folder of that name would pass as well.
     return statSync(path).isFile()
   } catch {
     return false
@@ -42,8 +42,8 @@ const isProgram = (path: string): boolean => {
 }
 
 /**
- * A snap cannot read our hidden folder, and opens no window. Its command is a link to the program `snap`, and Ubuntu's
- * package of a browser is only a script that starts that command.
+ * Whether a browser is a snap, which cannot read our hidden folder and opens no window. Its command is a link to the
+ * program `snap`, and Ubuntu's package of a browser is only a script that starts that command.
  */
 const isSnap = (path: string): boolean => {
   const program = realpathSync(path)
@@ -51,7 +51,10 @@ const isSnap = (path: string): boolean => {
   return statSync(program).size < LONGEST_SCRIPT && readFileSync(program, 'latin1').includes('/snap/bin/')
 }
 
-/** What can draw the windows: the browser named in `VEDOVUD_BROWSER`, else those in the usual places, the best first. */
+/**
+ * Lists the browsers that can draw the windows: the one named in `VEDOVUD_BROWSER`, else those in the usual places, the
+ * best first.
+ */
 export const findBrowsers = (): readonly string[] => {
   const chosen = process.env.VEDOVUD_BROWSER
   if (chosen) return isProgram(chosen) ? [chosen] : []

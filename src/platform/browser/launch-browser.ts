@@ -3,10 +3,10 @@ import { type ChildProcessEnd, readProcessEnd } from './child-processes.ts'
 import type { ProfileOptions } from './profile.ts'
 import { type Browser, startBrowser } from './start-browser.ts'
 
-/** A browser that is on its way. Its start takes long and needs nothing of this process, which can go on loading. */
+/** A browser that is starting. This takes long and needs nothing of this process, which can go on loading. */
 export type BrowserLaunch = Readonly<{
   browser: Promise<Browser>
-  /** Of the languages in which it marks misspelled words. */
+  /** Whether it marks misspelled words in English only. */
   checksOnlyEnglish: boolean
   onProcessEnded(listener: (end: ChildProcessEnd) => void): () => void
 }>
@@ -20,7 +20,7 @@ export const launchBrowser = (userDataFolder: string, options: ProfileOptions): 
       if (end) events.emit('processEnded', end)
     },
   })
-  // Whoever awaits it later still gets the failure.
+  // A caller that awaits it later still gets the failure.
   browser.catch(() => undefined)
   return {
     browser,

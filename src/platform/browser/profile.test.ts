@@ -48,7 +48,7 @@ test('a message connects to no host, also in a profile that once allowed it', as
   await loaded
   await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', button: 'left', x: 30, y: 26 })
 
-  // A connection that is asked for later arrives later.
+  // This connection is requested later, so it arrives after any other.
   await session.send('Runtime.evaluate', { expression: `new Image().src = '${allowed.address}'` })
   await waitFor('the picture of the page itself', () => allowed.connections > 0)
   expect(sender.connections).toBe(0)

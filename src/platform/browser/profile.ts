@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { isRecord, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import type { Log } from '#shared/types/log.ts'
 
-/** A window of the application offers none of what a browser would add to a page. */
+/** Switches off everything that a browser would add to a page. */
 const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   browser: { custom_chrome_frame: false },
@@ -12,32 +12,37 @@ const PREFERENCES = {
   credentials_enable_service: false,
   // A window's title can be the subject of a message.
   history: { saving_disabled: true },
-  // 2 is "never". Else a message connects to its sender's host in spite of the frame's policy: for a `preconnect`, a
-  // frame, and a press on a link.
+  // 2 is "never". Otherwise a message connects to its sender's host in spite of the frame's policy: for a `preconnect`,
+  // for a frame, and when a link is pressed.
   net: { network_prediction_options: 2 },
   search: { suggest_enabled: false },
   signin: { allowed: false },
   translate: { enabled: false },
 }
 
-/** The print preview keeps its choices as one text. On paper our own addresses mean nothing, and colours do. */
+/**
+ * The choices of the print preview, which it keeps as one text. On paper our own addresses mean nothing, but colours
+ * do.
+ */
 const PRINT_CHOICES = { version: 2, isHeaderFooterEnabled: false, isCssBackgroundEnabled: true }
 
-/** Titles and addresses of windows, for a browser that would open them again. No preference keeps it from that. */
+/**
+ * Folders in which the browser keeps titles and addresses of windows, to open them again. No preference prevents that.
+ */
 const SESSION_FOLDERS = ['Sessions', 'Sessions_Encrypted']
 const VISITS = ['History', ...SESSION_FOLDERS]
 
 type Preferences = Readonly<Record<string, unknown>>
 
 export type ProfileOptions = Readonly<{
-  /** Codes such as "en-GB" or "de". Left out, the browser keeps those of its last start. */
+  /** Codes such as "en-GB" or "de". Without them the browser keeps those of its last start. */
   spellCheckerLanguages?: readonly string[]
   log?: Pick<Log, 'warn'>
 }>
 
 /**
- * The browser's own folder, ready for a start. What else the browser has noted there stays. All at once, because
- * nothing else at the start of the application takes as long as the browser that waits for this.
+ * Prepares the browser's own folder for a start and returns it. What else the browser has stored there stays.
+ * Synchronous, because nothing else at the start of the application takes as long as the browser that waits for this.
  */
 export const prepareProfile = (
   userDataFolder: string,
@@ -59,7 +64,7 @@ export const prepareProfile = (
   return profile
 }
 
-/** Where a file has its name, the browser makes no folder and goes on without one. */
+/** Prevents these folders: where a file has the name, the browser makes no folder and goes on without one. */
 const preventSessionFolders = (profile: string): void => {
   for (const name of SESSION_FOLDERS) {
     try {
@@ -70,18 +75,21 @@ const preventSessionFolders = (profile: string): void => {
   }
 }
 
-/** While no browser uses the profile. What stays is gone after the next start. */
+/**
+ * Removes what the browser has stored about windows. Call it while no browser uses the profile. What cannot be removed
+ * is gone after the next start.
+ */
 export const removeVisits = (profile: string): void => {
   for (const name of VISITS) {
     try {
       rmSync(join(profile, 'Default', name), { recursive: true, force: true })
     } catch {
-      // Another program reads it.
+      // Another program is reading it.
     }
   }
 }
 
-/** The browser reads them when it starts, and only then. */
+/** Writes the preferences, which the browser reads only when it starts. */
 const writePreferences = (folder: string, preferences: Preferences): void => {
   const file = join(folder, 'Preferences')
   mkdirSync(folder, { recursive: true })
@@ -91,13 +99,16 @@ const writePreferences = (folder: string, preferences: Preferences): void => {
   renameSync(`${file}.new`, file)
 }
 
-/** The other choices, such as the printer, stay the user's. */
+/** Returns the choices for printing. Others, such as the printer, stay as the user has left them. */
 const choosePrinting = (stored: unknown): string => {
   const settings = recordOf(recordOf(recordOf(stored).printing).print_preview_sticky_settings)
   return JSON.stringify({ ...recordOf(parseJson(textOf(settings.appState))), ...PRINT_CHOICES })
 }
 
-/** The first start finds none, and a damaged file the browser would replace too. */
+/**
+ * Reads the stored preferences. At the first start there are none, and a damaged file would be replaced by the browser
+ * too.
+ */
 const readPreferences = (file: string): unknown => {
   try {
     return parseJson(readFileSync(file, 'utf8'))
@@ -113,8 +124,9 @@ const mergePreferences = (stored: unknown, wanted: unknown): unknown => {
 }
 
 /**
- * After a crash the browser takes over its own old lock, but one with another host name it takes for a second
- * computer's, and refuses to start. Notebooks change their name with the network.
+ * Removes a lock of another host name. After a crash the browser takes over its own old lock, but it believes that one
+ * with another host name belongs to a second computer, and refuses to start. Notebooks change their name with the
+ * network.
  */
 const removeForeignLock = (profile: string): void => {
   const owner = readLock(profile)

@@ -13,7 +13,7 @@ export type ProtocolSession = Readonly<{
   on<Event extends keyof Events>(event: Event, listener: (...params: Events[Event]) => void): () => void
   /** The conversation that `Target.attachedToTarget` has just announced on this one. */
   attached(sessionId: string): ProtocolSession
-  /** Settles when the target is gone. */
+  /** Resolves when the target is gone. */
   ended: Promise<void>
 }>
 

@@ -19,7 +19,7 @@ const START = `
   await browser.openWindow('data:text/html,<script>onbeforeunload = event => event.preventDefault()</script>')
   console.log('open')`
 
-/** Those that still do something; the dead may wait for the system to take note. */
+/** Lists the processes that still run. Dead ones may still wait for the system to collect them. */
 const processesOf = (folder: string): readonly string[] =>
   execFileSync('ps', ['-Aww', '-o', 'stat=,args='], { encoding: 'utf8' })
     .split('\n')

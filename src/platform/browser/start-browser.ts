@@ -9,22 +9,22 @@ import type { ProtocolSession } from './protocol.ts'
 export type Browser = Readonly<{
   session: ProtocolSession
   version: string
-  /** Shows the address in one more application window. It comes up as a new page of the session. */
+  /** Shows the address in another application window, which appears as a new page of the session. */
   openWindow(address: string): Promise<void>
-  /** The browser is gone, whoever ended it. */
+  /** Resolves when the browser has ended, for whatever reason. */
   ended: Promise<string>
-  /** Settles when no process is left. */
+  /** Resolves when no process is left. */
   close(): Promise<void>
 }>
 
 const UNWANTED_FEATURES = [
-  // It asks for each picture of a mail over HTTPS alone, and many a newsletter's server speaks only HTTP.
+  // It requests each picture of a mail only over HTTPS, and the servers of many newsletters speak only HTTP.
   'AutoupgradeMixedContent',
-  // With it the browser compiles the UI's scripts anew at each start, although it has kept the result.
+  // With it the browser compiles the UI's scripts at each start, although it has stored the result.
   'BackgroundResourceFetch',
   // The UI reaches the main process over a loopback address.
   'LocalNetworkAccessChecks',
-  // Both tell the browser's maker of each start.
+  // Both contact the browser's maker at each start.
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'Translate',
@@ -33,12 +33,13 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxAimPopup',
 ]
 
-/** Browsers refuse this port, so not even the name is looked up. */
+/** An address that leads nowhere. Browsers refuse this port, so not even the name is looked up. */
 const NOWHERE = 'http://nowhere.invalid:9'
 
 const FLAGS = [
   `--class=${WINDOW_CLASS}`,
-  // No switch keeps the browser from asking its maker for accounts and for parts of its own: it asks nobody instead.
+  // No switch keeps the browser from asking its maker for accounts and for parts of its own, so these addresses lead
+  // nowhere.
   `--component-updater=url-source=${NOWHERE}/`,
   `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
   '--disable-background-networking',
@@ -51,33 +52,33 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-sync',
   `--disable-features=${UNWANTED_FEATURES.join()}`,
-  // Local storage reaches the disk after one second, not five: what the UI has noted there must outlast a crash.
+  // Local storage reaches the disk after one second, not five: what the UI has stored there must outlast a crash.
   '--enable-aggressive-domstorage-flushing',
   // A page of another origin in a frame would take the focus, and with it what the user types beside it.
   '--enable-features=BlockingFocusWithoutUserActivation',
   '--hide-crash-restore-bubble',
   '--no-default-browser-check',
   '--no-first-run',
-  // On a full disk it would complain about its profile in a row of dialogs.
+  // On a full disk the browser would otherwise complain about its profile in several dialogs.
   '--noerrdialogs',
-  // A keyring that asks for its password would hold every page. Cookies now lie on the disk under a fixed key, so the
-  // user's session must never become one.
+  // A keyring that asks for its password would block every page. With this, cookies lie on the disk under a fixed key,
+  // so the user's session must never be stored in one.
   '--password-store=basic',
 ]
 
-/** Of a browser that found its profile in use: it has handed over to the other one, or refused to start. */
+/** The exit codes of a browser whose profile is in use: it has handed over to the running one, or refused to start. */
 const PROFILE_IN_USE_CODES = [0, 21]
 
 const START_LIMIT_MS = 30_000
 const LOOK_MS = 1000
-/** A healthy browser on a busy machine still stores what the windows have noted. */
+/** How long closing may take. On a busy machine a healthy browser still stores what the windows have written. */
 const CLOSE_LIMIT_MS = 10_000
 
 export type BrowserOptions = ProfileOptions &
   Readonly<{
-    /** Gets each line that the browser prints. */
+    /** Receives each line that the browser prints. */
     hear?: (line: string) => void
-    /** It draws for paper, never on the screen. */
+    /** Set for a browser that only prints and shows nothing on the screen. */
     isForPaper?: boolean
   }>
 
@@ -93,9 +94,9 @@ export const startBrowser = async (
     `--user-data-dir=${profile}`,
     ...FLAGS,
     ...(isHeadless ? ['--headless=new'] : []),
-    // Otherwise it has a screen into which the main window does not fit.
+    // Without this the main window does not fit into its screen.
     ...(isHeadless && !isForPaper ? ['--screen-info={1600x1000}'] : []),
-    // The browser refuses its sandbox to root, and the second flag keeps it from complaining in every window.
+    // The browser refuses to run its sandbox as root, and the second flag keeps it from complaining in every window.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
   const firstFlags = [
@@ -116,11 +117,11 @@ export const startBrowser = async (
         await session.send('Target.createTarget', { url: address, newWindow: true })
         return
       }
-      // The running browser has no other way to open a window without tabs than to be started again.
+      // Starting the browser again is the only way to open a window without tabs in the running one.
       const args = [...flags, `--app=${address}`]
       if (await handOver(profile, args)) return
       const messenger = startBrowserProcess(program, args)
-      // Without a running browser it would become one.
+      // If the running browser has ended, this process would become a browser itself.
       void exit.then(messenger.end)
       const { code, lastWords } = await messenger.exit
       if (code !== 0) throw new Error(`The browser opened no window: ${lastWords}`)
@@ -128,7 +129,7 @@ export const startBrowser = async (
     ended: exit.then(({ code, lastWords }) => `code ${code}: ${lastWords}`),
     async close() {
       const hasHeard = session.send('Browser.close').catch(() => undefined)
-      // One that hangs never answers, and must not keep the application from ending.
+      // A browser that hangs never answers, and must not keep the application from ending.
       await Promise.race([hasHeard, delay(CLOSE_LIMIT_MS, undefined, { ref: false })])
       await end()
       removeVisits(profile)
@@ -136,7 +137,10 @@ export const startBrowser = async (
   }
 }
 
-/** An old browser would show an empty window. Only a running one tells its version without delay. */
+/**
+ * Starts the first browser that is new enough, since an old one would show an empty window. Only a running browser
+ * tells its version without delay.
+ */
 const startNewEnough = async (start: (program: string) => BrowserProcess) => {
   for (const program of findBrowsers()) {
     const started = await startWithProfile(() => start(program))
@@ -149,7 +153,10 @@ const startNewEnough = async (start: (program: string) => BrowserProcess) => {
   )
 }
 
-/** The browser of an application that was killed a moment ago may still be ending, and holds the profile until then. */
+/**
+ * Starts a browser, and tries again while the profile is in use: the browser of an application that was killed a moment
+ * ago may still be ending.
+ */
 const startWithProfile = async (start: () => BrowserProcess) => {
   const limit = AbortSignal.timeout(START_LIMIT_MS)
   for (;;) {
@@ -165,8 +172,9 @@ const startWithProfile = async (start: () => BrowserProcess) => {
 }
 
 /**
- * Null when none comes. On a busy machine the main process loads its own code for longer than the limit, and hears
- * nothing meanwhile: that counts as one look.
+ * Waits for the browser's version, or returns null. On a busy machine the main process may load its own code for longer
+ * than the limit and receive nothing meanwhile. So the limit is counted in short waits, and such a pause counts as one
+ * of them.
  */
 const waitForVersion = async ({ session }: BrowserProcess) => {
   const answer = session.send('Browser.getVersion').catch(() => null)

@@ -135,7 +135,7 @@ test('shows no drawing of the web in a frame whose parts show one another, howev
       picture.onload = picture.onerror = () => done(picture.naturalWidth)
       picture.src = '${origin}/${path}'
     })`)
-  // Such as a logo of the UI.
+  // In the window itself it shows, like a logo of the UI.
   expect(await widthOf('repeating', 'window')).toBe(7)
   await run(`new Promise(onload => {
     document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: 'Mail', onload }))
@@ -144,7 +144,7 @@ test('shows no drawing of the web in a frame whose parts show one another, howev
     widthOf(path),
   )
   expect(await Promise.all(widths)).toEqual([5, 5, 0, 0, 0])
-  // The answer to a mail quotes it there.
+  // A reply to the mail would quote it in the window itself.
   expect(await widthOf('repeating?', 'window')).toBe(0)
 })
 
@@ -154,7 +154,7 @@ const pictureOfWidth = (width: number) =>
 const repeatingPicture = () =>
   pictureOfWidth(7).replace('/>', '><g id="a"><use href="#b"/></g><use href="#a"/></svg>')
 
-/** For all tests: nobody can take it back. */
+/** Shared by all tests, because it cannot be removed again. */
 const loadPicture = async (address: string) => {
   const drawing = address.endsWith('forbidden') ? repeatingPicture() : pictureOfWidth(9)
   return address.endsWith('missing') ? undefined : { type: 'image/svg+xml', bytes: Buffer.from(drawing) }

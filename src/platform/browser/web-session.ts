@@ -10,26 +10,27 @@ export type WebPermission = 'microphone' | 'clipboardWrite' | 'geolocation'
 
 export type Picture = Readonly<{ type: string; bytes: Uint8Array }>
 
-/** Nothing when it cannot be had. */
+/** Loads a picture. Undefined when that fails. */
 export type LoadPicture = (address: string) => Promise<Picture | undefined>
 
 export type WebSession = Readonly<{
   /**
-   * For pages of every origin, and for the UI alone. Whatever is not named is refused; the user is never asked.
+   * Grants permissions, to pages of every origin or to the UI alone. Whatever is not named is refused; the user is
+   * never asked.
    */
   setPermissions(
     granted: Readonly<{ everyPage: readonly WebPermission[]; uiOnly: readonly WebPermission[] }>,
   ): Promise<void>
   /**
-   * Removes every cookie, whatever the browser keeps to load faster, such as the pictures of mail, and what pages of
-   * these origins have stored: their local storage, databases, caches and service workers. What the UI has stored
+   * Removes all cookies, everything that the browser keeps to load faster, such as the pictures of mail, and what pages
+   * of these origins have stored: their local storage, databases, caches and service workers. What the UI has stored
    * stays. Fails while no window is open.
    */
   clearData(origins: readonly string[]): Promise<void>
   /**
-   * Many servers forbid other sites to show their pictures, and the browser obeys. `load` brings such a picture in
-   * the browser's place, or nothing. A drawing that could hold up the window does not show in its frames. Counts for
-   * pages that load from now on, and for no page of the web that a window embeds.
+   * Loads pictures that the browser refuses to show because their servers forbid that to other sites. `load` gets such
+   * a picture, or nothing. A drawing that could freeze the window does not show in its frames. This affects pages that
+   * load from now on, but no page of the web that a window embeds.
    */
   replaceForbiddenPictures(load: LoadPicture): Promise<void>
 }>
@@ -57,7 +58,7 @@ export const openWebSession = (
     })
   },
   async clearData(origins) {
-    // The browser clears what an origin has stored only in the name of a page.
+    // The browser clears the storage of an origin only on behalf of a page.
     const hidden = { url: 'about:blank', hidden: true }
     const { targetId } = await browser.send('Target.createTarget', hidden)
     try {
@@ -76,7 +77,7 @@ export const openWebSession = (
   },
   async replaceForbiddenPictures(load) {
     const requests = await openOwnConversation(browser)
-    /** Empty for every other kind of picture. */
+    /** Reads the text of a drawing. Empty for every other kind of picture. */
     const readDrawing = async (response: Protocol.Fetch.RequestPausedEvent): Promise<string> => {
       const { requestId, responseHeaders = [], responseStatusCode } = response
       const isDrawing = responseHeaders.some(
@@ -87,9 +88,9 @@ export const openWebSession = (
       const { body, base64Encoded } = await requests.send('Fetch.getResponseBody', { requestId })
       return base64Encoded ? Buffer.from(body, 'base64').toString('latin1') : body
     }
-    /** The addresses that were refused: an answer to the mail would show them in the window itself. */
+    /** The refused addresses. A reply to the mail would show them in the window itself. */
     const refused = new Set<string>()
-    /** The UI stands there, whose logos are none of strangers. */
+    /** Whether the request comes from the window itself, where the UI shows its own drawings. */
     const isWindow = async (frameId: string): Promise<boolean> => {
       const { targetInfos } = await requests.send('Target.getTargets')
       return targetInfos.some(({ targetId }) => targetId === frameId)
@@ -121,7 +122,7 @@ export const openWebSession = (
           body,
         })
       }
-      // The page may be gone meanwhile.
+      // The page may be gone by now.
       answer().catch(() => undefined)
     })
     const patterns = ['http', 'https'].map(scheme => ({
@@ -133,6 +134,6 @@ export const openWebSession = (
   },
 })
 
-/** The requests that one conversation pauses are no business of another. */
+/** Opens a separate conversation with the browser: requests that are paused in one do not appear in another. */
 const openOwnConversation = async (browser: ProtocolSession): Promise<ProtocolSession> =>
   browser.attached((await browser.send('Target.attachToBrowserTarget')).sessionId)

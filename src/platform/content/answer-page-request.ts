@@ -4,10 +4,13 @@ import type { LoopbackHandler } from './loopback-server.ts'
 import { readHeaders, sendAnswer } from './send-answer.ts'
 import { readUiFile } from './ui-files.ts'
 
-/** Constant, so that what pages store stays theirs; secure, so that they may use clipboard and microphone. */
+/**
+ * The origin of the UI. It is constant, so that pages keep what they have stored, and secure, so that they may use
+ * clipboard and microphone.
+ */
 export const UI_ORIGIN = 'https://interface.vedovud.localhost'
 
-/** Carries the address that the page asked for. It may be too long for a path. */
+/** The header with the address that the page has requested, which may be too long for a path. */
 export const ADDRESS_HEADER = 'x-page-address'
 
 export type PageRequestOptions = Readonly<{
@@ -15,7 +18,7 @@ export type PageRequestOptions = Readonly<{
   schemes: Readonly<Record<string, ContentHandler>>
 }>
 
-/** Answers what the browser sends on: files of the UI and addresses of our own schemes. */
+/** Answers the requests that the browser forwards: for files of the UI, and for addresses of our own schemes. */
 export const answerPageRequest =
   ({ uiFolder, schemes }: PageRequestOptions): LoopbackHandler =>
   async (request, response) => {
@@ -45,11 +48,11 @@ const answerOwnAddress = async (
 
 const completePageHeaders = (given: ContentAnswer['headers'], address: string): Record<string, string> => {
   const headers = readHeaders(given)
-  // The browser may store what is the same for everybody, and nothing of the user.
+  // The browser may store what is the same for all users, but no user data.
   if (!headers.get('cache-control')?.startsWith('public')) headers.delete('cache-control')
   headers.set('access-control-allow-origin', UI_ORIGIN)
   headers.set('access-control-expose-headers', '*')
-  // The browser would take 'self' for the loopback server.
+  // To the browser, 'self' would mean the loopback server.
   const policy = headers.get('content-security-policy')
   if (policy) headers.set('content-security-policy', policy.replaceAll("'self'", new URL(address).origin))
   return Object.fromEntries(headers)

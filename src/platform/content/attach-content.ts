@@ -1,5 +1,5 @@
-// What pages are served. The UI's origin and the hosts of our own schemes exist nowhere but here: the browser
-// pauses each request for them, and it goes on to the loopback server, whose address the page never sees.
+// Serves everything that pages load. The UI's origin and the hosts of our own schemes exist only here: the browser
+// pauses each request for them, which is then forwarded to the loopback server, whose address the page never sees.
 
 import { hash, randomUUID } from 'node:crypto'
 import { fromWebAddress, toWebAddress, webOriginsOf } from '#shared/bridge/own-schemes.ts'
@@ -23,32 +23,35 @@ export type ContentOptions = PageRequestOptions &
   Readonly<{
     contentSecurityPolicy: string
     embeddedPages?: EmbeddedPageOptions
-    /** Of the browser's cache, which outlasts the application. */
+    /** The folder with the browser's cache, which outlasts the application. */
     userDataFolder?: string
     log: Log
   }>
 
 export type WindowContent = Readonly<{
   /**
-   * The address of a page of the UI. The window may load it once, and nothing else: links, forms and scripts
-   * do not navigate it.
+   * Returns the address of a page of the UI. The window may load it once, and nothing else: links, forms and scripts do
+   * not navigate it.
    */
   admit(page: string, headers: Headers): string
 }>
 
-/** A new window asks for this address. It gets no answer until the window is ready, and is then led to the UI. */
+/** The first address of a new window. It gets no answer until the window is ready, and then leads to the UI. */
 export type Beginning = Readonly<{ address: string; leadTo(address: string): void }>
 
 export type Content = Readonly<{
   uiOrigin: string
   loopback: LoopbackServer
-  /** Of the web, in frames of our windows. */
+  /** Pages of the web in frames of our windows. */
   embeddedPages: EmbeddedPages
-  /** Once for each browser, with its own session: that sees the requests of all windows, frames and workers. */
+  /**
+   * Starts to serve a browser. Called once for each, with the browser's own session, which sees the requests of all
+   * windows, frames and workers.
+   */
   start(browser: ProtocolSession): Promise<void>
-  /** For each window. Its process is one for the UI's site, and gets ready meanwhile. */
+  /** Prepares the first address of a window. While it waits, the browser starts the process for the UI's site. */
   expectWindow(): Beginning
-  /** For each window, before it loads the UI. The id of its target is also the id of its main frame. */
+  /** Starts to serve a window, before it loads the UI. The id of its target is also the id of its main frame. */
   attach(page: ProtocolSession, targetId: string): Promise<WindowContent>
   close(): Promise<void>
 }>
@@ -91,13 +94,13 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
   const serveFile = async (request: PausedRequest): Promise<void> => {
     const { address, type } = request
     const webAddress = toWebAddress(address)
-    // Players ask for the later parts of a file only under an address of the web.
+    // Players request the later parts of a file only from an address of the web.
     if (type === 'Media' && webAddress !== address) return request.answer(307, { Location: webAddress })
-    // The browser's cache knows the answer by this address, so it differs for each one that a page asks for.
+    // The browser's cache stores the answer under this address, so each requested address needs its own.
     const name = hash('sha256', address, 'base64url')
     const headers = { [ADDRESS_HEADER]: address }
     if (!address.startsWith(`${UI_ORIGIN}/`)) return request.sendOn(`${files.address}/${name}`, headers)
-    // The same at the next start: then the browser has the UI's scripts already, and what it has compiled of them.
+    // This address is the same at the next start, so the browser still has the UI's scripts and the compiled code.
     return request.sendOn(`${loopback.origin}/ui/${name}`, { ...headers, [SECRET_HEADER]: files.secret })
   }
 
@@ -122,7 +125,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
         }
         serve().catch(error => {
           log.debug('[Content] request failed', error)
-          // Fails too when the page has given the request up itself.
+          // This fails too if the page has cancelled the request itself.
           request.refuse().catch(() => undefined)
         })
       })
@@ -134,7 +137,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
             ...webOriginsOf(scheme).map(origin => ({ urlPattern: `${origin}/*` })),
           ]),
           ...embeddedPages.origins.map(origin => ({ urlPattern: `${origin}/*` })),
-          // The browser's own pages (print preview, PDF viewer) are none of our business.
+          // The browser's own pages (print preview, PDF viewer) are left alone.
           ...['http', 'https', 'file'].map(scheme => ({
             urlPattern: `${scheme}://*`,
             resourceType: 'Document' as const,
@@ -149,7 +152,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
         response.writeHead(307, { Location: await destination }).end()
         answer.stop()
       })
-      // To ask a server the browser opens its cache. Otherwise the UI's scripts would wait for that.
+      // Asking a server makes the browser open its cache now. Otherwise the UI's scripts would have to wait for that.
       beginnings.set(address, request => request.sendOn(answer.address, {}))
       return { address, leadTo }
     },
@@ -159,7 +162,7 @@ export const createContent = async (options: ContentOptions): Promise<Content> =
       embeddedPages.addWindow(page)
       void page.ended.then(() => windows.delete(targetId))
       await refuseDroppedFiles(page)
-      // Else "back" leads to the blank page with which the window began.
+      // Otherwise "back" leads to the blank page with which the window began.
       page.on('Page.domContentEventFired', () => {
         page.send('Page.resetNavigationHistory').catch(error => log.debug('[Content] history kept', error))
       })

@@ -1,7 +1,7 @@
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { PLATFORM_WORLD } from '../windows/frame-guard.ts'
 
-// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
+// Runs in the page. It is sent there as source text, so it uses nothing from outside but its arguments.
 const guard = () => {
   type Drag = Event & {
     dataTransfer?: { types: readonly string[]; dropEffect: string }
@@ -22,10 +22,13 @@ const guard = () => {
   page.addEventListener('drop', refuse)
 }
 
-/** A file that is dropped where nothing takes it would open in a browser window. Embedded pages are guarded too. */
+/**
+ * Refuses files that are dropped where nothing takes them: they would open in a browser window. Embedded pages are
+ * covered too.
+ */
 export const refuseDroppedFiles = async (page: ProtocolSession): Promise<void> => {
   page.on('Target.attachedToTarget', ({ sessionId }) => {
-    // It may go away again before it has begun.
+    // The frame may be gone again before this has begun.
     refuseDroppedFiles(page.attached(sessionId)).catch(() => undefined)
   })
   await Promise.all([

@@ -1,21 +1,24 @@
-// Bytes do not belong into the messages between main process and browser: they would be copied three times and hold
-// both up. They travel through this server on the loopback address instead, which answers only who knows a secret.
+// Carries large data between main process and browser. In the messages of the debugging pipe it would be copied three
+// times and hold up both. This server on the loopback address answers only requests that know a secret.
 
 import { hash, randomBytes } from 'node:crypto'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Log } from '#shared/types/log.ts'
 
-// An import would fill in all that the module offers, and so load Node's HTTP client too: a tenth of the start.
+// An import would evaluate everything that the module offers, and so load Node's HTTP client too: a tenth of the start.
 const { createServer } = process.getBuiltinModule('node:http')
 
-/** Addresses of widget documents hold up to two million characters and arrive in a header. */
+/** The limit for headers. Addresses of widget documents have up to two million characters and arrive in a header. */
 const MAX_HEADER_BYTES = 4 * 1024 * 1024
 
-/** For a request whose address has to be the same at each start: it carries the secret here instead. */
+/** The header with the secret, for a request whose address has to be the same at each start. */
 export const SECRET_HEADER = 'x-loopback-secret'
 
-/** No other program counts on one of these, and Linux gives none to a connection: that could hold it at our next start. */
+/**
+ * The first of the usual ports. No other program relies on these, and Linux gives none to an outgoing connection, which
+ * could still hold it at our next start.
+ */
 const FIRST_PORT = 61_000
 const PORT_COUNT = 4500
 
@@ -28,12 +31,12 @@ export type LoopbackHandler = (
 
 export type LoopbackServer = Readonly<{
   origin: string
-  /** Answers every request below the address, which nobody can guess, until `stop`. */
+  /** Lets the handler answer every request below the returned address, which nobody can guess, until `stop`. */
   serve(handler: LoopbackHandler): Readonly<{ address: string; secret: string; stop(): void }>
   close(): Promise<void>
 }>
 
-/** Has the same port at each start for the same owner, unless another program has taken it. */
+/** Starts the server, with the same port at each start for the same owner, unless another program has taken it. */
 export const startLoopbackServer = async (log: Log, owner?: string): Promise<LoopbackServer> => {
   const handlers = new Map<string, LoopbackHandler>()
 
@@ -41,7 +44,7 @@ export const startLoopbackServer = async (log: Log, owner?: string): Promise<Loo
     const [, secret = '', path = ''] = /^\/([^/]*)\/?(.*)$/.exec(request.url ?? '') ?? []
     const handler = handlers.get(secret) ?? handlers.get(String(request.headers[SECRET_HEADER]))
     if (!handler) return void response.writeHead(404).end()
-    // Else the browser keeps the user's data in its cache on the disk: in the clear, and past the sign-out.
+    // Otherwise the browser keeps the user's data in its cache on the disk, unencrypted and beyond the sign-out.
     response.setHeader('Cache-Control', 'no-store')
     try {
       await handler(request, response, path)

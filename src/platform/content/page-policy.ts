@@ -3,8 +3,8 @@ import { webOriginsOf } from '#shared/bridge/own-schemes.ts'
 type PolicyNeeds = Readonly<{ schemes: readonly string[]; loopbackOrigin: string }>
 
 /**
- * The application's policy says which of our own schemes a page may use, and for what. The same then holds for their
- * web addresses; and each page may connect to the loopback server, which carries its long messages.
+ * Completes the application's policy. It says which of our own schemes a page may use, and for what; this allows the
+ * same for their web addresses. Each page may also connect to the loopback server, which carries its long messages.
  */
 export const completePolicy = (policy: string, { schemes, loopbackOrigin }: PolicyNeeds): string => {
   const directives = new Map(

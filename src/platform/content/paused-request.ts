@@ -3,17 +3,17 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 
 export type Headers = Readonly<Record<string, string>>
 
-/** A request that the browser holds until one of these has been done with it. */
+/** A request that the browser holds until one of these functions is called. */
 export type PausedRequest = Readonly<{
   frameId: string
   type: Protocol.Network.ResourceType
   address: string
   answer(status: number, headers: Headers, body?: Buffer | null): Promise<void>
-  /** Lets another address answer. The page does not notice. */
+  /** Forwards the request to another address. The page does not notice. */
   sendOn(address: string, headers: Headers): Promise<void>
-  /** Lets it go on as it is. */
+  /** Lets the request continue unchanged. */
   pass(): Promise<void>
-  /** A refused document leaves the present page in place. */
+  /** Refuses the request. A refused document leaves the current page in place. */
   refuse(): Promise<void>
 }>
 

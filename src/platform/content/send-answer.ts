@@ -3,15 +3,18 @@ import type { ContentAnswer } from '../window-types.ts'
 
 const CHUNK_BYTES = 256 * 1024
 
-/** By names in small letters. `Headers` would load an HTTP client, for which the first window would wait. */
+/**
+ * Reads headers by their names in lower case. `Headers` would load an HTTP client, for which the first window would
+ * wait.
+ */
 export const readHeaders = (headers: ContentAnswer['headers']): Map<string, string> =>
   new Map(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
 
 type Part = Readonly<{ start: number; end: number }>
 
 /**
- * Writes the answer as fast as the page takes it. Players ask for parts of a file: a handler may answer them itself
- * (206); from a whole answer of known length the part is cut here.
+ * Writes an answer as fast as the page reads it. Players request parts of a file: a handler may answer them itself
+ * (206); otherwise the part is cut here, if the length of the whole is known.
  */
 export const sendAnswer = async (
   answer: ContentAnswer,
@@ -39,7 +42,7 @@ export const sendAnswer = async (
   response.end()
 }
 
-/** One part, `bytes=FROM-` or `bytes=FROM-TO`. Anything else may be answered with the whole, and is. */
+/** Reads the requested part, `bytes=FROM-` or `bytes=FROM-TO`. For anything else the whole file may be sent, and is. */
 const wantedPart = (range: string | undefined, length: number): Part | undefined => {
   const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? []
   if (from === undefined) return undefined
@@ -59,8 +62,8 @@ async function* cut(chunks: AsyncIterable<Uint8Array>, part?: Part): AsyncGenera
 }
 
 /**
- * Streams of files can be read into a buffer of ours. All chunks of such a stream share it, so that a long file
- * leaves no garbage behind; each is valid until the next one is asked for.
+ * Reads the chunks of a stream. Streams of files can be read into our own buffer, which all chunks of such a stream
+ * share, so that a long file leaves no garbage behind. Each chunk is valid until the next one is requested.
  */
 async function* readChunks(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint8Array> {
   const source = openReader(body)
@@ -87,7 +90,7 @@ const openReader = (body: ReadableStream<Uint8Array>) => {
   }
 }
 
-/** Settles when the chunk has left the process. */
+/** Writes a chunk. Resolves when it has left the process. */
 export const writeChunk = (response: ServerResponse, chunk: Uint8Array): Promise<void> =>
   new Promise((resolve, reject) => {
     // Node never calls back for a write whose connection has just broken.

@@ -22,10 +22,10 @@ type FileAnswer = Readonly<{ status: number; headers: Readonly<Record<string, st
 
 const NOT_FOUND: FileAnswer = { status: 404, headers: {}, body: null }
 
-/** The names of the built parts change with what they hold. */
+/** The folder of the built parts, whose names change with their content. */
 const PARTS = '/assets/'
 
-/** Answers an address below the UI's origin with the built file. Nothing outside the folder is reachable. */
+/** Returns the built file for an address below the UI's origin. Nothing outside the folder is reachable. */
 export const readUiFile = async (folder: string, address: string): Promise<FileAnswer> => {
   const { pathname } = new URL(address)
   const path = normalize(decodeURIComponent(pathname))

@@ -1,4 +1,4 @@
-/** What the page tells of a right click, or of a press of the menu key. */
+/** What the page reports about a right click, or a press of the menu key. */
 export type MenuDetails = Readonly<{
   x: number
   y: number
@@ -9,7 +9,7 @@ export type MenuDetails = Readonly<{
   canUndo: boolean
   canRedo: boolean
   canCopy: boolean
-  /** The one below the pointer, in a text field that is checked for spelling. */
+  /** The word below the pointer, in a text field that is checked for spelling. */
   word: string | null
 }>
 
@@ -60,8 +60,9 @@ type Click = Event & Readonly<{ clientX: number; clientY: number }>
 type Word = Readonly<{ node: PageElement; start: number; text: string }>
 
 /**
- * Runs in each frame, in a world of its own. It travels there as source text, so it uses nothing from outside. A mail
- * can shadow the members of its document and of its forms, so those are reached through their prototypes.
+ * Reports requests for a menu. It runs in each frame, in an isolated world, and is sent there as source text, so it
+ * uses nothing from outside. A mail can shadow the members of its document and of its forms, so those are reached
+ * through their prototypes.
  */
 export const watchMenuRequests = (): void => {
   const frame = globalThis as unknown as Frame
@@ -85,7 +86,7 @@ export const watchMenuRequests = (): void => {
   const textOf = ({ value, data }: PageElement): string => value ?? data ?? ''
 
   const findWord = (field: PageElement, { clientX, clientY }: Click): Word | undefined => {
-    // An address is no text, and nothing in its field can be selected.
+    // An address is not checked for spelling, and nothing in its field can be selected.
     if (!field.spellcheck || field.type === 'password' || field.type === 'email') return undefined
     const caret = Document.prototype.caretPositionFromPoint.call(frame.document, clientX, clientY)
     if (!caret) return undefined
@@ -137,11 +138,11 @@ export const watchMenuRequests = (): void => {
   const request = (event: Event) => {
     // The page has a menu of its own here.
     if (event.defaultPrevented) return
-    // First of all, so that the browser's menu shows in no case.
+    // Called first, so that the browser's menu never shows.
     event.preventDefault()
     if (event.isTrusted) frame.requestMenu(JSON.stringify(describe(event as Click)))
   }
-  // Always the last to be asked, so that it knows what the page's own listeners have done.
+  // Registered again for each event, so that it runs last and knows what the page's own listeners have done.
   const askLast = () => {
     frame.removeEventListener('contextmenu', request)
     frame.addEventListener('contextmenu', request)

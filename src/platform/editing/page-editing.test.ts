@@ -12,7 +12,7 @@ import type { MenuRequest, PlatformWindow } from '../window-types.ts'
 
 const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"><rect width="40" height="30" fill="red"/></svg>`
 
-/** The mail shadows what a script would ask its document and its form. */
+/** A mail that shadows the members of its document and its form. */
 const MAIL = `<img name="getSelection"><form><input name="matches"><input name="closest">
 <a href="mailto:anna@example.com"><img id="picture" src="vedovud-attachment://inline/red"></a></form><p>Dear Ben</p>`
 
@@ -106,7 +106,7 @@ test('a misspelled word is replaced in one step, in a field and in a letter', as
   for (const field of ['#secret', '#address']) expect((await rightClick(field, 90)).suggestions).toEqual([])
 })
 
-test('an editor with an undo of its own hears of the menu as of the keys', async () => {
+test('an editor with an undo of its own gets the commands of the menu like those of the keys', async () => {
   await page.evaluate(`addEventListener('keydown', event => {
     event.preventDefault()
     document.title += [event.ctrlKey, event.shiftKey, event.key, '']
@@ -119,7 +119,7 @@ test('an editor with an undo of its own hears of the menu as of the keys', async
   await expect.poll(() => page.inputValue('#field')).not.toBe('hello')
 })
 
-test('a menu is asked for in a mail, at its place in the window, and not where the page has its own', async () => {
+test('a menu is requested in a mail, at its place in the window, but not where the page has its own', async () => {
   const mail = page.frameLocator('iframe')
   const picture = mail.locator('#picture')
   const box = await picture.boundingBox()

@@ -1,5 +1,5 @@
-// What a browser's own menu would do with the text and pictures of a page. That menu also offers what belongs to
-// browsers, so it shows nowhere: the application hears of each request and draws a menu of its own.
+// Does what a browser's own menu would do with the text and pictures of a page. That menu also offers browser
+// functions, so it never shows: the application is told of each request and draws a menu of its own.
 
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -22,7 +22,10 @@ export type PageEditing = Readonly<{
 }>
 
 const [CTRL, SHIFT] = [2, 8]
-/** An editor with steps of its own hears only the keys when the browser has nothing to take back or to repeat. */
+/**
+ * The keys for undo and redo. An editor with steps of its own receives only keys when the browser has nothing to undo
+ * or redo.
+ */
 const HISTORY_KEYS: Partial<Record<EditingCommand, Partial<Protocol.Input.DispatchKeyEventRequest>>> = {
   undo: { key: 'z', code: 'KeyZ', modifiers: CTRL },
   redo: { key: 'Z', code: 'KeyZ', modifiers: CTRL + SHIFT },
@@ -43,7 +46,7 @@ type ClipboardPage = Readonly<{
   }
 }>
 
-// Run in the page. They travel there as source text, so they use nothing from outside but their arguments.
+// These run in the page. They are sent there as source text, so they use nothing from outside but their arguments.
 const writeText = (text: string) =>
   (globalThis as unknown as ClipboardPage).navigator.clipboard.writeText(text)
 
@@ -73,7 +76,10 @@ export const openPageEditing = async (
   { loopback, suggestWords }: EditingServices,
   requested: (request: MenuRequest) => void,
 ): Promise<PageEditing> => {
-  /** As if the user had just pressed a key there: a page that nobody touches may not use the clipboard. */
+  /**
+   * Calls a function in the page as if the user had just pressed a key there: otherwise the page may not use the
+   * clipboard.
+   */
   const call = async (
     target: Readonly<{ executionContextId: number } | { objectId: string }>,
     called: (...args: never[]) => unknown,
@@ -115,7 +121,7 @@ export const openPageEditing = async (
     }
   }
 
-  /** As the browser has loaded it, and without asking its server again. */
+  /** Reads a picture as the browser has loaded it, without asking its server again. */
   const readPicture = async (frame: ProtocolSession, url: string) => {
     const { frameTree } = await frame.send('Page.getResourceTree')
     const found = findResource(frameTree, url)
@@ -133,7 +139,7 @@ export const openPageEditing = async (
         const [outer, inner] = await Promise.all([findOffset(), findFrame(frame, targetInfo.targetId)])
         return { x: outer.x + inner.x, y: outer.y + inner.y }
       }
-      // It may go away again before it has begun.
+      // The frame may be gone again before this has begun.
       hear(frame.attached(sessionId), findInnerOffset).catch(() => undefined)
     })
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
@@ -155,7 +161,7 @@ export const openPageEditing = async (
           readPicture: () => readPicture(frame, pictureAddress ?? ''),
         })
       }
-      // The page has gone meanwhile, and its menu with it.
+      // The page is gone by now, and its menu with it.
       report().catch(() => undefined)
     })
     await Promise.all([
@@ -193,7 +199,7 @@ export const openPageEditing = async (
 
 type Offset = Readonly<{ x: number; y: number }>
 
-/** Where a frame of another origin stands in its page. */
+/** Returns where a frame of another origin stands in its page. */
 const findFrame = async (owner: ProtocolSession, frameId: string): Promise<Offset> => {
   await owner.send('DOM.enable')
   const { backendNodeId } = await owner.send('DOM.getFrameOwner', { frameId })

@@ -1,4 +1,4 @@
-// Finds what the user may have meant by a word. A rare word takes up to a second, so this has a thread of its own.
+// Finds suggestions for a misspelled word. A rare word takes up to a second, so this runs in a thread of its own.
 
 import { parentPort } from 'node:worker_threads'
 import dictionary from 'dictionary-en'
@@ -16,7 +16,7 @@ const answer = (message: SpellingAnswer) => parentPort?.postMessage(message)
 const sortLetters = (word: string): string =>
   [...word.toLowerCase().replaceAll("'", '')].sort((one, other) => (one < other ? -1 : 1)).join('')
 
-/** "the" for "teh" and "don't" for "dont" come before words with other letters. */
+/** Returns the suggestions. "the" for "teh" and "don't" for "dont" come before words with other letters. */
 const suggest = (word: string): readonly string[] => {
   if (speller.correct(word)) return []
   const letters = sortLetters(word)

@@ -5,13 +5,16 @@ import { variablesWithCompileCache } from '../process/compile-cache.ts'
 import type { SpellingAnswer, SpellingRequest } from './spelling-worker.ts'
 
 export type Spelling = Readonly<{
-  /** Nothing for a word that is right, that resembles none, or that takes long: a menu waits for this. */
+  /**
+   * Returns suggestions. There are none for a word that is correct, that resembles no other, or that takes long: a menu
+   * waits for this.
+   */
   suggest(word: string): Promise<readonly string[]>
   close(): Promise<void>
 }>
 
 const WORD_LIMIT_MS = 300
-/** It takes half a second, and more on a busy machine. */
+/** How long loading the dictionary may take. Usually it takes half a second, and more on a busy machine. */
 const LOAD_LIMIT_MS = 5000
 const NOTHING: readonly string[] = []
 
@@ -21,7 +24,7 @@ type Speller = Readonly<{
   ask(word: string): Promise<readonly string[]>
 }>
 
-/** Knows English. The dictionary is read with the first word. */
+/** Opens the English spell checker. The dictionary is read with the first word. */
 export const openSpelling = (log: Pick<Log, 'warn'>): Spelling => {
   let speller: Speller | undefined
 
@@ -39,7 +42,7 @@ export const openSpelling = (log: Pick<Log, 'warn'>): Spelling => {
       waiting.delete(answer.id)
     })
     worker.on('error', error => log.warn('[Spelling] The dictionary gives no suggestions', error))
-    // The next word starts it anew.
+    // The next word starts it again.
     worker.on('exit', () => {
       speller = undefined
       loaded.resolve()

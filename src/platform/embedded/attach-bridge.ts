@@ -1,4 +1,4 @@
-// The few calls that an embedded page can make. They have nothing to do with those of the UI.
+// The few calls that an embedded page can make. They are separate from those of the UI.
 
 import { messageOf, parseJson, recordOf, textOf } from '#shared/outside-values.ts'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -14,7 +14,7 @@ export const attachBridge = async (
   bridge: EmbeddedPageOptions['bridge'],
 ): Promise<void> => {
   const answer = async (payload: string): Promise<object> => {
-    // The page may have changed what sends its requests.
+    // The page may have manipulated the code that sends its requests.
     const { id, channel, argument } = recordOf(parseJson(payload))
     try {
       const { frameTree } = await frame.send('Page.getFrameTree')

@@ -1,4 +1,5 @@
-// What runs in the embedded page. The functions travel as source text, so they use nothing from outside.
+// The code that runs in the embedded page. The functions are sent there as source text, so they use nothing from
+// outside.
 
 import type { PageCaller } from '#shared/bridge/page-caller.ts'
 
@@ -12,12 +13,13 @@ type PageGlobal = Frame &
     FocusEvent: new (type: string, options: Readonly<{ relatedTarget: EventTarget }>) => Event
   }>
 
-/** Not a frame inside it. */
+/** Whether this frame is the embedded page itself, not a frame inside it. */
 export const isEmbeddedPage = (frame: Frame): boolean => frame !== frame.top && frame.parent === frame.top
 
 /**
- * What the frame may not load is refused when it is asked for, but for some addresses the browser refuses first, and puts
- * its page of errors into the frame. So the page does not even begin to go elsewhere, and tells where it wanted to go.
+ * Keeps the page from leaving its origins, and reports where it wanted to go. Forbidden requests are refused anyway,
+ * but some addresses the browser refuses first, and puts its own error page into the frame. So the navigation must not
+ * even begin.
  */
 export const stayOnOrigins = (isPage: (frame: Frame) => boolean, origins: readonly string[]): void => {
   type Departure = Event & Readonly<{ destination: Readonly<{ url: string }> }>
@@ -32,7 +34,7 @@ export const stayOnOrigins = (isPage: (frame: Frame) => boolean, origins: readon
     }>
   if (!isPage(page)) return
 
-  // The browser opens such a window itself, whatever the page may do, and it is closed at once.
+  // For such a click the browser opens a window itself, whatever the page may do, and that window is closed at once.
   const openOutside = (event: Event): void => {
     const { button, ctrlKey, metaKey, shiftKey, defaultPrevented } = event as Click
     // The right button opens a menu.
@@ -52,7 +54,7 @@ export const stayOnOrigins = (isPage: (frame: Frame) => boolean, origins: readon
   })
 }
 
-/** Runs in the page's own world; `relayMessages` is the other end of the line. */
+/** Gives the page its bridge. Runs in the page's own world; `relayMessages` is the other end of the line. */
 export const connectEmbeddedPage = (
   isPage: (frame: Frame) => boolean,
   isOfferedTo: (path: string) => boolean,
@@ -66,7 +68,7 @@ export const connectEmbeddedPage = (
   let lastCall = 0
 
   line.addEventListener('in', event => {
-    // Tells the other side that it was heard.
+    // Tells the other side that the message has arrived.
     event.preventDefault()
     const { id, answer, failure } = JSON.parse((event as CustomEvent<string>).detail)
     const call = calls.get(id)

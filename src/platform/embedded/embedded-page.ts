@@ -1,33 +1,42 @@
-// A page of the web that a window shows in a frame of its own page. The application decides which there are, where they
-// may go, and what they can ask of it.
+// Pages of the web that a window shows in a frame of its own page. The application decides which there are, where they
+// may go, and what they can call.
 
-/** One of them, from its first document until its frame is gone. */
+/** An embedded page, from its first document until its frame is gone. */
 export type EmbeddedPage = Readonly<{
-  /** Whether it may go there. What is refused leaves the present document in place. */
+  /** Whether the page may navigate there. A refused navigation leaves the current document in place. */
   allowsNavigation(address: string): boolean
-  /** Whether it, or a frame inside it, may load anything else from there. */
+  /** Whether the page, or a frame inside it, may load anything else from there. */
   allowsRequest(address: string): boolean
-  /** Sent with each of its own requests to the `origins`, and stored nowhere. */
+  /** Headers that are sent with each of the page's own requests to the `origins`, and stored nowhere. */
   requestHeaders(): Readonly<Record<string, string>>
-  /** It has got there, maybe without a request. Answers the address to which it has to go instead, if any. */
+  /**
+   * Called when the page has navigated, perhaps without a request. Returns the address to which it has to go instead,
+   * if any.
+   */
   navigated(address: string): string | undefined
-  /** It wanted a window of its own for this address. It gets none. */
+  /** Called when the page wanted to open a window for this address. It gets none. */
   windowRequested(address: string): void
-  /** Asked for each call, because the page can change its address without a new document. */
+  /**
+   * Whether the page may use the bridge. Checked for each call, because the page can change its address without a new
+   * document.
+   */
   mayCall(address: string): boolean
 }>
 
 export type EmbeddedPageOptions = Readonly<{
-  /** Where such pages come from. */
+  /** The origins from which such pages come. */
   origins: readonly string[]
-  /** Some frame wants to load this address. Nothing, unless it is to become such a page. */
+  /** Called when a frame wants to load this address. Returns undefined unless the frame becomes such a page. */
   open(address: string): EmbeddedPage | undefined
   bridge: Readonly<{
     /** Source of a function expression that receives the `PageCaller` before the page's first script runs. */
     readScript(): Promise<string>
-    /** Which documents get it, by their path. Travels to the page as source text, so it uses nothing from outside. */
+    /**
+     * Whether a document gets the bridge, by its path. Sent to the page as source text, so it uses nothing from
+     * outside.
+     */
     isOfferedTo: (path: string) => boolean
-    /** Its answer, or the message of its error, goes back to the page. */
+    /** Handles a call. The result, or the message of the error, goes back to the page. */
     call(channel: string, argument: unknown): Promise<unknown>
   }>
 }>

@@ -10,7 +10,7 @@ import { startWebServer } from '#tests/support/web-server.ts'
 import { openWindowRuntime } from '../window-runtime.ts'
 import type { EmbeddedPage } from './embedded-page.ts'
 
-/** The browser gives each of the two names a process of its own. */
+/** Starts a server under two names. The browser gives each name a process of its own. */
 const startSites = async () => {
   const cookies = new Map<string, string | undefined>()
   const { port, origin } = await startWebServer((request, response) => {
@@ -29,7 +29,7 @@ const startSites = async () => {
 const REACH =
   "fetch('https://a.vedovud-attachment.localhost/a', { mode: 'no-cors' }).then(() => true, () => false)"
 
-/** A window with two frames, of which the first becomes an embedded page. */
+/** Opens a window with two frames, of which the first becomes an embedded page. */
 const embedPage = async () => {
   const { cookies, one, other } = await startSites()
   const origins = [one, other]
@@ -74,7 +74,7 @@ const embedPage = async () => {
   // Playwright can take a frame that is loading when it connects for one that loads for ever.
   await new Promise<void>(resolve => void window.on('loaded', resolve))
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  // For a busy machine.
+  // A busy machine needs longer.
   for (const context of browser.contexts()) context.setDefaultTimeout(60_000)
   const frameAt = (address: string): Promise<Frame> =>
     waitFor(address, () =>

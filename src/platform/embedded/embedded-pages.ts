@@ -7,15 +7,15 @@ import type { EmbeddedPage, EmbeddedPageOptions } from './embedded-page.ts'
 import { loadDocument, withOwnHeaders } from './load-document.ts'
 
 export type EmbeddedPages = Readonly<{
-  /** Requests to these come by here, whoever makes them. */
+  /** All requests to these origins have to pass `takeRequest`, whichever page makes them. */
   origins: readonly string[]
-  /** Whether the frame is such a page, or lies inside one. */
+  /** Whether the frame is an embedded page, or lies inside one. */
   includes(frameId: string): boolean
-  /** Once for each window: only frames of these can become such pages. */
+  /** Called once for each window: only frames of these can become embedded pages. */
   addWindow(page: ProtocolSession): void
-  /** Settles with false when the request belongs to nobody here and still waits. */
+  /** Handles a paused request. Resolves to false if it concerns no embedded page and is still paused. */
   takeRequest(browser: ProtocolSession, request: Protocol.Fetch.RequestPausedEvent): Promise<boolean>
-  /** Once for each frame that has a process of its own, before its first script. */
+  /** Called once for each frame that has a process of its own, before its first script. */
   attach(frame: ProtocolSession, frameId: string): Promise<void>
 }>
 
@@ -25,16 +25,22 @@ const NO_PAGES: EmbeddedPageOptions = {
   bridge: { readScript: async () => '', isOfferedTo: () => false, call: async () => undefined },
 }
 
-/** `isOwnAddress` tells the addresses of the UI and of our own schemes: no page of the web gets anything from there. */
+/**
+ * Creates the embedded pages. `isOwnAddress` recognises the addresses of the UI and of our own schemes, from which no
+ * page of the web gets anything.
+ */
 export const createEmbeddedPages = (
   { open, origins, bridge }: EmbeddedPageOptions = NO_PAGES,
   isOwnAddress: (address: string) => boolean,
 ): EmbeddedPages => {
-  /** By their frames. */
+  /** The embedded pages by their frames. */
   const pages = new Map<string, EmbeddedPage>()
-  /** The frames inside them. */
+  /** The frames inside embedded pages, with the page. */
   const innerFrames = new Map<string, EmbeddedPage>()
-  /** Of each window, and of each frame that has a process of its own, with the embedded page to which it belongs. */
+  /**
+   * The sessions of each window, and of each frame that has a process of its own, with the embedded page to which it
+   * belongs.
+   */
   const sessions = new Map<ProtocolSession, EmbeddedPage | undefined>()
 
   const isOfOrigins = (address: string): boolean => origins.includes(URL.parse(address)?.origin ?? '')
@@ -45,8 +51,9 @@ export const createEmbeddedPages = (
   }
 
   /**
-   * The first request of a frame can arrive before the news that there is one. All are asked at once, because a page that
-   * hangs does not answer. Nothing for a frame of no window: the browser opens one for a link that is clicked with Ctrl.
+   * Finds the window or embedded page around a frame. The first request of a frame can arrive before the event about
+   * the frame. All sessions are asked at once, because a page that hangs does not answer. Undefined for a frame of no
+   * window: the browser opens one for a link that is clicked with Ctrl.
    */
   const findSurroundings = (frameId: string): Promise<Readonly<{ page?: EmbeddedPage }> | undefined> =>
     Promise.any(
@@ -79,7 +86,7 @@ export const createEmbeddedPages = (
       const page = pages.get(frameId)
       const owner = page ?? innerFrames.get(frameId)
       if (!owner) {
-        // A service worker could answer the page's requests in our place, documents without their limits too.
+        // A service worker could answer the page's requests instead of us, and give documents without their limits.
         const isRefused =
           'Service-Worker' in request.headers ||
           (isOwnAddress(request.url) && (await isSharedWorker(browser, frameId)))
@@ -106,13 +113,13 @@ export const createEmbeddedPages = (
       })
       frame.on('Page.frameAttached', inner => innerFrames.set(inner.frameId, owner))
       frame.on('Page.frameDetached', inner => {
-        // A frame that gets a process of its own lives on.
+        // A frame that moves to a process of its own lives on.
         if (inner.reason === 'remove') innerFrames.delete(inner.frameId)
       })
       frame.on('Page.windowOpen', ({ url }) => owner.windowRequested(url))
       if (!page) return
       frame.on('Page.frameNavigated', ({ frame: { id, url, unreachableUrl } }) => {
-        // A server that does not answer is no reason to leave.
+        // The page stays when a server does not answer.
         if (id !== frameId || (unreachableUrl && isOfOrigins(unreachableUrl))) return
         const wanted = page.navigated(unreachableUrl ?? url)
         // The frame may be gone.
@@ -136,7 +143,10 @@ export const createEmbeddedPages = (
   }
 }
 
-/** It belongs to no frame, and may outlive the page that has started it. The UI has none. */
+/**
+ * Whether a request comes from a worker that belongs to no frame and may outlive the page that has started it. The UI
+ * has none.
+ */
 const isSharedWorker = (browser: ProtocolSession, targetId: string): Promise<boolean> =>
   browser.send('Target.getTargetInfo', { targetId }).then(
     ({ targetInfo }) => ['shared_worker', 'service_worker'].includes(targetInfo.type),

@@ -6,21 +6,21 @@ type PausedRequest = Protocol.Fetch.RequestPausedEvent
 type Header = Protocol.Fetch.HeaderEntry
 
 /**
- * Whatever the frame itself allows: no window of its own, no way to the window around it, no other program, and nothing of
- * where the user is.
+ * Limits that apply whatever the frame itself allows: no new windows, no access to the window around it, no other
+ * program, and no location.
  */
 const LIMITS: readonly Header[] = [
   { name: 'Content-Security-Policy', value: 'sandbox allow-forms allow-same-origin allow-scripts' },
   { name: 'Permissions-Policy', value: 'geolocation=()' },
 ]
 
-/** They say how the answer came, or that it wants no frame around it. */
+/** Headers that describe how the answer was sent, or forbid a frame around the page. */
 const DROPPED_HEADERS = ['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']
 
 export const withOwnHeaders = ({ headers }: Protocol.Network.Request, page: EmbeddedPage): Header[] =>
   Object.entries({ ...headers, ...page.requestHeaders() }).map(([name, value]) => ({ name, value }))
 
-/** Called for the request of a document, and again for its answer. */
+/** Loads a document of the page. Called for its request, and again for the answer. */
 export const loadDocument = async (
   browser: ProtocolSession,
   paused: PausedRequest,
@@ -31,7 +31,7 @@ export const loadDocument = async (
   const isRedirect = responseStatusCode !== undefined && responseStatusCode >= 300 && responseStatusCode < 400
   const redirect = isRedirect && responseHeaders.find(({ name }) => name.toLowerCase() === 'location')
   const target = redirect ? URL.parse(redirect.value, request.url)?.href : request.url
-  // The browser would refuse some redirects itself, and leave its page of errors in the frame.
+  // The browser would refuse some redirects itself, and leave its error page in the frame.
   const isAllowed = (isAnswered && !redirect) || (target !== undefined && page.allowsNavigation(target))
 
   if (!isAllowed) await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })

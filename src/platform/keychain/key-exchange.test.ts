@@ -9,7 +9,7 @@ test.for([900, 1000, 1007, 1023])(
     const them = createDiffieHellman(getDiffieHellman('modp2').getPrime(), 2)
     them.setPrivateKey(Buffer.from([privateKey >> 8, privateKey & 0xff]))
     const { publicKey, finish } = startKeyExchange()
-    // Some services fill it up with zeros.
+    // Some services pad the number with zeros.
     const cipher = finish(Buffer.concat([Buffer.alloc(1), them.generateKeys()]))
     const [nonce, value] = cipher.encrypt('sëcret')
 

@@ -1,5 +1,5 @@
-// Agrees on a key with the keychain's service, and encrypts the secrets that both send each other. Otherwise whoever may
-// watch the message bus would read them.
+// Agrees on a key with the keychain's service, and encrypts the secrets that both send each other. Otherwise any
+// program that may watch the message bus could read them.
 
 import {
   createCipheriv,
@@ -12,7 +12,7 @@ import {
 } from 'node:crypto'
 
 export type SecretCipher = Readonly<{
-  /** Answers the parameters, with which the other side decrypts, and the encrypted secret. */
+  /** Returns the parameters, with which the other side decrypts, and the encrypted secret. */
   encrypt(secret: string): readonly [parameters: Uint8Array, value: Uint8Array]
   decrypt(parameters: Uint8Array, value: Uint8Array): string
 }>
@@ -23,13 +23,13 @@ const NONCE_BYTES = 16
 const GENERATOR = Buffer.from([2])
 const DER = { integer: 0x02, bits: 0x03, sequence: 0x30 }
 
-/** `getDiffieHellman` would do the same, but tests the group's prime for 30 ms at each call. */
+/** Starts the exchange. `getDiffieHellman` would do the same, but tests the group's prime for 30 ms at each call. */
 export const startKeyExchange = () => {
   const publicKeyEncoding = { type: 'spki', format: 'der' } as const
   const { privateKey, publicKey } = generateKeyPairSync('dh', { group: 'modp2', publicKeyEncoding })
   // The part of a public key that says which group it belongs to.
   const group = publicKey.subarray(4, 156)
-  /** The number to the power of our private key. */
+  /** Raises the number to the power of our private key. */
   const raise = (number: Uint8Array): Buffer =>
     diffieHellman({
       privateKey,

@@ -1,5 +1,5 @@
-// Runs as a process of its own, because the keychains of macOS and Windows are asked with calls that hold everything up:
-// while the user types a password, or while the service hangs. Prints the key, or on the error output why there is none.
+// Prints the key from the keychain of macOS or Windows, or on the error output why there is none. It runs as a process
+// of its own because the calls to these keychains block: while the user types a password, or while the service hangs.
 
 import { randomBytes } from 'node:crypto'
 import { Entry } from '@napi-rs/keyring'

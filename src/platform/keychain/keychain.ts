@@ -14,13 +14,13 @@ import { readStoredKey } from './secret-service.ts'
 export type KeychainBackend = 'secret_service' | 'keychain' | 'credential_manager' | 'none'
 
 export type Keychain = Readonly<{
-  /** Settles when the key is there, or when it is clear that none will come. Until then nothing can be encrypted. */
+  /** Resolves when the key is there, or when it is clear that none will come. Until then nothing can be encrypted. */
   ready: Promise<void>
-  /** Settles when the key comes only after that, and otherwise never. */
+  /** Resolves when the key comes only after `ready`, and otherwise never. */
   late: Promise<void>
   isAvailable(): boolean
   backend(): KeychainBackend
-  /** Throws where no encryption is available. */
+  /** Throws if no encryption is available. */
   encrypt(plainText: string): Uint8Array
   /** Throws also for bytes that are damaged or come from another key. */
   decrypt(bytes: Uint8Array): string
@@ -28,11 +28,11 @@ export type Keychain = Readonly<{
 }>
 
 export type KeychainOptions = Readonly<{
-  /** Each has a key of its own, so that two applications that start at once never replace each other's. */
+  /** Each folder has a key of its own, so that two applications that start at once never replace each other's. */
   userDataFolder: string
   sessionBus: MessageBus
   log: Log
-  /** For a keychain that stays silent without waiting for the user. */
+  /** How long to wait for a keychain that does not answer and is not waiting for the user. */
   patienceMs?: number
 }>
 
@@ -40,7 +40,7 @@ type KeyAnswer = Readonly<{ printed: string; reason: string }>
 
 const SERVICE = 'Vedovud'
 const PATIENCE_MS = 15_000
-/** How often that is waited for a keychain that works, but has no key for us yet: the machine is busy with its start. */
+/** How many such waits a working keychain gets that has no key for us yet: the machine may still be starting. */
 const WAITS_FOR_SLOW = 4
 const LOOK_LIMIT_MS = 3000
 const NO_KEYCHAIN_ADVICE =
@@ -56,7 +56,7 @@ const BACKENDS: Partial<Record<NodeJS.Platform, KeychainBackend>> = {
   win32: 'credential_manager',
 }
 
-/** Reads the key in the background. Once it is there, everything answers at once. */
+/** Opens the keychain and reads the key in the background. Once that is there, all functions answer at once. */
 export const openKeychain = (options: KeychainOptions): Keychain => {
   const { userDataFolder, sessionBus, log, patienceMs = PATIENCE_MS } = options
   const end = new AbortController()
@@ -79,7 +79,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
   const readKey = async (): Promise<void> => {
     if (await comesInTime(answer, sessionBus, patienceMs)) return takeAnswer(await answer)
     takeAnswer({ printed: '', reason: 'no answer' })
-    // A slow machine still starts its keychain. What is stored from then on outlives this process.
+    // On a slow machine the keychain may still be starting. What is stored from then on outlives this process.
     void answer.then(late => {
       if (late.printed) takeAnswer(late)
       if (key) lateKey.resolve()
@@ -145,7 +145,7 @@ const comesInTime = async (
   }
 }
 
-/** Undefined when nobody answers. */
+/** Asks the keychain whether it is locked. Undefined when it does not answer. */
 export const askWhetherLocked = async (sessionBus: MessageBus): Promise<boolean | undefined> => {
   const collection = {
     destination: 'org.freedesktop.secrets',
@@ -160,7 +160,7 @@ export const askWhetherLocked = async (sessionBus: MessageBus): Promise<boolean 
   }
 }
 
-/** Version, nonce, tag, cipher text. */
+/** Returns version, nonce, tag and cipher text, in this order. */
 const encryptWith = (key: Buffer, plainText: string): Uint8Array => {
   const header = Buffer.from([VERSION])
   const nonce = randomBytes(NONCE_BYTES)

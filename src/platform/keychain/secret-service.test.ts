@@ -21,7 +21,7 @@ const openWorld = async () => {
   return { address, bus, end, read }
 }
 
-/** Needs the user for everything, finds nothing while it is locked, and cannot encrypt. */
+/** Offers a keychain that asks the user for everything, finds nothing while it is locked, and cannot encrypt. */
 const offerLockedKeychain = async (busAddress: string, answerPrompt: () => boolean | undefined) => {
   const calls: string[] = []
   let isLocked = true

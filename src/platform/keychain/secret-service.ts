@@ -1,5 +1,5 @@
-// The keychain of a Linux desktop, such as GNOME Keyring or KWallet. All of them offer the Secret Service on the message
-// bus. What an entry looks like must stay: who has one would else have to sign in again.
+// Stores the key in the keychain of a Linux desktop, such as GNOME Keyring or KWallet. All of them offer the Secret
+// Service on the message bus. The form of an entry must never change, or users would have to sign in again.
 
 import { randomBytes } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -25,7 +25,7 @@ const PLAIN: SecretCipher = {
   decrypt: (_parameters, value) => Buffer.from(value).toString(),
 }
 
-/** Makes the key if there is none. Rejects when the keychain is missing, refuses or stays silent. */
+/** Reads the key, and creates it if there is none. Rejects when the keychain is missing, refuses or does not answer. */
 export const readStoredKey = async (
   bus: MessageBus,
   owner: KeyOwner,
@@ -93,7 +93,7 @@ const createItem = async (talk: Talk, owner: KeyOwner, session: Session): Promis
   })
   if (collection === NO_OBJECT) throw new Error('The keychain has no default keyring')
   await unlock(talk, [collection])
-  // Some keychains find nothing while they are locked. A new key would replace the one that they hold.
+  // Some keychains find nothing while they are locked, and a new key would replace the stored one.
   const found = await findItem(talk, owner)
   if (found) return found
 
@@ -134,7 +134,7 @@ const showPrompt = async (talk: Talk, path: string): Promise<void> => {
   try {
     await talk.bus.onSignal({ ...prompt, member: 'Completed' }, complete, listening.signal)
     talk.until.throwIfAborted()
-    // Asked once: while the user types, a second question would come on top.
+    // Asked only once: a second question would cover the first, in which the user is typing.
     const ask = { ...prompt, member: 'Prompt', signature: 's', body: [''], timeoutMs: PATIENCE_MS }
     await call(talk, ask)
     if (await isDismissed) throw new Error('The question for the password was closed')

@@ -14,25 +14,25 @@ export type LinkRegistration = Readonly<{
   schemes: readonly string[]
   /** Program and arguments that start the application; the link comes last. */
   command: readonly [program: string, ...words: string[]]
-  /** What that start needs to find the same data and servers; see `variablesOfRun`. */
+  /** The variables with which that start finds the same data and servers; see `variablesOfRun`. */
   variables: Readonly<Record<string, string>>
-  /** The command is the launcher of the installed application, which also stands in the menu. */
+  /** Set if the command is the launcher of the installed application, which is also in the menu. */
   isInstalled?: boolean
   facts: Pick<AppFacts, 'homeFolder' | 'userDataFolder'>
 }>
 
 const run = promisify(execFile)
 
-/** The line of an entry that only brings links and stands in no menu. */
+/** The line that hides an entry from the menu, if it only opens links. */
 const HIDDEN = 'NoDisplay=true'
 
-/** Answers whether the system will bring the links. */
+/** Registers the application for its links. Returns whether the system will open them with it. */
 export const registerLinks = async (registration: LinkRegistration, log: Log): Promise<boolean> => {
   try {
     if (process.platform === 'linux') await registerOnLinux(registration)
     else if (process.platform === 'win32')
       for (const words of registryCommands(registration)) await run('reg', words)
-    // On macOS the schemes stand in the application's bundle.
+    // On macOS the application's bundle names the schemes.
     return process.platform !== 'darwin'
   } catch (error) {
     log.warn('[Links] The system did not take the registration', error)
@@ -41,9 +41,9 @@ export const registerLinks = async (registration: LinkRegistration, log: Log): P
 }
 
 /**
- * The variables of a development run. Without them a link to an application that has ended would start another one,
- * with other data and other servers. A session that was handed in stays out, and so does the local backend's model with
- * its key: the registration lies open on the disk.
+ * Selects the variables of a development run. Without them a link to an application that has ended would start another
+ * one, with other data and other servers. A session that was passed in is left out, and so is the local backend's model
+ * with its key: anybody can read the registration on the disk.
  */
 export const variablesOfRun = (
   variables: Readonly<Record<string, string | undefined>>,
@@ -85,7 +85,7 @@ const registerOnLinux = async ({
   await renewEntryCache(applications)
 }
 
-/** Takes away the menu entry of the installed application, and the user's choice of it for its links. */
+/** Removes the menu entry of the installed application, and the user's choice of it for its links. */
 export const unregisterLinks = async ({
   applicationName,
   schemes,
@@ -107,7 +107,7 @@ const applicationsFolderOf = ({ homeFolder }: Pick<AppFacts, 'homeFolder'>): str
 
 const entryNameOf = (applicationName: string): string => `${applicationName.toLowerCase()}.desktop`
 
-/** A run from source leaves the menu entry of an installed application alone. */
+/** Chooses the name of the entry. A run from source must not replace the menu entry of an installed application. */
 const chooseEntryName = async (
   applications: string,
   applicationName: string,
@@ -125,8 +125,8 @@ const readIfThere = (file: string): Promise<string> =>
   })
 
 /**
- * It only helps "Open with": the user's choices decide who gets the links. So no failure counts, such as that of a full
- * disk or a missing folder.
+ * Updates the cache of the entries. It only helps "Open with": the user's choices decide which application opens the
+ * links. So failures are ignored, such as a full disk or a missing folder.
  */
 const renewEntryCache = async (applications: string): Promise<void> => {
   await run('update-desktop-database', [applications]).catch(() => undefined)
@@ -142,14 +142,20 @@ const writeStartScript = async (
   return script
 }
 
-/** A link can be opened at any moment, and half a registration would lose it. So would half a list of choices. */
+/**
+ * Replaces a file in one step. A link can be opened at any moment, and half a registration would lose it. So would half
+ * a list of choices.
+ */
 const replaceFile = async (path: string, text: string, mode = 0o666): Promise<void> => {
   const temporary = `${path}.${process.pid}.new`
   await writeFile(temporary, text, { mode })
   await rename(temporary, path)
 }
 
-/** Desktops read quotes in an entry differently, or not at all; a shell reads them the same everywhere. */
+/**
+ * Returns the script that starts the application. Desktops read quotes in an entry differently, or not at all; a shell
+ * reads them the same everywhere.
+ */
 const startScript = ({ command, variables }: Pick<LinkRegistration, 'command' | 'variables'>): string => {
   const words = [...Object.entries(variables).map(([name, value]) => `${name}=${value}`), ...command]
   const quoted = words.map(word => `'${word.replaceAll("'", `'\\''`)}'`)

@@ -14,7 +14,9 @@ import { type LinkListener, openLinks } from './links.ts'
 const SCHEMES = ['vedovud', 'vedovud-email']
 const moduleAt = (name: string) => JSON.stringify(import.meta.resolve(name))
 
-/** Notes in the file of its data folder what it receives, and registers itself when it is told to. */
+/**
+ * An application that writes what it receives into a file of its data folder, and registers itself when it is told to.
+ */
 const APPLICATION = `
 import { appendFileSync } from 'node:fs'
 import { registerLinks, variablesOfRun } from ${moduleAt('./link-registration.ts')}
@@ -73,12 +75,12 @@ const startWorld = (dataFolderName: string, desktop: string) => {
       const run = { ...env, VEDOVUD_USER_DATA_DIR: userDataFolder, VEDOVUD_SESSION_ID: 'secret' }
       execFile(process.execPath, [script, 'register'], { env: run })
     },
-    /** Without the variables of the run, as the desktop would. */
+    /** Opens a link without the variables of the run, as the desktop would. */
     open: (link: string) => execFile('xdg-open', [link], { env }),
   }
 }
 
-// Each kind of desktop reads the registration with a program of its own.
+// Each desktop reads the registration with its own program.
 test.each([
   ['a plain desktop', 'data', ''],
   ['GNOME', "Anna's $HOME data", 'GNOME'],

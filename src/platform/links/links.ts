@@ -1,18 +1,18 @@
-// Links of the application's own schemes. The system starts the application with the link as an argument; when it
-// runs already, that start hands the link over.
+// Receives links of the application's own schemes. The system starts the application with the link as an argument; if
+// it is already running, that start hands the link over.
 
 import type { Log } from '#shared/types/log.ts'
 
 export type LinkListener = (link: string, origin: Readonly<{ startedTheApplication: boolean }>) => void
 
 export type Links = Readonly<{
-  /** Takes the links out of the arguments of a start. */
+  /** Reads the links from the arguments of a start. */
   receive(words: readonly string[], origin: Readonly<{ startedTheApplication: boolean }>): void
-  /** Links that came before the listener wait for it, and each is delivered once. */
+  /** Sets the listener. Links that came earlier have waited for it, and each is delivered once. */
   onLink(listener: LinkListener): void
 }>
 
-/** More than any system passes to a program in one argument. */
+/** The limit for a link, more than any system passes to a program in one argument. */
 const MAXIMUM_LENGTH = 128 * 1024
 
 export const openLinks = (schemes: readonly string[], log: Log): Links => {
@@ -21,7 +21,7 @@ export const openLinks = (schemes: readonly string[], log: Log): Links => {
   return {
     receive: (words, origin) => {
       for (const link of words.filter(word => isLink(word, schemes))) {
-        // A link can hold the code of a sign-in, so the log tells its length only.
+        // A link can contain the code of a sign-in, so only its length is logged.
         if (link.length > MAXIMUM_LENGTH || /[\0-\x1f\x7f]/.test(link))
           log.warn('[Links] A link that is too long or holds line breaks was refused', {
             length: link.length,
@@ -36,6 +36,6 @@ export const openLinks = (schemes: readonly string[], log: Log): Links => {
   }
 }
 
-/** Also tells which arguments must not be logged. */
+/** Whether an argument is a link. Links must not be logged. */
 const isLink = (word: string, schemes: readonly string[]): boolean =>
   schemes.some(scheme => word.toLowerCase().startsWith(`${scheme}:`))

@@ -18,8 +18,8 @@ export type TrustOutcome = Readonly<{
 const runtimeStore: AuthorityStore = { read: getCACertificates, replaceDefault: setDefaultCACertificates }
 
 /**
- * Makes every later TLS connection of this thread trust the machine's authorities beside the built-in ones.
- * Reads the system's list only once in a process: an authority that is installed later counts from the next start.
+ * Makes every later TLS connection of this thread trust the machine's authorities in addition to the built-in ones.
+ * Reads the system's list only once in a process: an authority that is installed later is trusted from the next start.
  */
 export const trustSystemAuthorities = (store: AuthorityStore = runtimeStore): TrustOutcome => {
   const start = performance.now()

@@ -2,7 +2,7 @@ import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os'
 
 type Interfaces = Readonly<Record<string, readonly NetworkInterfaceInfo[] | undefined>>
 
-/** Whether the machine has a way out. Cheap enough to ask before every request. */
+/** Whether the machine has a network. Cheap enough to ask before every request. */
 export const isOnline = (interfaces: Interfaces = networkInterfaces()): boolean =>
   Object.values(interfaces).some(addresses => addresses?.some(address => !address.internal))
 

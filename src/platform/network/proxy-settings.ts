@@ -1,14 +1,14 @@
-// The proxies that the user has set for the whole desktop, in the form of each system.
+// Reads the proxies that the user has set for the whole desktop, in the form of each system.
 
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
 export type ProxySettings = Readonly<{
-  /** Addresses such as `http://proxy.example:3128`, by the scheme of what they are for; `all` for the rest. */
+  /** The proxies for `http` and `https` addresses, such as `http://proxy.example:3128`; `all` is for the rest. */
   http?: string | undefined
   https?: string | undefined
   all?: string | undefined
-  /** Hosts that are reached without them: names, `*.endings`, address ranges, `<local>` for names without a point. */
+  /** Hosts that are reached without a proxy: names, `*.endings`, address ranges, `<local>` for names without a dot. */
   bypass: readonly string[]
 }>
 
@@ -23,7 +23,7 @@ export const readProxyVariables = (
   return http || https || all ? { http, https, all, bypass: listOf(read('no_proxy')) } : undefined
 }
 
-/** No settings where the desktop has none. Rejects when it gives no answer. */
+/** Reads the settings of the desktop, which may have none. Rejects when it does not answer. */
 export const readDesktopProxies = async (): Promise<ProxySettings> => {
   const { platform } = process
   const [program, ...words] = commandOf[platform] ?? [
@@ -68,13 +68,13 @@ const parseMac = (text: string): ProxySettings => {
   return { http: proxy('HTTP'), https: proxy('HTTPS'), all: proxy('SOCKS', 'socks'), bypass }
 }
 
-/** "169.254/16", which every Mac has in its list, is short for "169.254.0.0/16". */
+/** Completes an address range: "169.254/16", which every Mac has in its list, is short for "169.254.0.0/16". */
 const completeRange = (host: string): string => {
   const [, start = '', bits] = /^([\d.]+)(\/\d+)$/.exec(host) ?? []
   return bits ? `${[...start.split('.'), 0, 0, 0].slice(0, 4).join('.')}${bits}` : host
 }
 
-/** One server for everything, or "http=host:port;https=host:port;socks=host:port". */
+/** Reads one server for everything, or "http=host:port;https=host:port;socks=host:port". */
 const parseWindows = (text: string): ProxySettings => {
   const read = (key: string) =>
     text.match(new RegExp(`^\\s*${key}\\s+REG_\\w+\\s+(.+?)\\s*$`, 'm'))?.[1] ?? ''

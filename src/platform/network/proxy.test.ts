@@ -81,7 +81,7 @@ test('a proxy that cannot be reached, as outside the office, is passed over whil
   expect(await resolve(gone)).toBe(`PROXY ${gone.slice(7)}`)
 })
 
-test('nobody waits again for a proxy that did not answer, and it is used once it does', async () => {
+test('a proxy that did not answer causes no further waits, and is used again once it answers', async () => {
   const port = await freePort()
   const desktop = { call: async () => [[`http://127.0.0.1:${port}`, 'direct://']] } as unknown as MessageBus
   const resolve = createProxyResolver({ variables: {}, sessionBus: desktop })
@@ -93,7 +93,7 @@ test('nobody waits again for a proxy that did not answer, and it is used once it
   await expect.poll(() => resolve('https://viriroro.example')).toBe(`PROXY 127.0.0.1:${port}; DIRECT`)
 })
 
-test('a desktop that stays silent fails the lookup, and the next one asks again', async () => {
+test('the lookup fails when the desktop does not answer, and the next one asks again', async () => {
   const answers = [
     Promise.reject(new Error('silent')),
     Promise.resolve({ all: 'proxy.example:80', bypass: [] }),

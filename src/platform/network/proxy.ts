@@ -1,4 +1,4 @@
-// Which proxy leads to an address. The browser knows, but does not tell.
+// Finds the proxy for an address. The browser knows it, but does not report it.
 
 import { BlockList, connect, isIP } from 'node:net'
 import type { MessageBus } from '../system/message-bus.ts'
@@ -6,8 +6,8 @@ import { isLoopbackAddress } from './online-state.ts'
 import { type ProxySettings, readDesktopProxies, readProxyVariables } from './proxy-settings.ts'
 
 /**
- * Answers in the text form of a proxy auto-config script: "DIRECT", or "PROXY host:port; SOCKS5 host:port".
- * Rejects when the system stays silent for a few seconds.
+ * Returns the proxies in the form of a proxy auto-config script: "DIRECT", or "PROXY host:port; SOCKS5 host:port".
+ * Rejects when the system does not answer within a few seconds.
  */
 export type ProxyResolver = (address: string) => Promise<string>
 
@@ -17,13 +17,16 @@ export type ProxySources = Readonly<{
   readSettings?: () => Promise<ProxySettings>
 }>
 
-/** By host and port. They stay out of the answers, which are logged. */
+/** The logins by host and port. They are not part of the answers, which are logged. */
 const logins = new Map<string, string>()
 
-/** What stands before the host in the address of a proxy that wants a password: "name:password@", or nothing. */
+/** Returns what comes before the host in the address of a proxy with a password: "name:password@", or an empty text. */
 export const proxyLoginOf = (hostAndPort: string): string => logins.get(hostAndPort) ?? ''
 
-/** Requests come in swarms, and a user who changes the proxy does not notice half a minute. */
+/**
+ * How long an answer is kept. Many requests come at once, and a user who changes the proxy does not notice half a
+ * minute.
+ */
 const KEEP_MS = 30_000
 const TIMEOUT_MS = 2000
 const DIRECT = 'DIRECT'
@@ -32,21 +35,24 @@ export const createProxyResolver = (sources: ProxySources): ProxyResolver => {
   const { variables, sessionBus, readSettings = readDesktopProxies } = sources
   const fromVariables = readProxyVariables(variables)
   const kept = new Map<string, Readonly<{ answer: Promise<string>; until: number }>>()
-  /** They did not answer the last time. Each lookup tries them again, and does not wait for that. */
+  /** Proxies that did not answer last time. Each lookup tries them again, but does not wait. */
   const silentProxies = new Set<string>()
 
   const isReachable = async (proxy: string): Promise<boolean> => {
     const isKnownSilent = silentProxies.has(proxy)
     const answers = isReachableProxy(proxy).then(isThere => {
       if (!isThere) silentProxies.add(proxy)
-      // Back in the office, where there may be no other way.
+      // The user may be back in the office, where there may be no other way.
       else if (silentProxies.delete(proxy)) kept.clear()
       return isThere
     })
     return !isKnownSilent && answers
   }
 
-  /** The first of several proxies is often that of an office: it answers neither at home nor without the VPN. */
+  /**
+   * Removes proxies that cannot be reached. The first of several is often that of an office, which answers neither at
+   * home nor without the VPN.
+   */
   const skipUnreachable = async (answer: string): Promise<string> => {
     const ways = answer.split('; ')
     while (ways[1] && !(await isReachable(ways[0] ?? ''))) ways.shift()
@@ -70,7 +76,7 @@ export const createProxyResolver = (sources: ProxySources): ProxyResolver => {
   }
 }
 
-/** The desktop's own answer, which also follows the user's auto-config script. */
+/** Asks the desktop, whose answer also follows the user's auto-config script. */
 const askPortal = async (sessionBus: MessageBus, url: URL): Promise<string | undefined> => {
   const portal = {
     destination: 'org.freedesktop.portal.Desktop',

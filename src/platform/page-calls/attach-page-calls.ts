@@ -1,4 +1,5 @@
-// Calls between a window's page and the main process. `page-side.ts` is the other end, `wire.ts` what lies between.
+// Carries calls between a window's page and the main process. `page-side.ts` is the other end, and `wire.ts` the format
+// of the messages.
 
 import { randomUUID } from 'node:crypto'
 import { messageOf } from '#shared/outside-values.ts'
@@ -15,7 +16,7 @@ export type PageCallsOptions = Readonly<{
   /** Source of a function expression that receives the `PageHost`. */
   pageScript: string
   startValues: () => Readonly<Record<string, unknown>>
-  /** Its answer, or the message of its error, goes back to the page. */
+  /** Handles a call. The result, or the message of the error, goes back to the page. */
   call(channel: string, args: readonly unknown[]): unknown
   send(channel: string, args: readonly unknown[]): void
   loopback: LoopbackServer
@@ -23,15 +24,15 @@ export type PageCallsOptions = Readonly<{
 }>
 
 export type PageCalls = Readonly<{
-  /** Right before each load of the page. Its document carries these headers, and with them the start values. */
+  /** Called right before each load of the page. Returns headers for its document, which carry the start values. */
   beginLoad(): Readonly<Record<string, string>>
   push(channel: string, payload: unknown): void
 }>
 
-/** One document of the window, from the moment when its start values are taken. */
+/** One document of the window, from the moment when its start values are read. */
 type Load = Readonly<{
   name: string
-  /** Where the page's messages come from, and go to. Settles when the page begins. */
+  /** The world from which the page's messages come, and to which they go. Resolves when the page begins. */
   world: PromiseWithResolvers<number>
   takePlace: Outbox
   longMessages: LongMessages
@@ -109,7 +110,7 @@ export const attachPageCalls = async (
     const takePlace = createOutbox(name, async batch => {
       const executionContextId = await world.promise
       const call = { functionDeclaration: 'batch => toPage(batch)', arguments: [{ value: batch }] }
-      // Fails when the page has gone, and what was meant for it with it.
+      // Fails when the page is gone, and its messages with it.
       await session.send('Runtime.callFunctionOn', { ...call, executionContextId }).catch(() => undefined)
     })
     return { name, world, takePlace, longMessages: createLongMessages() }

@@ -3,7 +3,7 @@ import { setImmediate } from 'node:timers/promises'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
 import { writeChunk } from '../content/send-answer.ts'
 
-/** What is too long for the debugging connection waits here, by number, until the other side has it. */
+/** Keeps messages that are too long for the debugging connection, by number, until the other side has fetched them. */
 export type LongMessages = Readonly<{
   store(bytes: Uint8Array): number
   take(place: number): Uint8Array
@@ -12,7 +12,7 @@ export type LongMessages = Readonly<{
 
 const CHUNK_BYTES = 256 * 1024
 
-/** Between two chunks everything else has its turn: a page reads and writes as fast as the main process does. */
+/** Lets everything else run between two chunks: a page reads and writes as fast as the main process. */
 const nextTurn = setImmediate
 
 export const createLongMessages = (): LongMessages => {

@@ -1,13 +1,13 @@
 /**
- * Takes a place in the order of messages and returns the function that fills it. A place that waits for its text
- * holds back those behind it; an empty text gives it up.
+ * Reserves a place in the order of messages and returns the function that fills it. A place without its text holds back
+ * those behind it; an empty text releases it.
  */
 export type Outbox = () => (text: string) => void
 
 /**
- * Sends messages in order, as many at once as are ready. Each batch begins with the name of the load: what was meant
- * for a page that has gone must not reach its successor. The page gets this function as source text, so it uses
- * nothing from outside.
+ * Sends messages in order, as many at once as are ready. Each batch begins with the name of the load: messages for an
+ * earlier page must not reach the next one. The page gets this function as source text, so it uses nothing from
+ * outside.
  */
 export const createOutbox = (load: string, send: (batch: string) => unknown): Outbox => {
   const BATCH_LENGTH = 64 * 1024

@@ -21,7 +21,7 @@ type TestPage = ServedPage & Readonly<{ calls: PageCalls; sent: unknown[]; load(
 const ignore = () => undefined
 const log = { debug: ignore, info: ignore, warn: ignore, error: ignore }
 
-/** Runs in the page. Its listener asks back, as listeners do, while further messages wait. */
+/** Runs in the page. Its listener calls back, as listeners do, while further messages wait. */
 const keepHost = (given: PageHost) => {
   const page = globalThis as unknown as { host: PageHost; pushes: unknown[] }
   page.host = given
@@ -186,7 +186,7 @@ test('what is sent while the debugger holds a busy page arrives afterwards, in o
   for (const text of texts) {
     calls.push('text', text)
     await nextTurn()
-    // Answered behind it.
+    // When this is answered, the message has arrived.
     if (text !== 'three') await session.send('Runtime.evaluate', { expression: '0' })
   }
   await session.send('Debugger.resume')

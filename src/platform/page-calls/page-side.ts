@@ -1,4 +1,5 @@
-// What runs in the page. Both functions travel as source text, so they use nothing from outside but their arguments.
+// The code that runs in the page. Both functions are sent there as source text, so they use nothing from outside but
+// their arguments.
 
 import type { PageHost } from '#shared/bridge/page-host.ts'
 import type { createOutbox } from './outbox.ts'
@@ -17,12 +18,13 @@ type PageGlobal = EventTarget & {
   reportError(error: unknown): void
 }
 
-/** Not a frame inside it. */
+/** Whether this frame is the window's page itself, not a frame inside it. */
 export const isWindowPage = (page: Readonly<{ top: unknown }>): boolean => page.top === page
 
 /**
- * Runs in a world of its own, the only one that has the binding `toMain`. It meets the page's world at an element
- * that stands in no document, so that nobody else can listen or speak there, the page's frames included.
+ * Passes messages on between the page and the main process. It runs in an isolated world, the only one that has the
+ * binding `toMain`. It meets the page's world at an element that is in no document, so that nobody else can listen or
+ * send there, the page's frames included.
  */
 export const relayMessages = (
   isPage: (frame: Readonly<{ top: unknown; parent: unknown }>) => boolean,
@@ -35,7 +37,7 @@ export const relayMessages = (
   const connect = (event: Event) => {
     const line = (event as Event & { relatedTarget: EventTarget }).relatedTarget
     line.addEventListener('out', message => {
-      // Tells the other side that it was heard.
+      // Tells the other side that the message has arrived.
       message.preventDefault()
       world.toMain((message as CustomEvent<string>).detail)
     })
@@ -44,7 +46,7 @@ export const relayMessages = (
       !line.dispatchEvent(new CustomEvent('in', { detail, cancelable: true }))
     const deliver = () => {
       while (waiting.length > 0 && isHeard(waiting[0])) waiting.shift()
-      // While the debugger holds the page, because it seems to hang, no listener hears anything. Timers run afterwards.
+      // While the debugger holds the page, because it seems to hang, no listener is called. Timers run afterwards.
       if (waiting.length > 0) world.setTimeout(deliver)
     }
     world.toPage = text => {
@@ -55,7 +57,7 @@ export const relayMessages = (
   world.addEventListener('page-line', connect, { once: true })
 }
 
-/** Runs in the page's own world before the page's first script. */
+/** Connects the page. Runs in the page's own world before the page's first script. */
 export const connectPage = (
   createValueCodec: () => ValueCodec,
   createWire: (codec: ValueCodec) => Wire,
@@ -63,7 +65,7 @@ export const connectPage = (
   runPageScript: (host: PageHost) => void,
 ): void => {
   const page = globalThis as unknown as PageGlobal
-  // The headers of the document are all that a page can read at once and before it begins.
+  // Only the headers of the document can be read at once and before the page begins.
   const [document] = page.performance.getEntriesByType('navigation')
   const header = document?.serverTiming.find(({ name }) => name === 'start')?.description
   if (page.top !== page || !header) return
@@ -78,7 +80,7 @@ export const connectPage = (
   const line = page.document.createElement('i')
   const toMain = async (text: string): Promise<void> => {
     while (line.dispatchEvent(new CustomEvent('out', { detail: text, cancelable: true }))) {
-      // While the debugger holds the page, no listener hears anything. Timers run afterwards.
+      // While the debugger holds the page, no listener is called. Timers run afterwards.
       await new Promise<void>(resolve => page.setTimeout(resolve))
     }
   }
@@ -87,7 +89,10 @@ export const connectPage = (
   let lastCall = 0
   let lastStored = 0
 
-  /** When the machine's network changes, the browser breaks off what it has just begun to ask, also of this machine. */
+  /**
+   * Fetches a long message. When the machine's network changes, the browser cancels requests that have just begun, also
+   * those to this machine.
+   */
   const reach = async (place: number, request?: RequestInit): Promise<Response> => {
     for (let triesLeft = 10; ; triesLeft--) {
       try {
@@ -143,10 +148,10 @@ export const connectPage = (
     const stored = new Map(places.length > 0 ? await Promise.all(places.map(download)) : [])
     const message = wire.decode(packet, place => stored.get(place) as Uint8Array)
     if (message.kind === 'push') {
-      // The push is newer than the answer before it, so whoever awaits that one uses it first.
+      // The push is newer than the answer before it, so the code that awaits that answer runs first.
       if (isAnswerFresh) await nextTurn()
       isAnswerFresh = false
-      // Nobody waits for the listener: it may itself wait for an answer that comes behind.
+      // The listener is not awaited: it may itself wait for an answer that comes behind.
       receivePush(message.channel, message.payload)
     }
     if (message.kind !== 'answer' && message.kind !== 'failure') return
@@ -160,7 +165,7 @@ export const connectPage = (
   // One after the other: a long message holds back those that follow it.
   let received = Promise.resolve()
   line.addEventListener('in', event => {
-    // Tells the other side that it was heard.
+    // Tells the other side that the message has arrived.
     event.preventDefault()
     const [target, ...packets] = JSON.parse((event as CustomEvent<string>).detail) as [string, ...Packet[]]
     if (target !== load) return

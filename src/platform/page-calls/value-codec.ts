@@ -1,16 +1,16 @@
 export type ValueCodec = Readonly<{
-  /** The value as JSON, and beside it the bytes that the JSON refers to. */
+  /** Returns the value as JSON, and separately the bytes to which the JSON refers. */
   pack(value: unknown): Readonly<{ json: string; parts: readonly Uint8Array[] }>
-  /** Takes over the parsed JSON, and the parts, each of which has a buffer of its own. */
+  /** Restores the value. It reuses the parsed JSON and the parts, each of which has a buffer of its own. */
   unpack(tree: unknown, parts: readonly Uint8Array[]): unknown
 }>
 
 type Marked = Readonly<{ $: string; of?: unknown }>
 
 /**
- * Copies values between two processes as a structured clone would: bytes stay bytes; undefined, null and empty stay
- * three things; what cannot be copied is refused with its type. What JSON lacks stands in it as a record with the
- * key "$". The page gets this function as source text, so it uses nothing from outside.
+ * Copies values between two processes like a structured clone: bytes stay bytes; undefined, null and empty stay three
+ * things; what cannot be copied is refused with its type. What JSON lacks is written as a record with the key "$". The
+ * page gets this function as source text, so it uses nothing from outside.
  */
 export const createValueCodec = (): ValueCodec => {
   const NUMBER_ARRAYS = {
@@ -24,7 +24,7 @@ export const createValueCodec = (): ValueCodec => {
     Float32Array,
     Float64Array,
   }
-  /** Escaping a long text for JSON takes several times as long as turning it into bytes. */
+  /** The length from which a text is sent as bytes. Escaping a long text for JSON takes several times as long. */
   const LONG_TEXT = 128 * 1024
   const mark = ($: string, of?: unknown): Marked => ({ $, of })
 
@@ -34,7 +34,7 @@ export const createValueCodec = (): ValueCodec => {
 
     const toTree = (value: unknown): unknown => {
       if (typeof value === 'string') {
-        // Half of a character would not survive as bytes.
+        // Half a character would not survive as bytes.
         return value.length > LONG_TEXT && value.isWellFormed()
           ? mark('string', parts.push(new TextEncoder().encode(value)) - 1)
           : value

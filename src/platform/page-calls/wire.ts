@@ -1,6 +1,6 @@
-// How messages travel between a page and the main process: as JSON through the debugging connection, their bytes in
-// base64. Long bytes and long JSON wait at places of the loopback server instead, and the message tells the numbers
-// of these places. So all messages stay in order, and none holds up the connection.
+// The format of messages between a page and the main process: JSON through the debugging connection, with bytes in
+// base64. Long bytes and long JSON wait at places of the loopback server instead, and the message contains the numbers
+// of these places. So all messages stay in order, and none blocks the connection.
 
 import type { ValueCodec } from './value-codec.ts'
 
@@ -13,7 +13,7 @@ export type Message =
   | Readonly<{ kind: 'failure'; id: number; reason: string }>
   | Readonly<{ kind: 'push'; channel: string; payload: unknown }>
 
-/** The message as a tree, then its bytes. A number stands for what waits at this place. */
+/** A message as a tree, then its bytes. A number stands for what waits at this place. */
 export type Packet = readonly [tree: unknown, ...bytes: (string | number)[]]
 
 export type Wire = Readonly<{

@@ -64,14 +64,14 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     await shown.promise
     return { outcome, id: await findWindow('^Invoice$') }
   }
-  /** What opens takes no keys at first. */
+  /** Presses a key until it has an effect: a new window takes no keys at first. */
   const pressUntil = <Result>(key: string, isDone: () => Result) =>
     waitFor(`an answer to ${key}`, async () => {
       await screen.run('xdotool', 'key', key)
       return isDone()
     })
 
-  test('who cancels has printed nothing, and the other windows work all the while', async () => {
+  test('a user who cancels has printed nothing, and the other windows work all the while', async () => {
     const { outcome, id } = await print()
     await expect.poll(() => readIcon(id)).toContain('123456')
     await mainWindow.setTitle('Still there')
@@ -92,7 +92,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     await expect.poll(isShown).toBe('')
   })
 
-  test('who confirms has printed, here into a file', async () => {
+  test('a user who confirms has printed, here into a file', async () => {
     const { outcome } = await print()
     const isSaved = () => existsSync(join(home, 'Downloads/Invoice.pdf'))
     // A key that was pressed once more can also confirm the dialog that the first one has opened.

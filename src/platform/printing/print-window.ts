@@ -1,5 +1,5 @@
-// Prints with the browser's own preview. That blocks the page which it prints, so the document gets a window of its own,
-// without hang watch and calls.
+// Prints with the browser's own preview. That blocks the page that is printed, so the document gets a window of its
+// own, without hang watch and calls.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -7,13 +7,13 @@ import type { NativeWindows } from '../windows/native-window.ts'
 import { type Page, type Pages, PRINT_PREVIEW_ADDRESS } from '../windows/pages.ts'
 import type { LoadPrintable, PrintableDocument } from './printable-document.ts'
 
-/** "printed": the user has confirmed. What becomes of the job only the printer knows. */
+/** "printed" means that the user has confirmed. Only the printer knows how the job ends. */
 export type PrintOutcome = 'printed' | 'canceled'
 
 export type PrintDocument = (
   document: PrintableDocument,
   previewShown: () => void,
-  /** Closes the window, also under its open preview. */
+  /** Aborting it closes the window, also under its open preview. */
   unwanted: AbortSignal,
 ) => Promise<PrintOutcome>
 
@@ -30,12 +30,12 @@ const SIZE = { width: 900, height: 1200 }
 const PREVIEW_LIMIT_MS = 30_000
 
 export const createPrintDocument = ({ browser, pages, nativeWindows, load }: PrintNeeds): PrintDocument => {
-  // One at a time: nothing tells two new previews apart.
+  // One at a time, because two new previews could not be distinguished.
   let earlier: Promise<unknown> = Promise.resolve()
 
   const startPrinting = async (page: ProtocolSession) => {
     const preview = catchPreview(browser)
-    // Settles when the preview closes, however it does.
+    // Resolves when the preview closes, for whatever reason.
     const closed = page.send('Runtime.evaluate', { expression: 'print()' }).then(() => undefined, ignore)
     return { closed, preview: await Promise.race([preview, closed]) }
   }
@@ -52,7 +52,7 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
     const closeUnwanted = () => void close()
     unwanted.addEventListener('abort', closeUnwanted)
     try {
-      // It may have been so before the window was there.
+      // This may have happened before the window was there.
       if (unwanted.aborted) return 'canceled'
       await page.send('Runtime.runIfWaitingForDebugger')
       await Promise.all([fitIntoScreen(browser, opened), load(page, document)])
@@ -64,11 +64,11 @@ export const createPrintDocument = ({ browser, pages, nativeWindows, load }: Pri
       if (!preview) return 'canceled'
       previewShown()
       const isConfirmed = await preview.isConfirmed
-      // A confirmed job still takes its pages from here.
+      // A confirmed job still reads its pages from here.
       await Promise.all([closed, preview.ended])
       return isConfirmed ? 'printed' : 'canceled'
     } catch (error) {
-      // Its user has closed it, before the preview was there.
+      // The user has closed the window before the preview was there.
       if (isClosed) return 'canceled'
       throw error
     } finally {
@@ -86,7 +86,10 @@ const fitIntoScreen = async (browser: ProtocolSession, { targetId }: Page): Prom
   await browser.send('Browser.setWindowBounds', { windowId, bounds })
 }
 
-/** The next preview that opens. It is a page of the browser, which says there that its button was pressed. */
+/**
+ * Waits for the next preview that opens. It is a page of the browser, in which an event tells that its button was
+ * pressed.
+ */
 const catchPreview = async (browser: ProtocolSession): Promise<Preview> => {
   const { promise: appeared, resolve } = Promise.withResolvers<string>()
   const stop = browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
@@ -114,7 +117,7 @@ type PreviewPage = Readonly<{
   document: Readonly<{ querySelector(selector: string): EventTarget | null }>
 }>
 
-// Runs in the preview. It travels there as source text, so it uses nothing from outside.
+// Runs in the preview. It is sent there as source text, so it uses nothing from outside.
 const waitForConfirmation = async () => {
   const { document } = globalThis as unknown as PreviewPage
   for (;;) {

@@ -1,5 +1,5 @@
-// A document that goes to paper, or into a file that looks like paper. It may come from a stranger's mail: it runs no
-// script, loads pictures and fonts only, and leads nowhere.
+// Loads a document that is printed or saved as PDF. It may come from a stranger's mail: it runs no script, loads only
+// pictures and fonts, and leads nowhere.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -9,26 +9,26 @@ export type PaperSize = 'A4' | 'Letter'
 export type PrintableDocument = Readonly<{
   html: string
   title: string
-  /** Holds unless the document's own styles name a size. */
+  /** Used unless the document's own styles name a size. */
   paper: PaperSize
 }>
 
 export type LoadPrintable = (page: ProtocolSession, document: PrintableDocument) => Promise<void>
 
 const LOAD_LIMIT_MS = 20_000
-/** Pictures are decoded, and fonts put in their place, a moment after all of them have arrived. */
+/** How long to wait after everything has arrived. Pictures are decoded and fonts applied a moment later. */
 const SETTLE_MS = 500
 
 /**
- * On paper nobody can scroll: a box that would scroll between the margins of a sheet grows to its whole content. Then the
- * browser makes a document smaller that is too wide, but only to two thirds, and cuts off the rest. So this makes it as
- * wide as a sheet without margins. What lies much farther outside was not meant to be seen, and is not worth letters that
- * nobody can read.
+ * Fits the document onto its sheets. On paper nobody can scroll, so a box that would scroll grows to its whole content.
+ * The browser shrinks a document that is too wide, but only to two thirds, and cuts off the rest. So this makes it as
+ * wide as a sheet without margins. What lies much farther outside was not meant to be seen, and is not worth letters
+ * that nobody can read.
  */
 const FIT_ONTO_SHEET = `{
   const root = document.documentElement
   root.style.width = '680px'
-  // A cell is as wide as its longest word, and all text in it with that.
+  // A cell is as wide as its longest word, and so is all text in it.
   for (const link of document.links) {
     if (!/\\S{80}/.test(link.textContent)) continue
     const { overflowWrap } = link.style
@@ -42,11 +42,11 @@ const FIT_ONTO_SHEET = `{
   const grown = {
     overflow: 'visible', height: 'auto', 'max-height': 'none', 'min-width': 'min-content', 'max-width': 'none',
   }
-  // Where an inner box has grown, the outer one may scroll now.
+  // When an inner box has grown, the outer one may scroll now.
   for (let depth = 0; depth < 3; depth++)
     for (const box of [...document.querySelectorAll('body *')].filter(scrolls))
       for (const [name, value] of Object.entries(grown)) box.style.setProperty(name, value, 'important')
-  // What reaches out to the left, the browser never makes smaller.
+  // The browser never shrinks what extends to the left.
   const body = root.querySelector('body')
   const isReadFromRight = getComputedStyle(body).direction === 'rtl'
   const widthFromRight = body.scrollWidth
@@ -56,7 +56,7 @@ const FIT_ONTO_SHEET = `{
   if (isTooWide && zoom > 0.3) root.style.setProperty('zoom', zoom)
 }`
 
-/** The document may name pictures of these own schemes. */
+/** Creates the loader. The document may contain pictures of these own schemes. */
 export const createPrintableLoader =
   (schemes: readonly string[]): LoadPrintable =>
   async (page, document) => {
@@ -73,7 +73,7 @@ export const createPrintableLoader =
     await page.send('Runtime.evaluate', { expression: FIT_ONTO_SHEET })
   }
 
-/** A window that has just opened may still be loading its first page, which would take the document's place. */
+/** Waits for the first page of a new window, which could otherwise replace the document. */
 const leaveFirstPage = async (page: ProtocolSession): Promise<void> => {
   await page.send('Page.navigate', { url: 'about:blank' })
   const expression =
@@ -81,7 +81,7 @@ const leaveFirstPage = async (page: ProtocolSession): Promise<void> => {
   await page.send('Runtime.evaluate', { expression, awaitPromise: true })
 }
 
-/** Begins before the load. Never rejects: what has arrived in time is printed. */
+/** Waits until the content has arrived; call it before the load. Never rejects: what has arrived in time is printed. */
 const waitForContentReady = async (page: ProtocolSession): Promise<void> => {
   const { promise: loaded, resolve } = Promise.withResolvers<void>()
   const stop = page.on('Page.loadEventFired', () => resolve())
@@ -90,7 +90,10 @@ const waitForContentReady = async (page: ProtocolSession): Promise<void> => {
   stop()
 }
 
-/** The document's own opening tags then only add to these: its first `html`, `head` and `body` are still read. */
+/**
+ * Returns the beginning of the document. The document's own opening tags only add to it: its first `html`, `head` and
+ * `body` are still read.
+ */
 const openingOf = ({ title, paper }: PrintableDocument, schemes: readonly string[]): string => {
   const pictures = schemes.map(scheme => `${scheme}:`).join(' ')
   const policy = `default-src 'none'; img-src data: http: https: ${pictures}; style-src 'unsafe-inline'; font-src data: http: https:`

@@ -11,7 +11,7 @@ import { createPrintableLoader } from './printable-document.ts'
 import { createPdfRenderer, type PdfRenderer } from './render-pdf.ts'
 
 const PAGE_OBJECT = /\/Type\s*\/Page(?!\w)/g
-/** The sign that stands for a missing picture is smaller than ours. */
+/** Matches our pictures. The browser's sign for a missing picture is smaller. */
 const PICTURE_WIDTH = /\/Width ([2-9]\d)/g
 
 let renderer: PdfRenderer

@@ -1,5 +1,5 @@
-// The browser makes a PDF only of a page that has a window, unless it runs without any. So a second one starts for each
-// PDF, with a profile that ends with it.
+// Renders PDFs. The browser makes a PDF only of a page with a window, unless it runs without windows. So a second
+// browser starts for each PDF, with a profile that is deleted afterwards.
 
 import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -9,17 +9,17 @@ import { type LoadPicture, openWebSession } from '../browser/web-session.ts'
 import type { LoadPrintable, PrintableDocument } from './printable-document.ts'
 
 export type PdfRenderer = Readonly<{
-  /** `loadForbidden` as for the web session: the new browser knows nothing of the other one's. */
+  /** Renders a document. `loadForbidden` is the same as for the web session, since the new browser has its own. */
   render(document: PrintableDocument, loadForbidden: LoadPicture): Promise<Uint8Array>
-  /** Ends what still runs, and settles when nothing of it is left. */
+  /** Cancels what is still running, and resolves when nothing of it is left. */
   close(): Promise<void>
 }>
 
 type PdfNeeds = Readonly<{
   load: LoadPrintable
-  /** Joins a browser to what answers our own addresses. */
+  /** Connects a browser to the content of our own addresses. */
   serve: (browser: ProtocolSession) => Promise<void>
-  /** For nobody else. The profiles lie there, and hold what is printed. */
+  /** A folder for the profiles alone. They contain what is printed. */
   folder: string
 }>
 
@@ -27,7 +27,7 @@ type Order = Readonly<{ document: PrintableDocument; loadForbidden: LoadPicture;
 
 export const createPdfRenderer = ({ load, serve, folder }: PdfNeeds): PdfRenderer => {
   const running = new Map<Promise<unknown>, AbortController>()
-  // An application that was killed has left its profiles there.
+  // An application that was killed may have left profiles there.
   const emptied = removeFolder(folder).catch(() => undefined)
 
   const renderIn = async (profile: string, { document, loadForbidden, ending }: Order) => {

@@ -6,25 +6,25 @@ import { join } from 'node:path'
 import { readSystemLocale, type SystemLocale } from '../system/system-locale.ts'
 
 export type AppFacts = Readonly<{
-  /** False in a run from source. A build for users carries the time of its making in the manifest. */
+  /** False in a run from source. The manifest of a build for users contains the time of the build. */
   isPackaged: boolean
   homeFolder: string
   userDataFolder: string
   logsFolder: string
   temporaryFolder: string
   runtimeVersion: string
-  /** Of the browser that draws the windows. Empty at the very first start until it runs. */
+  /** The version of the browser that draws the windows. Empty at the very first start until it runs. */
   browserVersion: string
   systemLocale: SystemLocale
-  /** What follows the application's own path on the command line. */
+  /** The arguments after the application's own path on the command line. */
   arguments: readonly string[]
 }>
 
 export type ChangeableAppFacts = AppFacts &
   Readonly<{
-    /** Has to happen before anything reads the folders. */
+    /** Changes the folders. Has to be called before anything reads them. */
     moveFolders(folders: Pick<AppFacts, 'userDataFolder' | 'logsFolder'>): void
-    /** As the browser tells it, such as "Chrome/156.0.8078.159". */
+    /** Stores the version as the browser reports it, such as "Chrome/156.0.8078.159". */
     noteBrowserVersion(version: string): void
   }>
 
@@ -35,7 +35,7 @@ export type Machine = Readonly<{
   manifestFile: string
 }>
 
-/** By this name the desktop knows which entry a window belongs to. */
+/** The name by which the desktop finds the entry of a window. */
 export const WINDOW_CLASS = 'Vedovud'
 
 export const ICON_FILE = join(import.meta.dirname, '../../../build/ui/icon.svg')
@@ -94,7 +94,7 @@ const usualFolders = ({ platform, variables, homeFolder }: Machine, name: string
   return { userDataFolder: join(settings, name), logsFolder: join(settings, name, 'logs') }
 }
 
-/** The browser leaves it in its folder. */
+/** Reads the version that the browser has left in its folder. */
 const readLastBrowserVersion = (userDataFolder: string): string => {
   const file = join(userDataFolder, 'browser', 'Last Version')
   return existsSync(file) ? readFileSync(file, 'utf8').trim() : ''

@@ -1,4 +1,5 @@
-// macOS keeps applications in one folder, and an application that runs from elsewhere may be unable to replace itself.
+// Moves the application into the folder where macOS keeps applications. One that runs from elsewhere may be unable to
+// replace itself.
 
 import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, renameSync, rmSync } from 'node:fs'
@@ -8,10 +9,12 @@ import { basename, dirname, join } from 'node:path'
 export type MoveConflict = 'exists' | 'existsAndRunning'
 
 export type ApplicationsFolder = Readonly<{
-  /** Where this application lies now. */
+  /** The place of this application now. */
   bundlePath: string
   containsApplication(): boolean
-  /** Copies it there and starts the copy. False when the user keeps what is there already. */
+  /**
+   * Copies the application there and starts the copy. False if the user keeps the application that is there already.
+   */
   moveApplication(replaces: (conflict: MoveConflict) => Promise<boolean>): Promise<boolean>
 }>
 
@@ -31,7 +34,7 @@ const isRunning = (bundle: string): boolean => {
   }
 }
 
-/** Absent on systems without such a folder. */
+/** Undefined on systems without such a folder. */
 export const applicationsFolder = (): ApplicationsFolder | undefined => {
   if (process.platform !== 'darwin') return undefined
   const bundlePath = bundleOf(process.execPath)
@@ -43,12 +46,13 @@ export const applicationsFolder = (): ApplicationsFolder | undefined => {
     async moveApplication(replaces) {
       if (existsSync(target) && !(await replaces(isRunning(target) ? 'existsAndRunning' : 'exists')))
         return false
-      // Beside its place first: a copy that fails, as on a full disk, must not cost the user the one that is there.
+      // Copied beside its place first: if the copy fails, as on a full disk, the user must not lose the application
+      // that is there.
       const copy = join(FOLDER, `.${basename(target)}`)
       try {
         rmSync(copy, { recursive: true, force: true })
         cpSync(bundlePath, copy, { recursive: true, verbatimSymlinks: true })
-        // The user may have ended it since the question.
+        // The user may have closed it since the question.
         if (isRunning(target)) execFileSync('pkill', ['-f', `${target}/`])
         if (existsSync(target))
           renameSync(target, join(homedir(), '.Trash', `${basename(target, '.app')} ${Date.now()}.app`))

@@ -1,8 +1,8 @@
 import { getCompileCacheDir } from 'node:module'
 
 /**
- * The variables for a thread or a Node process of our own. Neither inherits the compile cache, and without one it
- * strips the types of all its files anew at every start.
+ * Returns the variables for a thread or a Node process of our own. Neither inherits the compile cache, and without one
+ * it strips the types of all its files at every start.
  */
 export const variablesWithCompileCache = (): NodeJS.ProcessEnv => {
   const folder = getCompileCacheDir()

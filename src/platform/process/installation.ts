@@ -1,12 +1,13 @@
-// A build for users lies in a folder of its own: `app/` with the program, and the launcher beside it. Installed, that folder
-// is one of `versions/`, and the link `current` beside these leads to the one that starts next.
+// Finds the installation. A build for users is a folder with the program in `app/` and the launcher beside it. When it
+// is installed, that folder is one of `versions/`, and the link `current` beside these leads to the one that starts
+// next.
 
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 
 export type Launcher = Readonly<{
   path: string
-  /** Such a path stays the same when another version is installed. */
+  /** Whether the build is installed. The path then stays the same for other versions. */
   isInstalled: boolean
 }>
 
@@ -14,11 +15,11 @@ export const VERSION_FOLDER = join(import.meta.dirname, '../../../..')
 
 export const installationFolderOf = (homeFolder: string): string => join(dataHomeOf(homeFolder), 'vedovud')
 
-/** Where the programs of a Linux user keep what belongs to them. */
+/** Returns the folder in which the programs of a Linux user keep their data. */
 export const dataHomeOf = (homeFolder: string): string =>
   process.env.XDG_DATA_HOME || join(homeFolder, '.local/share')
 
-/** What starts this build. A run from source has none. */
+/** Returns the launcher of this build. A run from source has none. */
 export const findLauncher = (): Launcher | undefined => {
   const versions = dirname(VERSION_FOLDER)
   const installed = join(dirname(versions), 'current/vedovud')

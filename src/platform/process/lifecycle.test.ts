@@ -37,7 +37,7 @@ test.each([
     for await (const line of createInterface(application.stdout)) {
       lines.push(line)
       if (line === 'works' || line === 'saving') application.kill(signal)
-      // It saves until the second request has come.
+      // The application goes on saving until the second request has arrived.
       if (line === requested && lines.includes('saving')) application.stdin.end()
     }
     expect(await ended).toEqual([0, null])
@@ -52,7 +52,7 @@ test('measures this process and what runs below it, by kind', async () => {
   const page = spawn(process.execPath, ['-e', 'for (;;);', '--', '--type=renderer'])
   afterUse(() => page.kill('SIGKILL'))
   const readUse = openProcessMeter()
-  // While it starts, it is still small.
+  // A process that is starting is still small.
   await waitFor('the busy page', () =>
     readUse().some(
       use => use.type === 'renderer' && use.processorPercent > 0 && use.memoryBytes > 10_000_000,

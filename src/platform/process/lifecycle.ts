@@ -1,4 +1,4 @@
-// The moments in the life of the process that the system or the user decides.
+// Events and steps in the life of the process that the system or the user causes.
 
 import { EventEmitter } from 'node:events'
 import type { Log } from '#shared/types/log.ts'
@@ -18,14 +18,14 @@ export type Lifecycle = Readonly<{
     name: Name,
     listener: (...details: LifecycleEvents[Name]) => void,
   ): () => void
-  /** For the parts of the runtime that notice it. */
+  /** Reports an event, for the parts of the runtime that notice it. */
   report<Name extends keyof LifecycleEvents>(name: Name, ...details: LifecycleEvents[Name]): void
   /**
-   * What has to be finished before the process ends. The newest comes first, so that each finds what it was built on;
-   * one that fails holds up no other.
+   * Adds a step that has to be finished before the process ends. The newest comes first, so that each still finds what
+   * it relies on; one that fails holds up no other.
    */
   beforeQuit(finish: () => Promise<void> | void): void
-  /** Settles when everything is finished, right before the process ends. Asking again changes nothing. */
+  /** Ends the process when all steps are finished, and resolves right before. Further calls change nothing. */
   quit(): Promise<void>
   isQuitting(): boolean
 }>

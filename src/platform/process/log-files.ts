@@ -1,5 +1,5 @@
-// Log files to which several threads append. Every line arrives whole: a thread hands over its waiting lines in one
-// write, and the system puts the writes of several threads one behind the other.
+// Writes log files to which several threads append. Every line arrives whole: a thread writes all its waiting lines at
+// once, and the system puts the writes of several threads one behind the other.
 
 import {
   closeSync,
@@ -33,8 +33,8 @@ export type LogFileOptions = Readonly<{
 export type LogFile = Readonly<{
   write(entry: LogEntry): void
   /**
-   * Writes the waiting lines before it returns; happens by itself when the process or the thread ends. Lines that the
-   * system is writing at that moment may come to lie behind them.
+   * Writes the waiting lines before it returns; this also happens when the process or the thread ends. Lines that the
+   * system is writing at that moment may end up behind them.
    */
   flush(): void
   close(): Promise<void>
@@ -42,7 +42,7 @@ export type LogFile = Readonly<{
 
 const HOUR_MS = 3_600_000
 const RETENTION_MS = 72 * HOUR_MS
-/** A quiet file is renamed too, or its first lines would outlive the retention. */
+/** The age at which a file is renamed even if it is small. Otherwise its first lines would outlive the retention. */
 const ROTATION_AGE_MS = 24 * HOUR_MS
 const ROTATION_BYTES = 10 * 1024 * 1024
 const MAXIMUM_WAITING_LINES = 1000
@@ -53,7 +53,7 @@ const writeInBackground = promisify(write)
 
 export const openLogFile = (options: LogFileOptions): LogFile => new AppendedFile(options)
 
-/** One entry is one line, so that no text from outside can pass for an entry of its own. */
+/** Formats an entry as one line, so that no text from outside can pass for an entry of its own. */
 export const formatLogLine = ({ level, channel, text, at = new Date() }: LogEntry): string =>
   `${timestamp(at)} ${level} ${channel} ${text.replace(/[\0-\x08\n-\x1f\x7f-\x9f\u2028\u2029]/g, escapeCharacter)}\n`
 
@@ -76,7 +76,7 @@ class AppendedFile implements LogFile {
   #waitingLength = 0
   #timer: NodeJS.Timeout | undefined
   #opened: Readonly<{ descriptor: number; inode: number }> | undefined
-  /** While it runs the file stays the one that is open. */
+  /** The write that is running. The open file must not change until it has ended. */
   #writing: Promise<void> | undefined
   #lostLines = 0
   #nextCleaningMs = 0
@@ -125,7 +125,7 @@ class AppendedFile implements LogFile {
     }, WRITE_DELAY_MS).unref()
   }
 
-  /** A slow disk holds up the log, not the thread. */
+  /** Writes in the background, so that a slow disk does not hold up the thread. */
   async #writeBatch(): Promise<void> {
     const batch = this.#takeBatch()
     try {
@@ -138,7 +138,10 @@ class AppendedFile implements LogFile {
     }
   }
 
-  /** Lines that a full disk refused cannot be logged, but the next line that gets through tells their number. */
+  /**
+   * Takes the waiting lines. Lines that a full disk has refused cannot be logged, but the next line that gets through
+   * tells their number.
+   */
   #takeBatch(): Batch {
     clearTimeout(this.#timer)
     this.#timer = undefined
@@ -155,7 +158,7 @@ class AppendedFile implements LogFile {
     return { lines: lines.length, reportedLost, bytes: Buffer.from(text) }
   }
 
-  /** Of the file that lies at the path now: it may have been renamed since the last write. */
+  /** Returns the file that lies at the path now, which may have been renamed since the last write. */
   #descriptor(): number {
     if (this.#writing && this.#opened) return this.#opened.descriptor
     const { path, rotates } = this.#options
@@ -189,8 +192,8 @@ class AppendedFile implements LogFile {
 }
 
 /**
- * When the first line was written. The file's own time of birth tells it nowhere for sure: some file systems have none,
- * and Windows gives a new file that of the one that has just been renamed.
+ * Reads when the first line was written. The file's creation time is not reliable: some file systems have none, and
+ * Windows gives a new file that of the one that has just been renamed.
  */
 const readFirstTimestamp = (path: string): number | undefined => {
   const text = Buffer.alloc(timestamp(new Date()).length)

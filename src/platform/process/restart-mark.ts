@@ -1,4 +1,5 @@
-// By this file an application that ends asks its launcher for a new start: of the version that is installed then.
+// The file with which an application that ends asks its launcher to start it again, in the version that is installed
+// then.
 
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'

@@ -1,5 +1,5 @@
-// One running application for each user data folder. The first start holds a lock that the system takes back when the
-// process ends, however it ends; every later start hands over its arguments and is done.
+// Allows one running application for each user data folder. The first start holds a lock that the system releases when
+// the process ends, for whatever reason; every later start hands over its arguments and ends.
 
 import { once } from 'node:events'
 import { existsSync, mkdirSync, openSync, rmSync } from 'node:fs'
@@ -13,16 +13,16 @@ import { digestOf } from '#shared/digest.ts'
 export type InstanceOptions = Readonly<{
   userDataFolder: string
   arguments: readonly string[]
-  /** Receives what each later start was given. */
+  /** Receives the arguments of each later start. */
   onLaterStart: (words: readonly string[]) => void
 }>
 
 export type RunningInstance = Readonly<{
-  /** From now on a new start waits for the end of this process and then runs itself. For the begin of the quit. */
+  /** Makes each new start wait for the end of this process, and then run itself. Called at the beginning of a quit. */
   refuseStarts(): void
 }>
 
-/** Why a start has neither become the running application nor handed over to it. */
+/** Thrown when a start could neither become the running application nor hand over to it. */
 export class InstanceError extends Error {
   readonly reason: 'folderNotWritable' | 'noAnswer'
 
@@ -34,12 +34,12 @@ export class InstanceError extends Error {
 
 const LOCKED = 5
 const RETRY_MS = 50
-/** Longer than a quit takes. */
+/** The limit for handing over, longer than a quit takes. */
 const TIMEOUT_MS = 30_000
 const MAXIMUM_LENGTH = 4 * 1024 * 1024
 const TAKEN = 'taken'
 
-/** Answers nothing when the application was running already and has taken the arguments. */
+/** Claims the folder. Returns undefined when the application was already running and has taken the arguments. */
 export const claimInstance = async (options: InstanceOptions): Promise<RunningInstance | undefined> => {
   try {
     return await claim(options)
@@ -62,13 +62,16 @@ const claim = async (options: InstanceOptions): Promise<RunningInstance | undefi
   throw new InstanceError('noAnswer')
 }
 
-/** Answers whether an application runs and has taken the arguments. Starts none. */
+/** Hands the arguments to a running application, if there is one, and returns whether it has taken them. */
 export const handOverToRunning = async (
   options: Pick<InstanceOptions, 'userDataFolder' | 'arguments'>,
 ): Promise<boolean> =>
   existsSync(options.userDataFolder) && handOver(channelAddress(options.userDataFolder), options.arguments)
 
-/** An empty database serves as the lock, because the runtime offers no other that every system frees by itself. */
+/**
+ * Takes the lock, or returns undefined. An empty database serves as the lock, because the runtime offers no other that
+ * every system releases by itself.
+ */
 const takeLock = (file: string): DatabaseSync | undefined => {
   const lock = new DatabaseSync(file, { timeout: 0 })
   try {
@@ -82,7 +85,7 @@ const takeLock = (file: string): DatabaseSync | undefined => {
   }
 }
 
-/** An unreachable lock would be collected, and so given back. */
+/** Keeps the locks referenced, or they would be garbage-collected and so released. */
 const heldLocks: DatabaseSync[] = []
 
 const listen = async (
@@ -92,7 +95,7 @@ const listen = async (
 ): Promise<RunningInstance> => {
   heldLocks.push(lock)
   const server = createServer({ allowHalfOpen: true }, socket => {
-    // An iteration over the socket would end it before the answer.
+    // Reading the socket as an iterator would close it before the answer.
     let message = ''
     socket.setEncoding('utf8').on('data', chunk => {
       message += chunk
@@ -133,7 +136,7 @@ const parseWords = (message: string): readonly string[] | undefined => {
 
 const handOver = async (address: string, words: readonly string[]): Promise<boolean> => {
   const socket = connect({ path: address, allowHalfOpen: true })
-  // Never earlier: a slow application would take the arguments twice.
+  // No earlier: a slow application would get the arguments twice.
   socket.setTimeout(TIMEOUT_MS, () => socket.destroy())
   try {
     socket.end(JSON.stringify(words))
@@ -149,7 +152,7 @@ const channelAddress = (folder: string): string => {
     return `\\\\.\\pipe\\vedovud-${name}`
   }
   const path = join(folder, 'instance.sock')
-  // The system takes about a hundred bytes; this way round, Linux takes any folder.
+  // The system accepts about a hundred bytes; this form allows any folder on Linux.
   const isTooLong = process.platform === 'linux' && Buffer.byteLength(path) > 100
   return isTooLong ? `/proc/self/fd/${openSync(folder, 'r')}/instance.sock` : path
 }

@@ -1,5 +1,5 @@
-// The installed versions lie beside each other in `versions/`. One is there whole or not at all, and the link `current`
-// always leads to one of them.
+// Manages the folders of the installed versions in `versions/`. A version is there whole or not at all, and the link
+// `current` always leads to one of them.
 
 import { execFile } from 'node:child_process'
 import {
@@ -28,20 +28,25 @@ const STAGING = /^\.staging-(?:(\d+)-)?/
 export const versionFolderOf = (installation: string, version: string): string =>
   join(installation, 'versions', version)
 
-/** For whatever becomes a version, or was one. Belongs to this process: once that is gone, anybody may delete it. */
+/**
+ * Creates a folder for what becomes a version, or was one. It belongs to this process: once that is gone, any other may
+ * delete it.
+ */
 export const createStagingFolder = (installation: string): string => {
   const versions = join(installation, 'versions')
   mkdirSync(versions, { recursive: true })
   return mkdtempSync(join(versions, `.staging-${process.pid}-`))
 }
 
-/** Moves a whole version from the staging folder to its place. One that lies there already goes into that folder. */
+/** Moves a complete version from the staging folder to its place. One that is already there goes into that folder. */
 export const placeVersion = async (fresh: string, target: string, staging: string): Promise<void> => {
   if (existsSync(target)) await moveAway(target, staging)
   renameSync(fresh, target)
 }
 
-/** The next start runs this version. The link changes in one step, so that there is no moment without a version. */
+/**
+ * Makes the next start run this version. The link changes in one step, so that there is no moment without a version.
+ */
 export const makeCurrent = (installation: string, version: string): void => {
   accessSync(join(versionFolderOf(installation, version), 'vedovud'))
   const staging = createStagingFolder(installation)
@@ -55,18 +60,20 @@ export const makeCurrent = (installation: string, version: string): void => {
   closeSync(folder)
 }
 
-/** Empty before the first installation. */
+/** Returns the current version, or an empty text before the first installation. */
 export const readCurrentVersion = (installation: string): string => {
   const link = join(installation, 'current')
   return lstatSync(link, { throwIfNoEntry: false }) ? basename(readlinkSync(link)) : ''
 }
 
-/** A user may have made the installed files read-only, and a copy from a read-only medium is. */
+/**
+ * Makes the files writable. A user may have made the installed ones read-only, and a copy from a read-only medium is.
+ */
 export const allowChanges = async (folder: string): Promise<void> =>
   void (await promisify(execFile)('chmod', ['-R', 'u+w', folder]))
 
 /**
- * Deletes what a killed process has left, and the versions that are older than the one before the running one. That one
+ * Deletes what a killed process has left, and all versions that are older than the one before the running one. That one
  * stays: its launcher may still be ending.
  */
 export const removeLeftovers = async (
@@ -102,7 +109,7 @@ const isRunning = (processId: number): boolean => {
   }
 }
 
-/** Never deleted in its place: a kill would leave half a version there. */
+/** Moves a version away before it is deleted: a kill would otherwise leave half a version in its place. */
 const moveAway = async (version: string, staging: string): Promise<void> => {
   await allowChanges(version)
   renameSync(version, join(staging, `old-${basename(version)}`))

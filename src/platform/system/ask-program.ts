@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 
-/** What one of the system's programs prints. Nothing when it is missing, fails or takes too long. */
+/** Returns what one of the system's programs prints, or an empty text when it is missing, fails or takes too long. */
 export type AskProgram = (program: string, ...words: readonly string[]) => Promise<string>
 
 const TIMEOUT_MS = 2000

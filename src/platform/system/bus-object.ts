@@ -1,21 +1,21 @@
-// Something that the application offers to the other programs on a message bus.
+// Objects that the application offers to other programs on a message bus.
 
 import { type MessageBus as Connection, Message, Variant } from '@jellybrick/dbus-next'
 
-/** One letter or group of the signature for each value. */
+/** Values with their signature, which has one letter or group for each. */
 export type BusValues = readonly [signature: string, ...values: unknown[]]
 
 export type BusObject = Readonly<{
   path: string
   interface: string
-  /** Read at each question. */
+  /** Read each time that another program asks. */
   properties: Readonly<Record<string, () => BusValues>>
   methods: Readonly<Record<string, (...values: never[]) => BusValues | undefined>>
 }>
 
 const PROPERTIES = 'org.freedesktop.DBus.Properties'
 
-/** Until the signal is aborted. */
+/** Answers the calls of other programs until the signal is aborted. */
 export const answerCalls = (bus: Connection, object: BusObject, until: AbortSignal): void => {
   const answer = (call: Message): boolean => {
     const values = call.path === object.path ? findAnswer(call, object) : undefined
@@ -28,7 +28,7 @@ export const answerCalls = (bus: Connection, object: BusObject, until: AbortSign
   until.addEventListener('abort', () => bus.removeMethodHandler(answer))
 }
 
-/** Nothing for what the object does not have; the caller is told so. */
+/** Returns the answer to a call. Undefined for what the object does not have, which the caller is told. */
 const findAnswer = (call: Message, object: BusObject): BusValues | undefined => {
   const { properties, methods } = object
   const read = (name: string): Variant | undefined => {

@@ -1,4 +1,4 @@
-// The screens of the machine, and the colours that its user prefers.
+// Reads the screens of the machine, and the colours that its user prefers.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { Rectangle } from '../window-types.ts'
@@ -8,15 +8,15 @@ import type { MessageBus } from './message-bus.ts'
 export type Displays = Readonly<{
   /** The screens without their bars and docks, in the units of window bounds. The main screen comes first. */
   readWorkAreas(): Promise<readonly Rectangle[]>
-  /** Whether enough of a window would show to take hold of it. */
+  /** Whether enough of a window would be visible to move it. */
   isOnScreen(window: Rectangle): Promise<boolean>
   prefersDark(): Promise<boolean>
-  /** Hears of each change until `until` is aborted. Only desktops with a portal tell. */
+  /** Calls the listener at each change until `until` is aborted. Only desktops with a portal report changes. */
   watchPrefersDark(listener: (prefersDark: boolean) => void, until: AbortSignal): Promise<void>
 }>
 
 export type DisplaySources = Readonly<{
-  /** It may still be starting. The preference for dark colours does not wait for it. */
+  /** The browser may still be starting. The preference for dark colours does not wait for it. */
   browser: Promise<Pick<ProtocolSession, 'send'>>
   sessionBus: MessageBus
   platform?: NodeJS.Platform

@@ -14,14 +14,14 @@ const thisMachine = (): Machine => ({
   variables: process.env,
 })
 
-/** Where browsers save, too. It need not exist yet. */
+/** Returns the folder in which browsers save too. It may not exist yet. */
 export const readDownloadsFolder = ({ platform, homeFolder, variables } = thisMachine()): string => {
   const usual = join(homeFolder, 'Downloads')
   if (platform !== 'linux') return usual
   const settings = join(variables.XDG_CONFIG_HOME || join(homeFolder, '.config'), 'user-dirs.dirs')
   const [, written = ''] = /^XDG_DOWNLOAD_DIR="(.*)"/m.exec(readIfThere(settings)) ?? []
   const chosen = written.replace(/^\$HOME(?=\/|$)/, () => homeFolder).replace(/\\(.)/g, '$1')
-  // Desktops write the home folder for a folder that the user does not want.
+  // Desktops write the home folder if the user wants no such folder.
   return isAbsolute(chosen) && join(chosen, '/') !== join(homeFolder, '/') ? chosen : usual
 }
 

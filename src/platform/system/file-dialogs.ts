@@ -1,5 +1,5 @@
-// The desktop's own dialogs for files. Where they give no path, a file is saved into the downloads folder under a name
-// that is free, and a file to open is picked through the page.
+// Shows the desktop's own dialogs for files. If they return no path, a file is saved into the downloads folder under a
+// free name, and a file to open is picked through the page.
 
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
@@ -15,7 +15,7 @@ export type FileFilter = Readonly<{ name: string; extensions: readonly string[] 
 
 export type SaveDialogOptions = Readonly<{
   title: string
-  /** Has to be one that the system can store. */
+  /** Must be a name that the system can store. */
   fileName: string
   filter?: FileFilter
 }>
@@ -30,9 +30,12 @@ export type OpenDialogOptions = Readonly<{
 /** The window that a dialog belongs to. */
 export type DialogParent = Pick<PlatformWindow, 'desktopHandle' | 'pickFile'>
 
-/** Both answer a full path, or null when the user cancels. */
+/** Both functions return a full path, or null when the user cancels. */
 export type FileDialogs = Readonly<{
-  /** Begins in the downloads folder. The user has agreed when a file of this name is there. */
+  /**
+   * Asks where to save a file, starting in the downloads folder. If a file of this name exists, the user has agreed to
+   * replace it.
+   */
   chooseSavePath(options: SaveDialogOptions, parent: DialogParent): Promise<string | null>
   chooseFile(options: OpenDialogOptions, parent: DialogParent): Promise<string | null>
   downloadsFolder(): string
@@ -84,7 +87,10 @@ export const createFileDialogs = ({
   }
 }
 
-/** Rejects when there is no such dialog, or the chosen place has no path: some in the network have none. */
+/**
+ * Shows the dialog of the desktop. Rejects when there is none, or the chosen place has no path: some in the network
+ * have none.
+ */
 const askPortal = async (
   sessionBus: MessageBus,
   member: string,
@@ -101,7 +107,7 @@ const askPortal = async (
   const dialog = Promise.withResolvers<readonly unknown[]>()
   const closed = new AbortController()
   try {
-    // Before the call, whose dialog may answer at once.
+    // Registered before the call, whose dialog may answer at once.
     await sessionBus.onSignal(response, (...answer) => dialog.resolve(answer), closed.signal)
     const noteEnd = (name: unknown, _before: unknown, owner: unknown) => {
       if (name === PORTAL && owner === '') dialog.resolve([])
@@ -131,7 +137,7 @@ const readAnswer = ([code, results]: readonly unknown[]): Answer => {
   return { path: code === CONFIRMED && uris?.[0] ? fileURLToPath(uris[0]) : null }
 }
 
-/** The portal takes patterns, and matches their case. */
+/** Returns the filter as patterns that ignore the case, which the portal does not do by itself. */
 const describeFilter = ({ name, extensions }: FileFilter): Variant => {
   const patterns = extensions.map(extension => {
     const letters = [...extension].map(letter => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)
@@ -140,7 +146,10 @@ const describeFilter = ({ name, extensions }: FileFilter): Variant => {
   return new Variant('a(sa(us))', [[name, patterns]])
 }
 
-/** " (2)" and so on comes before the extension. A name is given only once: its file may not be written yet. */
+/**
+ * Creates a function that finds free paths, with " (2)" and so on before the extension. It returns each path only once,
+ * as its file may not be written yet.
+ */
 const createFreePaths = () => {
   const given = new Set<string>()
   return (folder: string, fileName: string): string => {

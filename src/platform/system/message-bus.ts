@@ -1,5 +1,5 @@
-// The message buses through which a Linux desktop offers its services. Where there is none, every service of it is
-// missing: calls reject and signals never come.
+// Connects to the message buses through which a Linux desktop offers its services. Without a bus all its services are
+// missing: calls reject, and signals never arrive.
 
 import {
   type MessageBus as Connection,
@@ -23,10 +23,13 @@ export type BusCall = BusService & Readonly<{ member: string; signature?: string
 export type BusSignal = Readonly<{ interface: string; member: string; path?: string }>
 
 export type MessageBus = Readonly<{
-  /** The answer's values. Rejects when the service is missing, refuses or stays silent. */
+  /**
+   * Calls a service and returns the values of its answer. Rejects when the service is missing, refuses or does not
+   * answer.
+   */
   call(call: BusCall): Promise<readonly unknown[]>
   getProperty(service: BusService, name: string): Promise<unknown>
-  /** Answers whether the signal can arrive at all. Listens until `until` is aborted. */
+  /** Listens to a signal until `until` is aborted. Returns whether the signal can arrive at all. */
   onSignal(
     signal: BusSignal,
     listener: (...values: readonly unknown[]) => void,
@@ -34,9 +37,9 @@ export type MessageBus = Readonly<{
   ): Promise<boolean>
   /** Answers the calls of other programs until `until` is aborted. */
   offer(object: BusObject, until: AbortSignal): Promise<void>
-  /** Tells all programs that listen. */
+  /** Sends a signal to all programs that listen. */
   sendSignal(signal: Required<BusSignal>, values?: BusValues): Promise<void>
-  /** The one by which others answer this connection, such as ":1.42". */
+  /** Reads the name of this connection, to which others reply, such as ":1.42". */
   readOwnName(): Promise<string>
   close(): void
 }>
@@ -44,7 +47,10 @@ export type MessageBus = Readonly<{
 const DEFAULT_TIMEOUT_MS = 5000
 const NO_REPLY = 'org.freedesktop.DBus.Error.NoReply'
 
-/** Connects at the first use: to the user's session or the system, or to the bus at an address. */
+/**
+ * Opens a bus, which connects at its first use: the bus of the user's session or of the system, or the one at an
+ * address.
+ */
 export const openMessageBus = (
   place: 'session' | 'system' | Readonly<{ busAddress: string }>,
 ): MessageBus => {
@@ -113,10 +119,10 @@ export const openMessageBus = (
 
 const connect = (bus: Connection): Promise<Connection> =>
   new Promise((connected, fail) => {
-    // Every signal that is waited for has one.
+    // Each signal adds a listener.
     bus.setMaxListeners(0)
     bus.once('connect', () => connected(bus))
-    // A later failure shows in the calls, which get no answer any more.
+    // Later failures are noticed by the calls, which get no answer any more.
     bus.on('error' as never, fail as never)
   })
 

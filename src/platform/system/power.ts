@@ -1,16 +1,16 @@
-// Sleep, screen lock and battery of the machine, and how long its user has not touched it.
+// Reports sleep, screen lock and battery of the machine, and how long its user has been idle.
 
 import { EventEmitter } from 'node:events'
 import { type AskProgram, askProgram } from './ask-program.ts'
 import type { BusService, MessageBus } from './message-bus.ts'
 
-/** `suspend` and `resume` always come in turn, and so do the other pairs. */
+/** `suspend` and `resume` always alternate, and so do the other pairs. */
 export type PowerEvent = 'suspend' | 'resume' | 'lock' | 'unlock' | 'battery' | 'mains'
 
 export type Power = Readonly<{
   on(event: PowerEvent, listener: () => void): () => void
   isOnBattery(): boolean
-  /** Nothing where the system does not tell. */
+  /** Returns how long the user has been idle, or undefined if the system does not tell. */
   readIdleMs(): Promise<number | undefined>
   close(): void
 }>
@@ -23,7 +23,7 @@ export type PowerSources = Readonly<{
 }>
 
 const TICK_MS = 5000
-/** A process that was held up for so long has slept, and one that runs for so long is awake. */
+/** A process that was paused for this long has slept, and one that runs for this long is awake. */
 const SLEEP_MS = 60_000
 
 const BATTERY: BusService = {
@@ -53,7 +53,7 @@ export const openPower = (sources: PowerSources): Power => {
     )
   void watchBattery(systemBus, battery.set)
 
-  // Where the sleep or its end is not reported, the clock stands in. What was reported since its last tick counts once.
+  // The clock detects a sleep or its end if the system reports none. What was reported since the last tick counts once.
   let lastTick = Date.now()
   const clock = setInterval(() => {
     const now = Date.now()
@@ -130,7 +130,7 @@ const readIdleMs = async ({
   try {
     return Number((await sessionBus.call({ ...monitor, member: 'GetIdletime' }))[0])
   } catch {
-    // Other desktops tell the login manager, though only after some minutes.
+    // Other desktops tell this to the login manager, but only after some minutes.
     return systemBus.getProperty(session, 'IdleHint').then(
       async isIdle =>
         isIdle ? Date.now() - Number(await systemBus.getProperty(session, 'IdleSinceHint')) / 1000 : 0,

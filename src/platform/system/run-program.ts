@@ -1,4 +1,4 @@
-// Other programs, by path or name. No argument ever passes a command interpreter.
+// Runs other programs, by path or name. No argument ever goes through a shell.
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -11,9 +11,9 @@ export type RunOptions = Readonly<{
 }>
 
 export type ProgramRunner = Readonly<{
-  /** Settles with what it has printed. Rejects when it cannot start or ends with a failure. */
+  /** Resolves with what the program has printed. Rejects when it cannot start or ends with a failure. */
   run(program: string, words: readonly string[], options?: RunOptions): Promise<string>
-  /** Settles as soon as it has started. It lives on when the application ends. */
+  /** Resolves as soon as the program has started. It lives on when the application ends. */
   start(program: string, words: readonly string[]): Promise<void>
 }>
 

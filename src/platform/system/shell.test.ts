@@ -10,7 +10,7 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { openMessageBus } from './message-bus.ts'
 import { createShell, type ShellOptions } from './shell.ts'
 
-/** A machine whose browser is a program that notes each of its arguments on a line. */
+/** Opens a machine whose browser is a program that writes each of its arguments on a line. */
 const openWorld = (
   busAddress = 'unix:path=/nowhere',
   system: Pick<ShellOptions, 'platform' | 'ask'> = {},

@@ -1,4 +1,4 @@
-// What the application leaves to other programs of the machine. No argument ever passes a command interpreter.
+// Opens addresses and files with other programs of the machine. No argument ever goes through a command interpreter.
 
 import { type SpawnOptions, spawn } from 'node:child_process'
 import { dirname, isAbsolute } from 'node:path'
@@ -8,11 +8,11 @@ import type { Log } from '#shared/types/log.ts'
 import { type AskProgram, askProgram } from './ask-program.ts'
 import type { MessageBus } from './message-bus.ts'
 
-/** Each settles when the other program has taken over, and rejects when it cannot. */
+/** Each function resolves when the other program has taken over, and rejects when it cannot. */
 export type Shell = Readonly<{
-  /** In the user's browser, or in the program for mail or meetings that the address names. */
+  /** Opens an address in the user's browser, or in the program for mail or meetings that the address names. */
   openAddress(address: string): Promise<void>
-  /** With the program that the system has for it. */
+  /** Opens a file with the program that the system has for it. */
   openFile(path: string): Promise<void>
   showInFolder(path: string): Promise<void>
 }>
@@ -27,11 +27,14 @@ export type ShellOptions = Readonly<{
 type Command = readonly [program: string, words: readonly string[], options?: SpawnOptions]
 
 const SAFE_PROTOCOLS = ['http:', 'https:', 'mailto:', 'msteams:']
-/** No system takes a longer command line. */
+/** The limit for an address. No system accepts a longer command line. */
 const MAX_ADDRESS_LENGTH = 32_000
-/** The parser would leave out line breaks, and what opens would not be what the user has read. */
+/**
+ * Matches characters that are refused: the parser would drop line breaks, and what opens would not be what the user has
+ * read.
+ */
 const CONTROL_CHARACTER = /\p{Cc}/u
-/** Some systems wait with the answer until the other program ends. */
+/** How long to wait for a failure. Some systems answer only when the other program ends. */
 const HAND_OVER_MS = 2000
 
 export const createShell = ({
@@ -70,7 +73,10 @@ const openCommand = (target: string, platform: NodeJS.Platform): Command => {
   return ['xdg-open', [target]]
 }
 
-/** The file manager of Windows wants the quotes inside the word. A path there cannot hold any itself. */
+/**
+ * Returns the command that selects a file in the file manager of Windows, which needs the quotes inside the argument. A
+ * path there cannot contain any itself.
+ */
 const selectCommand = (path: string): Command => {
   const word = `/select,"${path}"`
   return ['explorer', [word], { windowsVerbatimArguments: true }]
@@ -91,7 +97,7 @@ const selectInFileManager = async (sessionBus: MessageBus, path: string): Promis
   }
 }
 
-/** A relative path could be taken for an option. */
+/** Requires a full path: a relative one could be taken for an option. */
 const absolute = (path: string): string => {
   if (!isAbsolute(path)) throw new Error('Only a full path is opened')
   return path
@@ -102,6 +108,6 @@ const handOver = async ([program, words, options]: Command): Promise<void> => {
   child.unref()
   const end = new Promise<number | null>((ended, fail) => child.once('exit', ended).once('error', fail))
   const exitCode = await Promise.race([end, pause(HAND_OVER_MS, 0, { ref: false })])
-  // The file manager of Windows reports a failure always.
+  // The file manager of Windows always reports a failure.
   if (exitCode !== 0 && program !== 'explorer') throw new Error(`${program} failed with code ${exitCode}`)
 }

@@ -1,4 +1,4 @@
-// The language that the system shows its own UI in, and the region whose formats it uses.
+// Reads the language of the system's UI, and the region whose formats it uses.
 
 import { execFileSync } from 'node:child_process'
 
@@ -7,7 +7,7 @@ export type SystemLocale = Readonly<{ language: string; region: string }>
 export type LocaleSource = Readonly<{
   platform: NodeJS.Platform
   variables: Readonly<Record<string, string | undefined>>
-  /** Answers what a program prints, and nothing when it fails. */
+  /** Returns what a program prints, or an empty text when it fails. */
   run(program: string, ...words: readonly string[]): string
 }>
 
@@ -57,7 +57,10 @@ const readers: Partial<Record<NodeJS.Platform, (source: LocaleSource) => Found>>
   },
 }
 
-/** "de_AT.UTF-8" and "en_US@rg=atzzzz", where the region's formats are not those of the language, are tags too. */
+/**
+ * Converts the name of a locale to a language tag, also "de_AT.UTF-8" and "en_US@rg=atzzzz", in which the region's
+ * formats are not those of the language.
+ */
 const toTag = (locale: string | undefined): string | undefined => {
   const [, language, ownRegion] =
     locale?.trim().match(/^([a-z]{2,3}(?:[_-][a-z]{4})?)(?:[_-]([a-z]{2}|\d{3}))?\b/i) ?? []

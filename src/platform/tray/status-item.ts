@@ -4,7 +4,7 @@ export type StatusItemDetails = Readonly<{
   id: string
   title: string
   iconFolder: string
-  /** The file in that folder, without its ending. */
+  /** The name of the file in that folder, without its ending. */
   iconName(): string
   menuPath: string
   activated(): void
@@ -12,7 +12,7 @@ export type StatusItemDetails = Readonly<{
 
 export const STATUS_ITEM = { path: '/StatusNotifierItem', interface: 'org.kde.StatusNotifierItem' }
 
-/** What the desktop asks an application that has an icon in the tray. */
+/** Creates the object through which the desktop reads the icon in the tray. */
 export const createStatusItem = (details: StatusItemDetails): BusObject => ({
   ...STATUS_ITEM,
   properties: {
@@ -23,7 +23,7 @@ export const createStatusItem = (details: StatusItemDetails): BusObject => ({
     IconName: () => ['s', details.iconName()],
     IconThemePath: () => ['s', details.iconFolder],
     ToolTip: () => ['(sa(iiay)ss)', ['', [], details.title, '']],
-    // A click is ours; only the other button opens the menu.
+    // We handle a click; only the other button opens the menu.
     ItemIsMenu: () => ['b', false],
     Menu: () => ['o', details.menuPath],
   },

@@ -14,7 +14,10 @@ type MenuEvent = readonly [id: number, name: string, data: unknown, time: number
 export const TRAY_MENU = { path: '/StatusNotifierItem/Menu', interface: 'com.canonical.dbusmenu' }
 export const ROOT = 0
 
-/** What the desktop asks about the menu that it draws beside the icon. Every change needs a new revision. */
+/**
+ * Creates the object through which the desktop reads the menu that it draws beside the icon. Every change needs a new
+ * revision.
+ */
 export const createTrayMenu = (
   readItems: () => readonly TrayMenuItem[],
   revision: () => number,
@@ -37,7 +40,7 @@ export const createTrayMenu = (
             : [parentId, lines.find(([id]) => id === parentId)?.[1] ?? {}, []]
         return ['u(ia{sv}av)', revision(), layout]
       },
-      /** No ids stand for all. */
+      /** An empty list of ids stands for all items. */
       GetGroupProperties(ids: readonly number[]) {
         const lines = describeLines(readItems())
         return ['a(ia{sv})', ids.length > 0 ? lines.filter(([id]) => ids.includes(id)) : lines]
@@ -46,25 +49,27 @@ export const createTrayMenu = (
         runPicked(event)
         return undefined
       },
-      /** Answers the ids that it does not know. */
+      /** Returns the ids that it does not know. */
       EventGroup(events: readonly MenuEvent[]) {
         events.forEach(runPicked)
         return ['ai', []]
       },
-      /** Whether the desktop has to read the menu again, which it draws from memory otherwise. */
+      /** Makes the desktop read the menu again, which it would otherwise draw from memory. */
       AboutToShow: () => ['b', true],
       AboutToShowGroup: (ids: readonly number[]) => ['aiai', ids, []],
     },
   }
 }
 
-/** An item keeps its id while its words change, so that a click in an open menu finds it. */
+/**
+ * Returns the id of an item. It stays the same when the label changes, so that a click in an open menu finds the item.
+ */
 const idOf = (index: number): number => 2 * index + 1
 
 const describeLines = (items: readonly TrayMenuItem[]): readonly Line[] =>
   items.flatMap(({ label, isDisabled = false, separatorBefore }, index) => {
     const separator: Line = [idOf(index) - 1, { type: new Variant('s', 'separator') }]
-    // A single line below would mark the letter after it as a shortcut.
+    // A single underscore would mark the next letter as a shortcut.
     const words = new Variant('s', label.replaceAll('_', '__'))
     const item: Line = [idOf(index), { label: words, enabled: new Variant('b', !isDisabled) }]
     return separatorBefore ? [separator, item] : [item]

@@ -1,5 +1,5 @@
-// An icon with a menu in the tray of a Linux desktop. Where there is no tray, the icon waits for one: a panel may start
-// after the application, or anew.
+// Shows an icon with a menu in the tray of a Linux desktop. Without a tray the icon waits for one: a panel may start
+// after the application, or start again.
 
 import { basename, dirname } from 'node:path'
 import type { Log } from '#shared/types/log.ts'
@@ -9,20 +9,20 @@ import { createStatusItem, STATUS_ITEM } from './status-item.ts'
 import { createTrayMenu, ROOT, TRAY_MENU, type TrayMenuItem } from './tray-menu.ts'
 
 export type TrayOptions = Readonly<{
-  /** How the desktop tells the application's icon from others. */
+  /** The id that distinguishes the application's icon from others. */
   id: string
   title: string
-  /** A PNG file. */
+  /** The path of a PNG file. */
   icon: string
-  /** Asked whenever the menu opens, and again for the item that is picked. */
+  /** Called whenever the menu opens, and again for the item that is picked. */
   readMenu(): readonly TrayMenuItem[]
-  /** The icon was clicked. A double click comes as two. */
+  /** Called at a click on the icon. A double click counts as two. */
   activated(): void
 }>
 
 export type Tray = Readonly<{
   setIcon(file: string): void
-  /** After each change of what `readMenu` answers: the desktop may have the menu open. */
+  /** Has to be called after each change of the menu, which the desktop may have open. */
   updateMenu(): void
   close(): void
 }>
@@ -39,7 +39,7 @@ export const openTray = (
   { sessionBus, log }: Readonly<{ sessionBus: MessageBus; log: Log }>,
 ): Tray => {
   const closed = new AbortController()
-  // The tray takes an icon away when its name is gone, so it gets a name of its own.
+  // The tray removes an icon when its bus name is gone, so the icon gets a name of its own.
   const name = `org.kde.StatusNotifierItem-${process.pid}-1`
   let iconFile = icon
   let menuRevision = 1
@@ -52,7 +52,7 @@ export const openTray = (
     activated,
   })
   const menu = createTrayMenu(readMenu, () => menuRevision)
-  /** Nobody waits for it: without a bus there is no icon that could change. */
+  /** Sends a signal without waiting: without a bus there is no icon that could change. */
   const tell = (signal: Required<BusSignal>, values?: BusValues): void => {
     sessionBus.sendSignal(signal, values).catch(() => undefined)
   }

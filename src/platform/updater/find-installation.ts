@@ -4,7 +4,10 @@ import { appFacts } from '../process/app-facts.ts'
 import { findLauncher, installationFolderOf, VERSION_FOLDER } from '../process/installation.ts'
 import type { FindInstallation } from './updater-types.ts'
 
-/** A run from source has no place of its own: for developers, its updates go to where a user's would. */
+/**
+ * Finds the installation that is updated. A run from source has none: for developers, its updates go to where a user's
+ * would.
+ */
 export const findInstallation: FindInstallation = isDevelopment => {
   const { config } = JSON.parse(readFileSync(join(import.meta.dirname, '../../../package.json'), 'utf8'))
   const updateKey = config?.updateKey ?? ''

@@ -1,11 +1,11 @@
-// The small file that names the newest version, as `dev/package/release.ts` writes it.
+// Reads the small file that names the newest version, as `dev/package/release.ts` writes it.
 
 import { UpdaterError } from './updater-errors.ts'
 import type { UpdateFile } from './updater-types.ts'
 
 export type OfferedRelease = Readonly<{
   version: string
-  /** Empty when nobody has signed it. */
+  /** Empty for a release that is not signed. */
   signature: string
   file: UpdateFile
 }>
@@ -28,10 +28,10 @@ export const readReleaseFeed = async (text: string, feedUrl: string): Promise<Of
 }
 
 const parse = async (text: string) => {
-  // The library comes with the first check.
+  // The library is loaded with the first check.
   const { FAILSAFE_SCHEMA, load } = await import('js-yaml')
   try {
-    // Every value stays the text that it is: "1.10" is no number.
+    // Every value stays a text: "1.10" is no number.
     return text.length > LONGEST_FEED ? undefined : recordOf(load(text, { schema: FAILSAFE_SCHEMA }))
   } catch (error) {
     throw new UpdaterError('The update feed cannot be read', { cause: error })

@@ -1,5 +1,5 @@
-// From an offered release to a version that only has to become the current one. Everything happens in a staging folder:
-// whatever fails or is killed, the installed versions stay as they are.
+// Turns an offered release into a version that only has to become the current one. Everything happens in a staging
+// folder: whatever fails or is killed, the installed versions stay as they are.
 
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
@@ -17,13 +17,16 @@ export type StagingOptions = Readonly<{
   version: string
   file: Pick<UpdateFile, 'size' | 'sha512'>
   signal: AbortSignal
-  /** Asked only if the version has to be downloaded. */
+  /** Called only if the version has to be downloaded. */
   openArchive(): Promise<AsyncIterable<Uint8Array>>
   onProgress(transferredBytes: number): void
 }>
 
 const TRIAL_LIMIT_MS = 60_000
-/** In sizes of the archive: itself, what it holds, and some room for the mail that comes meanwhile. */
+/**
+ * The free space that is needed, as a multiple of the archive's size: for the archive, its content, and some room for
+ * mail that arrives meanwhile.
+ */
 const SPACE_FACTOR = 5
 
 const run = promisify(execFile)
@@ -31,7 +34,7 @@ const run = promisify(execFile)
 export const stageVersion = async (options: StagingOptions): Promise<void> => {
   const { installation, version, signal, openArchive } = options
   const target = versionFolderOf(installation.folder, version)
-  // Left by a process that ended before it could install it.
+  // The version was left by a process that ended before it could install it.
   if (existsSync(target) && (await startsWell(target, options))) return
 
   const staging = createStagingFolder(installation.folder)
@@ -42,7 +45,7 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
     await unpack(file, unpacked, signal)
     const fresh = join(unpacked, `vedovud-${version}`)
     await tryVersion(fresh, options)
-    // All of it has to be on the disk before its name is.
+    // The content has to be on the disk before the folder gets its name.
     await run('sync', ['--file-system', fresh], { signal })
     signal.throwIfAborted()
     await placeVersion(fresh, target, staging)
@@ -50,14 +53,17 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
   } catch (error) {
     throw failureOf('The update cannot be prepared', error)
   } finally {
-    // What cannot go now, goes at a later start.
+    // What cannot be deleted now is deleted at a later start.
     await rm(staging, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined)
   }
 }
 
-/** A download that fills the disk would keep the mail from being stored, with every attempt anew. */
+/**
+ * Throws if the disk has too little space. A download that fills it would keep new mail from being stored, again at
+ * every attempt.
+ */
 const requireSpace = async (folder: string, archiveBytes: number): Promise<void> => {
-  // Some network disks do not tell their size, or refuse the question.
+  // Some network disks do not report their size, or refuse the question.
   const disk = await statfs(folder).catch(() => undefined)
   if (disk && disk.blocks > 0 && disk.bavail * disk.bsize < archiveBytes * SPACE_FACTOR)
     throw new UpdaterError('There is too little space on the disk for the update')
@@ -89,7 +95,7 @@ const save = async (
 }
 
 const unpack = async (archive: string, folder: string, signal: AbortSignal): Promise<void> => {
-  // The library comes with the first update.
+  // The library is loaded with the first update.
   const { extract } = await import('tar')
   await mkdir(folder)
   await extract({
@@ -119,7 +125,7 @@ const tryVersion = async (folder: string, { version, signal }: StagingOptions): 
     await run(join(folder, 'node'), [join(app, 'src/launcher/try-start.ts')], settings)
   } catch (error) {
     const text = 'The new version does not start'
-    // One that was stopped, or took too long, has no exit code, and may start another time.
+    // A version that was stopped, or took too long, has no exit code, and may start another time.
     const hasExited = error instanceof Error && 'code' in error && typeof error.code === 'number'
     if (hasExited) throw new UnfitReleaseError(text, { cause: error })
     throw new UpdaterError(text, { cause: error })

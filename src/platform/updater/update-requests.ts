@@ -5,7 +5,7 @@ import type { SendUpdateRequest, UpdaterEvents } from './updater-types.ts'
 
 export type UpdateRequest = Readonly<{
   address: string
-  /** The only one that gets the cookie. */
+  /** The only origin that gets the cookie. */
   cookieOrigin: string
   headers: Readonly<Record<string, string>>
   signal: AbortSignal
@@ -14,7 +14,7 @@ export type UpdateRequest = Readonly<{
 const REDIRECTS = [301, 302, 303, 307, 308]
 const MOST_REDIRECTS = 5
 
-/** Settles with an answer of status 200 whose body is still to come. Everything else is an error. */
+/** Requests a file. Resolves with an answer of status 200 whose body is still to come. Everything else is an error. */
 export const requestUpdate = async (
   request: UpdateRequest,
   send: SendUpdateRequest,
@@ -41,7 +41,7 @@ export const requestUpdate = async (
   throw new UpdaterError('The update server redirects without an end')
 }
 
-/** Nobody can listen between this machine and itself. */
+/** Whether nobody can listen in: over HTTPS, or between this machine and itself. */
 const isSafe = ({ protocol, href }: URL): boolean =>
   protocol === 'https:' || (protocol === 'http:' && isLoopbackAddress(href))
 

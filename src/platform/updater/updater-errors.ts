@@ -1,4 +1,5 @@
-// The application sorts the updater's failures by their text. So none of them holds a path or a word of a server.
+// The errors of the updater. The application recognises them by their text, so none contains a path or words of a
+// server.
 
 import { getSystemErrorMessage } from 'node:util'
 
@@ -14,12 +15,12 @@ export class DownloadCancelledError extends UpdaterError {
   }
 }
 
-/** The same archive would fail here every time. */
+/** Thrown for an archive that would fail here every time. */
 export class UnfitReleaseError extends UpdaterError {
   override readonly name = 'UnfitReleaseError'
 }
 
-/** "The download stopped: ENOSPC: no space left on device". The original stays as the cause. */
+/** Describes a failure: "The download stopped: ENOSPC: no space left on device". The original stays as the cause. */
 export const failureOf = (step: string, error: unknown): UpdaterError => {
   if (error instanceof UpdaterError) return error
   return new UpdaterError(`${step}: ${reasonOf(error)}`, { cause: error })
@@ -29,7 +30,7 @@ const reasonOf = (error: unknown): string => {
   if (!(error instanceof Error)) return 'unknown reason'
   const { code, errno } = error as NodeJS.ErrnoException
   if (typeof code !== 'string') return error.cause ? reasonOf(error.cause) : error.name
-  // The numbers of zlib mean something else: a damaged answer would be told as "no such process".
+  // The numbers of zlib mean something else: a damaged answer would be reported as "no such process".
   const isOfSystem = typeof errno === 'number' && !code.startsWith('Z_')
   return isOfSystem ? `${code}: ${getSystemErrorMessage(errno)}` : code
 }

@@ -54,7 +54,7 @@ type Publication = Readonly<{
   channel?: string
   key?: string
   url?: string
-  /** What the server sends in place of the archive. */
+  /** What the server sends instead of the archive. */
   sent?: Buffer
 }>
 
@@ -276,7 +276,7 @@ test('a plain quit installs the newest that is staged, but never over a newer on
   expect(readlinkSync(join(folder, 'current'))).toBe('versions/3.0.0')
   expect(isRestartWanted(userDataFolder)).toBe(false)
 
-  // The first instance has staged it too, and quits last.
+  // The first instance has staged this version too, and quits last.
   const second = startUpdater(folder, server.url)
   server.publish({ archive: good })
   expect(await second.update()).toBe('updateStaged 2.0.0')
@@ -357,7 +357,7 @@ test('after a kill at any moment a version starts, the leftovers go, and the upd
       .filter(name => name.startsWith('.staging-'))
       .map(name => join(folder, 'versions', name))
 
-  // Its trial lasts until the kill, however late that comes.
+  // Its trial start lasts until the kill, however late that comes.
   const stay = 'process.stdin.resume()'
   const trying = join(temporaryFolder(), 'trying')
   const slow = pack(
@@ -387,7 +387,7 @@ test('after a kill at any moment a version starts, the leftovers go, and the upd
   await waitFor('the leftovers to go', () => stagingFolders().length === 0)
   server.publish({ archive: good })
   expect(await update()).toBe('updateStaged 2.0.0')
-  // Staged, but its process ended before it could install it: nothing has to be loaded again.
+  // The version is staged, but its process ended before it could install it. So nothing has to be loaded again.
   server.answer(ARCHIVE, response => void response.writeHead(500).end())
   const next = startUpdater(folder, server.url)
   expect(await next.update()).toBe('updateStaged 2.0.0')

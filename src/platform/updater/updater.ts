@@ -26,7 +26,10 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
   let offer: Offer | undefined
   let running: Download | undefined
   let staged: Staged | undefined
-  /** By the digest of the archive. Without them every check would download it again, until the next release. */
+  /**
+   * Releases that do not run here, by the digest of their archive. Otherwise every check would download them again,
+   * until the next release.
+   */
   const unfitReleases = new Map<string, UnfitReleaseError>()
 
   const emit = <Name extends keyof UpdaterEvents>(name: Name, ...details: UpdaterEvents[Name]): void => {
@@ -94,7 +97,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
 
   const install = ({ installation: { folder }, version }: Staged) => {
     const current = readCurrentVersion(folder)
-    // Installed by the user, or by another process of the application.
+    // A newer version may have been installed by the user, or by another process of the application.
     const isOutdated = isVersionNewer(current, version)
     if (!isOutdated) makeCurrent(folder, version)
     log.info('Installed', { version: isOutdated ? current : version })
@@ -134,7 +137,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
       cancelDownload()
       offer = { installation, release, provider }
       emit('updateAvailable', version)
-      // Its failure is an event.
+      // A failure is reported by an event.
       if (updater.downloadsAutomatically) void updater.download().catch(() => undefined)
       return {
         version,
@@ -174,7 +177,7 @@ export const openUpdater = (options: UpdaterOptions): Updater => {
       } catch (error) {
         throw failureOf('The update cannot be installed', error)
       }
-      // This version was asked for. A newer one that is ready only now waits for its turn.
+      // The user has asked for this version. A newer one that is ready only now waits for its turn.
       updater.installsOnQuit = false
       void lifecycle.quit()
     },

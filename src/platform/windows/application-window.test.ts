@@ -104,7 +104,7 @@ const openWindow = async (changePage = (page: Page) => page) => {
         userGesture: true,
       })
     ).result.value
-  /** Settles when a frame of another origin has loaded. */
+  /** Adds a frame of another origin, and resolves when it has loaded. */
   const embed = async (style = '') => {
     const attached = Promise.withResolvers<string>()
     page.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
@@ -185,7 +185,7 @@ test('a window has its size, place and title, and comes back to them', async () 
   await hear('maximizeChanged true')
   await window.hide()
   await hear('minimizeChanged true')
-  // The application may end now, and stores the bounds.
+  // The application may quit now, and stores the bounds.
   expect([window.isMaximized(), window.getNormalBounds()]).toEqual([true, first])
   await window.show()
   expect([window.isMinimized(), window.isMaximized()]).toEqual([false, true])
@@ -195,7 +195,7 @@ test('a window has its size, place and title, and comes back to them', async () 
   await window.close()
 })
 
-test('a window gives a picture of its page, unless nobody can see it', async () => {
+test('a window can take a picture of its page, unless it is hidden', async () => {
   const { window, run } = await openWindow()
   await run('document.body.style.background = "rgb(1, 120, 3)"')
   // A picture shows what was drawn last. The second frame begins when the first has been drawn.
@@ -218,7 +218,7 @@ test('a window gives a picture of its page, unless nobody can see it', async () 
 
 test('a held window reports the press of its close button, and no other way out of the page', async () => {
   const { window, page, events, hear, run, embed } = await openWindow()
-  // The page's objection, and its answer after a dialog, reach the browser a moment late, and no event tells.
+  // The page's objection, and its answer after a dialog, reach the browser a moment late, and there is no event for it.
   const settle = () => run('new Promise(resolve => setTimeout(resolve, 200))')
   window.holdClose(true)
   await settle()
@@ -278,7 +278,7 @@ test('a page in a frame may ask the user, but not for ever', async () => {
   await embedded.send('Runtime.evaluate', { expression: 'setTimeout(() => { for (;;) confirm("Again?") })' })
   await asked
   await page.session.send('Page.handleJavaScriptDialog', { accept: true })
-  // Answered only when nothing runs there any more.
+  // This is answered only when no script runs there any more.
   await embedded.send('Runtime.evaluate', { expression: '0' })
   expect([answers[0], answers[1], await run('document.title')]).toEqual([true, false, 'Mail'])
 })
@@ -309,7 +309,7 @@ test('a page that hangs tells where, lets the close button through, and can be l
   await Promise.all([window.close(), other.window.close()])
 })
 
-test('nobody hears of the normal state between two others', async () => {
+test('the normal state between two others is not reported', async () => {
   const { page } = await openWindow()
   const heard: boolean[] = []
   const bounds = await openWindowBounds(browser.session, page.targetId, {
@@ -386,7 +386,7 @@ test('a text field in a page of another origin asks for its menu too', async () 
   const embedded = await embed('position: fixed; left: 100px; top: 50px; border: 0')
   // The embedded page begins with a link, and its text field stands below.
   const place = { x: 110, y: 85 }
-  // Until the browser has drawn a new frame, the mouse belongs to what lies below it.
+  // Until the browser has drawn a new frame, mouse events go to what lies below it.
   await waitFor('the text field to feel the mouse', async () => {
     await page.session.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved' })
     const expression = 'document.querySelector("div").matches(":hover")'

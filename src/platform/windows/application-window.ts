@@ -17,11 +17,11 @@ import { drawPageIcon } from './window-icon.ts'
 import { createWindowVisibility } from './window-visibility.ts'
 import { type WindowState, watchWindow } from './window-watch.ts'
 
-/** What joins a window's page to the application: its files and its calls. */
+/** Connects a window's page to the application: to its files and its calls. */
 export type PageConnection = Readonly<{
-  /** The first load: the window waits for an address. */
+  /** Starts the first load: the window waits for an address. */
   begin(address: string): void
-  /** Asked before each load. */
+  /** Called before each load. */
   nextAddress(): string
   push(channel: string, payload: unknown): void
 }>
@@ -38,7 +38,7 @@ export type WindowParts = Readonly<{
   connect: (window: PlatformWindow) => Promise<PageConnection>
 }>
 
-/** The window is there when this settles; its page begins to load then, so that every listener hears of it. */
+/** Opens a window. It exists when this resolves; its page begins to load only then, so that listeners miss no event. */
 export const openApplicationWindow = async (
   options: WindowOptions,
   parts: WindowParts,
@@ -55,7 +55,7 @@ export const openApplicationWindow = async (
   let isReplacingPage = false
   let hadFocusAtCrash = false
 
-  /** A window that closes while it is told something is no failure of the one who tells it. */
+  /** Runs a command and ignores its failure: a window that closes meanwhile is no error of the caller. */
   const attempt = async (task: Promise<unknown>): Promise<void> => {
     try {
       await task
@@ -68,7 +68,7 @@ export const openApplicationWindow = async (
     boundsChanged: rectangle => events.emit('boundsChanged', rectangle),
     maximizeChanged: isMaximized => events.emit('maximizeChanged', isMaximized),
     minimizeChanged: isMinimized => {
-      // The browser gives the keyboard back to the window, but not to its page.
+      // The browser gives the focus back to the window, but not to its page.
       if (!isMinimized) void attempt(focus())
       events.emit('minimizeChanged', isMinimized)
     },
@@ -117,7 +117,7 @@ export const openApplicationWindow = async (
     toggleFullScreen: () => attempt(bounds.toggleFullScreen()),
     isMaximized: bounds.isMaximized,
     isMinimized: () => bounds.state() === 'minimized',
-    // The page of a window that was minimised may not have said yet that its focus is gone.
+    // The page of a minimised window may not have reported yet that it has lost the focus.
     isFocused: () => !isClosed && hasFocus && bounds.state() !== 'minimized',
     getBounds: bounds.current,
     getNormalBounds: bounds.normal,
@@ -162,29 +162,29 @@ export const openApplicationWindow = async (
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
     const hasShownPage = showsPage
-    // Not so the blank first page and the browser's own page of errors.
+    // This excludes the blank first page and the browser's own error page.
     showsPage = frame.url.startsWith('https:')
-    // The browser asks nobody before a page goes to "about:blank".
+    // The browser lets every page go to "about:blank" without asking.
     if (hasShownPage && !showsPage && !isReplacingPage) void attempt(reload())
   })
   const noteLoad = (): void => {
     void writeTitle()
     void attempt(visibility.showAfterLoad())
-    // The browser does not give the keyboard to the page that follows a crashed one.
+    // The browser does not give the focus to the page that follows a crashed one.
     if (hadFocusAtCrash) void attempt(page.send('Page.bringToFront'))
     hadFocusAtCrash = false
     if (native) void attempt(sharpenIcon(page, native))
     events.emit('loaded')
   }
   const noteUntoldPage = async (): Promise<void> => {
-    // The answer may come from the page that follows, which has then told of itself.
+    // The answer may come from the next page, which has then reported itself.
     if (!(await hasLoadedPage(page)) || showsPage) return
     showsPage = true
     noteLoad()
   }
   page.on('Page.loadEventFired', () => {
     if (showsPage) noteLoad()
-    // Now and then the browser does not tell of a navigation that gives the page another process.
+    // Sometimes the browser does not report a navigation that gives the page another process.
     else void attempt(noteUntoldPage())
   })
 
@@ -215,9 +215,9 @@ export const openApplicationWindow = async (
     applyStartBounds(),
     native && options.minimumSize && limitSize(browser, native, options.minimumSize),
   ])
-  // The answer may come from the page that follows, and after its load: whoever waits for it misses that.
+  // Not awaited: the answer may come only after the next page has loaded, and that load would be missed.
   void attempt(page.send('Runtime.runIfWaitingForDebugger'))
-  // The first format of dates or numbers takes a process some 25 ms. Until the page comes, this one is idle.
+  // The first formatter for dates or numbers takes a process some 25 ms. Until the page comes, this process is idle.
   void attempt(page.send('Runtime.evaluate', { expression: 'void new Intl.DateTimeFormat()' }))
   connection.begin(connection.nextAddress())
   return window
@@ -228,7 +228,7 @@ const hasLoadedPage = async (page: ProtocolSession): Promise<boolean> => {
   return (await page.send('Runtime.evaluate', { expression })).result.value === true
 }
 
-/** `#rrggbb` */
+/** Sets the colour behind the page, in the form `#rrggbb`. */
 const paintBackground = async (page: ProtocolSession, color: string | undefined): Promise<void> => {
   if (!color) return
   const [r = 0, g = 0, b = 0] = Buffer.from(color.slice(1), 'hex')

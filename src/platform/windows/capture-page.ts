@@ -5,7 +5,8 @@ import type { PictureOptions } from '../window-types.ts'
 const LIMIT_MS = 3000
 
 /**
- * The first picture of a film. For a single one the browser would scale the page itself, before the user's eyes.
+ * Takes a picture of the page: the first frame of a screencast. For a single picture the browser would scale the page
+ * itself, before the user's eyes.
  */
 export const capturePage = async (
   page: ProtocolSession,

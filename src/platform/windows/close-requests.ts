@@ -1,5 +1,5 @@
-// The browser closes a window without asking anybody but its page. So the page objects for the application; the
-// browser then asks the user in a dialog, and the application answers that at once.
+// Lets the application decide whether a window closes. The browser asks only the page, so the page objects for the
+// application; the browser then asks the user in a dialog, which the application answers at once.
 
 import type { Protocol } from 'devtools-protocol'
 import { PLATFORM_WORLD } from './frame-guard.ts'
@@ -7,7 +7,7 @@ import type { Page } from './pages.ts'
 
 type Objecting = EventTarget & { top: unknown; objectToClose?: (event: Event) => void }
 
-// Run in the page. They travel there as source text, so they use nothing from outside but their arguments.
+// These run in the page. They are sent there as source text, so they use nothing from outside but their arguments.
 const startObjecting = () => {
   const page = globalThis as unknown as Objecting
   if (page.top !== page) return
@@ -21,7 +21,7 @@ const stopObjecting = () => {
 
 export type CloseRequests = Readonly<{
   hold(hold: boolean): void
-  /** While the application itself replaces the page, nobody objects. */
+  /** Replaces the page without an objection. */
   letLeave<Result>(leave: () => Promise<Result>): Promise<Result>
 }>
 
@@ -35,7 +35,7 @@ export const holdCloseRequests = (
   let wantsToNavigate = false
   let isNavigating = false
 
-  /** For this page and all that follow. */
+  /** Starts or stops the objection, in this page and all that follow. */
   const tellPage = async (): Promise<void> => {
     const earlier = script
     script = page.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -46,7 +46,7 @@ export const holdCloseRequests = (
     await Promise.all([script, touchPage()])
     if (earlier) await page.send('Page.removeScriptToEvaluateOnNewDocument', await earlier)
   }
-  /** The browser heeds the objection only of a page that the user has touched. */
+  /** Marks the page as used: the browser respects the objection only of a page that the user has touched. */
   const touchPage = () => page.send('Runtime.evaluate', { expression: '0', userGesture: true })
 
   page.on('Page.frameNavigated', ({ frame }) => {
@@ -57,7 +57,7 @@ export const holdCloseRequests = (
   // Every way out of the page but the close button is announced before the dialog opens. The page's own links and
   // scripts ask for a navigation; a reload, a step back and a frame of another origin have already started theirs.
   page.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
-    // Any other opens a page of its own, or saves a file.
+    // Any other request opens a new page, or saves a file.
     if (frameId === targetId && disposition === 'currentTab') wantsToNavigate = true
   })
   page.on('Page.frameStartedNavigating', ({ frameId }) => {
@@ -73,9 +73,9 @@ export const holdCloseRequests = (
     const isClosePress = !mayLeave && !wantsToNavigate && !isNavigating
     wantsToNavigate = false
     isNavigating = false
-    // A page that objects for itself keeps no window open.
+    // An objection of the page's own keeps no window open.
     const accept = mayLeave || (isClosePress && !isHolding)
-    // While the dialog is open, the browser forgets what else it is told to do with the page.
+    // While the dialog is open, the browser ignores all other commands for the page.
     const answered = page.send('Page.handleJavaScriptDialog', { accept })
     void answered.then(() => isClosePress && !accept && requested(), ignoreClosed)
   })

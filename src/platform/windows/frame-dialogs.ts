@@ -1,5 +1,5 @@
-// A page in a frame may ask the user something in a dialog, which holds the whole window until it is answered. A page that
-// asks again at once runs no further, or the user could do nothing else any more.
+// Limits the dialogs of pages in frames. Such a dialog blocks the whole window until it is answered. The scripts of a
+// page that opens one again at once are stopped, or the user could do nothing else any more.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { Page } from './pages.ts'
@@ -12,7 +12,7 @@ export const limitFrameDialogs = ({ session: page, targetId }: Page): void => {
 
   const stop = async (frameId: string): Promise<void> => {
     const guilty = frames.get(frameId)
-    // It may also be a frame inside one of them.
+    // The frame may also lie inside one of these.
     const stopped = guilty ? [guilty] : [...frames.values()]
     await Promise.all([
       ...stopped.flatMap(frame => [
@@ -36,7 +36,7 @@ export const limitFrameDialogs = ({ session: page, targetId }: Page): void => {
   page.on('Page.javascriptDialogOpening', ({ frameId, type }) => {
     if (frameId === targetId || type === 'beforeunload') return
     const pauseMs = performance.now() - (lastEnds.get(frameId) ?? -LEAST_PAUSE_MS)
-    // It is told so for each dialog that it still opens, or has gone meanwhile.
+    // Fails if the frame is gone by now. It runs again for each further dialog.
     if (pauseMs < LEAST_PAUSE_MS) stop(frameId).catch(() => undefined)
   })
   page.on('Page.javascriptDialogClosed', ({ frameId }) => void lastEnds.set(frameId, performance.now()))

@@ -1,14 +1,14 @@
-// What a browser does with keys, the wheel and WebRTC, and a window of the application does not.
+// Keeps a window from doing what a browser does with keys, the wheel and WebRTC.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { UI_ORIGIN } from '../content/answer-page-request.ts'
 
-/** The world of the platform's own scripts beside a page: the page sees nothing of it. */
+/** The isolated world of the platform's own scripts, of which the page sees nothing. */
 export const PLATFORM_WORLD = 'platform'
 
 export type GuardOptions = Readonly<{ allowsDeveloperTools: boolean }>
 
-// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
+// Runs in the page. It is sent there as source text, so it uses nothing from outside but its arguments.
 const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiOrigin: string }>) => {
   type Key = Event &
     Readonly<
@@ -26,7 +26,7 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   const isMac = frame.navigator.platform.startsWith('Mac')
   const commands = isMac ? /^[dfgjklnoprstwy0-9+=_-]$/i : /^([defghjklnoprstw0-9+=_-]|F4)$/i
 
-  /** As the browser reads a key: one that types a letter of another script counts by its place on the keyboard. */
+  /** Names a key as the browser does: one that types a letter of another script counts by its place on the keyboard. */
   const nameKey = ({ key, keyCode }: Key): string => {
     const latin = String.fromCharCode(keyCode)
     return /[A-Z0-9]/.test(latin) ? latin : key
@@ -40,11 +40,11 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     const key = nameKey(press)
     if (opensDeveloperTools(press)) return !allowsDeveloperTools
     if (/^F[13567]$/.test(key)) return true
-    // The browser's task manager.
+    // Shift+Escape opens the browser's task manager.
     if (shiftKey && key === 'Escape') return true
     if (altKey) return !isMac && /^(ArrowLeft|ArrowRight|Home)$/.test(key)
     if (!(isMac ? metaKey : ctrlKey)) return false
-    // With Shift it clears the browser's data. Alone it deletes a word.
+    // With Shift this key clears the browser's data. Alone it deletes a word.
     if (key === 'Delete') return shiftKey
     // In a text field this key underlines; elsewhere it shows the page's source.
     if (/^u$/i.test(key)) return !(target as Target).isContentEditable
@@ -54,19 +54,19 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     if (isBrowserCommand(event as Key)) event.preventDefault()
   }
   const isQuestionOpen = () => isTop && frame.document.querySelector('html > [data-message-box]') !== null
-  // Always the last to be asked, so that the page's own listeners find the key untouched.
+  // Registered again for each event, so that it runs last and the page's own listeners get the key first.
   const askLast = (event: Event) => {
     frame.removeEventListener('keydown', refuseCommand)
     frame.addEventListener('keydown', refuseCommand)
     if (!isQuestionOpen()) return
-    // The page below would take the key for a shortcut.
+    // The page below would treat the key as a shortcut.
     event.stopImmediatePropagation()
     refuseCommand(event)
   }
   const refuseZoom = (event: Event) => {
     if ((event as Key).ctrlKey) event.preventDefault()
   }
-  // The browser's PDF viewer keeps its keys from the page round it, also the one that closes the window.
+  // The browser's PDF viewer does not pass its keys on to the page around it, not even the one that closes the window.
   const tellPage = (event: Event) => {
     const { key, ctrlKey, metaKey } = event as Key
     if (key === 'Escape' || ctrlKey || metaKey)
@@ -81,10 +81,11 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
 
-// Runs in the page's own world. No policy keeps WebRTC of an older browser from a server that a page may not reach.
+// Removes WebRTC. Runs in the page's own world. In older browsers no policy keeps WebRTC from servers that a page may
+// not reach.
 const refuseWebRtc = () => {
   const frame = globalThis as unknown as Record<string, unknown>
-  // So it is in a frame that only shows what somebody else has written.
+  // Only a frame with foreign content has this origin.
   if (frame.origin !== 'null') return
   delete frame.RTCPeerConnection
   delete frame.webkitRTCPeerConnection
@@ -93,7 +94,7 @@ const refuseWebRtc = () => {
 /** Makes a frame ready before its first script. */
 export type PrepareFrame = (frame: ProtocolSession, frameId: string) => Promise<void>
 
-/** Guards the page and all that it embeds: frames of other origins are conversations of their own. */
+/** Guards the page and everything that it embeds: frames of other origins have sessions of their own. */
 export const guardFrames = async (
   frame: ProtocolSession,
   options: GuardOptions,
@@ -107,7 +108,7 @@ export const guardFrames = async (
       : []
     Promise.all(preparation)
       .then(() => embedded.send('Runtime.runIfWaitingForDebugger'))
-      // It went away meanwhile.
+      // The frame is gone by now.
       .catch(() => undefined)
   })
   await Promise.all([
@@ -122,7 +123,7 @@ export const guardFrames = async (
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // Workers and worklets wait too, also where a filter leaves them out, and then nobody lets them run.
+      // Workers and worklets wait too, even if a filter leaves them out, and then nothing would let them run.
       filter: [{}],
     }),
   ])

@@ -81,7 +81,7 @@ test('a page is called unresponsive once, after 15 seconds, until it answers aga
   vi.advanceTimersByTime(10_000)
   expect(reports).toEqual(['unresponsive'])
 
-  // The pauses let this through, though the page's own script goes on.
+  // This gets through during the pauses, although the page's own script still runs.
   await session.send('Runtime.evaluate', { expression: 'globalThis.isEnough = true' })
   await waitFor('the answer', () => reports.length > 1)
   expect(reports).toEqual(['unresponsive', 'responsive'])
@@ -99,7 +99,7 @@ test('a page that needs long to go on after a pause is not paused again at once'
       if (event === 'Debugger.paused') tellPause = listener
     },
     async send(method: string, { awaitPromise = false } = {}) {
-      // The page never gets to its timers.
+      // The page never runs its timers.
       if (awaitPromise) await new Promise(() => undefined)
       if (method === 'Debugger.resume') await resumed.promise
       if (method !== 'Debugger.pause') return
@@ -117,7 +117,7 @@ test('a page that needs long to go on after a pause is not paused again at once'
   expect(pauseCount).toBeGreaterThan(1)
 })
 
-test('a page that calls by itself is rarely asked whether it is well', async () => {
+test('a page that makes calls itself is rarely asked whether it still answers', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   afterUse(() => void vi.useRealTimers())
   let callFromPage = (): void => undefined

@@ -1,38 +1,42 @@
-// A page whose script never ends answers nothing. Only the debugger can step in: it lets the script stand still for a
-// moment, tells where, and lets through what waits for the page, such as a press of the window's close button.
+// Watches for pages that hang. A page whose script never ends answers nothing. Only the debugger can step in: it pauses
+// the script for a moment, tells where it is, and lets waiting events through, such as a press of the window's close
+// button.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolSession } from '../browser/protocol.ts'
 
 export type HangWatch = Readonly<{
-  /** Where the page's script is right now, as an error would tell it. Nothing while it does nothing. */
+  /** Returns where the page's script is right now, in the form of an error's stack. Undefined when it is idle. */
   readCallStack(): Promise<string | undefined>
-  /** Settles when another page can take the place of this one. One that hangs would never leave, so its process ends. */
+  /** Resolves when another page can replace this one. A page that hangs would never leave, so its process is ended. */
   makeWay(): Promise<void>
 }>
 
 export type HangReports = Readonly<{
   unresponsive(): void
   responsive(): void
-  /** The application closes the window: nothing typed there counts any more. */
+  /** The application is closing the window, and what was typed there no longer matters. */
   isClosing?: () => boolean
 }>
 
 const ASK_INTERVAL_MS = 1000
-/** A page that calls by itself is nearly always well, so it is asked only each time that it has called so often. */
+/** A page that makes calls itself nearly always answers, so it is asked only once in so many checks. */
 const QUESTION_EVERY = 5
 /**
- * A page that works hard may owe this many answers. One that owes more is paused, so that the close button works. Never
- * earlier: the browser drops the keys that were typed into a page until then.
+ * So many answers a busy page may miss. A page that misses more is paused, so that the close button works. Never
+ * earlier, because the browser drops the keys that were typed into a page until then.
  */
 const ANSWERS_UNTIL_PAUSE = 10
 const ANSWERS_UNTIL_LAST_PAUSE = 3
-/** On a busy machine a pause takes seconds, in which the page gets no further. So it runs this much longer than it stood. */
+/**
+ * How much longer than a pause the page then runs. On a busy machine a pause takes seconds, in which the page gets no
+ * further.
+ */
 const RUN_PER_PAUSE = 9
-/** Later than a watch that the application keeps by itself, so that one hang is not told twice. */
+/** Reported later than by the application's own watch, so that one hang is not reported twice. */
 const ANSWERS_UNTIL_REPORT = 15
-/** On a busy machine a page that is well can take seconds, and its process would end for nothing. */
+/** On a busy machine a working page can take seconds, and its process would be ended without need. */
 const LEAVE_LIMIT_MS = 5000
 
 export const watchForHangs = async (page: ProtocolSession, reports: HangReports): Promise<HangWatch> => {
@@ -44,7 +48,10 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
   let nextPauseAt = 0
   let stackQuestion: PromiseWithResolvers<string | undefined> | undefined
 
-  /** Timers stand still in a paused page. An error counts too: a page that makes room for the next one is well. */
+  /**
+   * Waits until the page runs its timers, which stop while it is paused. An error counts as an answer too: a page that
+   * is being replaced works.
+   */
   const nextTurn = async (): Promise<void> => {
     const expression = 'new Promise(resolve => setTimeout(resolve))'
     await page.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(ignore)
@@ -68,7 +75,7 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
     const question = Promise.withResolvers<string | undefined>()
     stackQuestion = question
     if (!mayBePaused()) return question.promise
-    // An idle page pauses only when it is given something to run.
+    // An idle page pauses only when it gets something to run.
     const pause = [page.send('Debugger.pause'), page.send('Runtime.evaluate', { expression: '0' })]
     void Promise.allSettled(pause).then(() => {
       if (stackQuestion === question) answerStackQuestion(undefined)
@@ -83,7 +90,7 @@ export const watchForHangs = async (page: ProtocolSession, reports: HangReports)
 
   const watch = (): void => {
     if (!hasProcess) return
-    // A pause is lost when it reaches a page that is still leaving the last one.
+    // A pause is lost if it reaches a page that is still leaving the last one.
     if (stackQuestion && mayBePaused()) page.send('Debugger.pause').catch(ignore)
     if (!isAsked) {
       sparedQuestions = hasCalled ? (sparedQuestions + 1) % QUESTION_EVERY : 0
@@ -145,7 +152,7 @@ const readStack = async (
   if (!innermost) return undefined
   const question = { callFrameId: innermost.callFrameId, expression: 'new Error().stack' }
   const { result } = await page.send('Debugger.evaluateOnCallFrame', question)
-  // The question itself stands there too, and scripts that did not come from a file are our own.
+  // The evaluated expression is on the stack too, and scripts that did not come from a file are our own.
   const lines = String(result.value)
     .split('\n')
     .filter(line => line.includes('https://') && !line.includes('eval at'))

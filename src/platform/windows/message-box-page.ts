@@ -21,8 +21,8 @@ type Frame = Readonly<{
 }>
 
 /**
- * Runs in the page, in a world of its own. It travels there as source text, so it uses nothing from outside but its
- * arguments. The page's styles do not reach the box, but its colours and sizes do.
+ * Draws the message box. It runs in the page, in an isolated world, and is sent there as source text, so it uses
+ * nothing from outside but its arguments. The page's styles do not reach the box, but its colours and sizes do.
  */
 export const drawMessageBox = (options: MessageBoxOptions): Promise<MessageBoxAnswer> => {
   const { document, CSSStyleSheet } = globalThis as unknown as Frame

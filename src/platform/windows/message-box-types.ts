@@ -3,9 +3,9 @@ export type MessageBoxOptions = Readonly<{
   title: string
   detail?: string
   buttons: readonly string[]
-  /** Pressed by Enter; the first when left out. */
+  /** The button that Enter presses; the first by default. */
   defaultButton?: number
-  /** What Escape and a closed box count as; the last when left out. */
+  /** The button that Escape and a closed box stand for; the last by default. */
   cancelButton?: number
   checkBox?: string
 }>

@@ -1,5 +1,5 @@
-// Questions that the user has to answer before the application goes on. A window draws them over its page; while there
-// is none, a program of the desktop does.
+// Asks questions that the user has to answer before the application goes on. A window draws them over its page; while
+// there is none, a program of the desktop does.
 
 import { execFile } from 'node:child_process'
 import type { PlatformWindow } from '../window-types.ts'
@@ -15,7 +15,7 @@ export type ShowMessageBox = (
 
 type Answered = Readonly<{ exitCode: number; printed: string }>
 
-/** `findPage` gives the page of this window, or of one that is open. */
+/** Creates the function. `findPage` returns the page of this window, or of one that is open. */
 export const createMessageBox =
   (findPage: (parent: PlatformWindow | undefined) => Page | undefined): ShowMessageBox =>
   async (options, parent) => {
@@ -26,12 +26,12 @@ export const createMessageBox =
 
 let lastQuestion = 0
 
-/** A page that loads anew is asked again. Nothing comes back from one whose window closes. */
+/** Asks in a page, and again after it has loaded again. Undefined if its window closes. */
 const askInPage = async (
   { session, targetId }: Page,
   options: MessageBoxOptions,
 ): Promise<MessageBoxAnswer | undefined> => {
-  // A page can be asked before it has loaded: then the second time finds the box of the first.
+  // A page can be asked before it has loaded: the second time then finds the box of the first.
   const question = `question${++lastQuestion}`
   let hasEnded = false
   const ended = session.ended.then(() => {
@@ -74,7 +74,7 @@ const askWithProgram = async (options: MessageBoxOptions): Promise<MessageBoxAns
 const kdialogWords = ({ buttons: [first = '', second] }: MessageBoxOptions, text: string) =>
   second === undefined ? ['--msgbox', text] : ['--yesno', text, '--yes-label', first, '--no-label', second]
 
-/** Nothing when the program is missing. */
+/** Runs a program. Undefined when it is missing. */
 const run = (program: string, words: readonly string[]): Promise<Answered | undefined> =>
   new Promise(resolve => {
     execFile(program, words, (error, printed) => {

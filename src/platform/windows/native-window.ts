@@ -1,28 +1,28 @@
-// What the browser cannot do with its windows, and the window system can. So far only X11 is spoken.
+// What the window system can do with the windows and the browser cannot. So far only X11 is supported.
 
 export type Size = Readonly<{ width: number; height: number }>
 
 /** A square picture, four bytes a pixel: red, green, blue, alpha. */
 export type IconPicture = Readonly<{ size: number; pixels: Uint8Array }>
 
-/** It stays off the screen until `show`. */
+/** A window, which stays off the screen until `show`. */
 export type NativeWindow = Readonly<{
-  /** How the desktop's other programs name it. */
+  /** The name of the window for other programs of the desktop. */
   desktopHandle: string
-  /** Brings it to the screen, into the task bar and to the front. */
+  /** Shows the window on the screen, in the task bar and in front. */
   show(): Promise<void>
   leaveTaskBar(): void
   /** Keeps it above the window with this handle. */
   setParent(desktopHandle: string): void
-  /** `#rrggbb`: fills what the browser has not drawn yet. */
+  /** Fills what the browser has not drawn yet with a colour in the form `#rrggbb`. */
   setBackgroundColor(color: string): void
-  /** In the screen's own pixels. Settles when a smaller size can be asked for. */
+  /** Sets the least size in the screen's own pixels. Resolves when the window can be made that small. */
   setMinimumSize(size: Size): Promise<void>
   setIcon(pictures: readonly IconPicture[]): void
 }>
 
 export type NativeWindows = Readonly<{
-  /** Takes hold of the window that `open` makes the browser create. One that is not found shows at once. */
+  /** Finds the window that `open` makes the browser create. One that is not found shows at once. */
   catchWindow<Opened>(
     open: () => Promise<Opened>,
   ): Promise<Readonly<{ opened: Opened; native?: NativeWindow | undefined }>>

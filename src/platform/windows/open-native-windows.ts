@@ -7,7 +7,7 @@ const LEFT_TO_THE_BROWSER: NativeWindows = {
   close: () => undefined,
 }
 
-/** Never rejects: without the window system's help the windows are as the browser makes them. */
+/** Connects to the window system. Never rejects: without its help the windows are as the browser makes them. */
 export const openNativeWindows = async (browser: ProtocolSession, log: Log): Promise<NativeWindows> => {
   const { DISPLAY, WAYLAND_DISPLAY, VEDOVUD_HEADLESS } = process.env
   if (process.platform !== 'linux' || !DISPLAY || WAYLAND_DISPLAY || VEDOVUD_HEADLESS) {

@@ -10,7 +10,8 @@ const openPage = async () => {
   const browser = await startBrowser(temporaryFolder())
   afterUse(browser.close)
   const { session } = await (await openPages(browser)).open()
-  // A page that opens a window before it has come itself crashes the whole browser. No script of a page runs that early.
+  // Wait for the page: one that opens a window before it has loaded itself crashes the whole browser. No script of a
+  // page runs that early.
   const loaded = new Promise(resolve => session.on('Page.loadEventFired', resolve))
   await Promise.all([session.send('Page.enable'), session.send('Runtime.runIfWaitingForDebugger'), loaded])
   const countPages = async () => {

@@ -2,24 +2,30 @@ import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { Browser } from '../browser/start-browser.ts'
 
-/** What a window shows. The page stands still, before its first script, until it is told to run. */
+/** The page of a window. It is paused before its first script until it is told to run. */
 export type Page = Readonly<{ session: ProtocolSession; targetId: string }>
 
 export type Pages = Readonly<{
-  /** The window begins with an empty page, or with this address, which no other window has. */
+  /** Opens a window with an empty page, or with this address, which no other window has. */
   open(address?: string): Promise<Page>
 }>
 
-/** The browser keeps a window's place and size under its first address, so this is the same for all but its end. */
+/**
+ * The address of an empty page. The browser remembers a window's place and size by its first address, so all have the
+ * same but for its end.
+ */
 const EMPTY_PAGE = 'data:text/html,<title>Vedovud</title>'
 
-/** A page without an address of its own never asks for anything. */
+/** How long to wait for a page's first request. A page without an address of its own never makes one. */
 const FIRST_REQUEST_MS = 500
 
-/** Lies over the page that is printed. */
+/** The address of the preview that lies over a page that is printed. */
 export const PRINT_PREVIEW_ADDRESS = 'chrome://print/'
 
-/** Opens windows. A page that was not asked for here, a browser window that some key has opened, is closed at once. */
+/**
+ * Opens windows. A page that was not requested here, such as a browser window that some key has opened, is closed at
+ * once.
+ */
 export const openPages = async (browser: Browser, { allowsDeveloperTools = false } = {}): Promise<Pages> => {
   const expected = new Map<string, (page: Page) => void>()
   let lastNumber = 0
@@ -27,9 +33,9 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
     void browser.session.send('Target.closeTarget', { targetId }).catch(() => undefined)
 
   /**
-   * Lets an unwanted page run until its first request has been refused. Closed before that, it could still send the
-   * request, and a link that works once would be used up. Closed while it stood still, it could leave the frame that had
-   * opened it standing still for ever, as both can share a process.
+   * Lets an unwanted page run until its first request has been refused. Closed earlier, it could still send the request,
+   * and a link that works only once would be used up. Closed while paused, it could leave the frame that had opened it
+   * paused for ever, as both can share a process.
    */
   const refuse = async (page: ProtocolSession): Promise<void> => {
     const { promise: refused, resolve } = Promise.withResolvers<void>()
@@ -49,7 +55,8 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
     if (take) take({ session: page, targetId })
     else void refuse(page).then(() => closePage(targetId))
   })
-  // The menu of a text field offers them. They begin as a target of no kind, and get their address later.
+  // Developer tools can be opened from the menu of a text field. They begin as a target of no kind, and get their
+  // address later.
   browser.session.on('Target.targetInfoChanged', ({ targetInfo: { targetId, url } }) => {
     if (url.startsWith('devtools:') && !allowsDeveloperTools) closePage(targetId)
   })
@@ -60,7 +67,7 @@ export const openPages = async (browser: Browser, { allowsDeveloperTools = false
       flatten: true,
       filter: [{ type: 'page' }],
     }),
-    // Without this no crash is reported.
+    // Without this, crashes are not reported.
     browser.session.send('Target.setDiscoverTargets', {
       discover: true,
       filter: [{ type: 'page' }, { type: 'other' }],

@@ -7,7 +7,7 @@ import { startBrowser } from '../browser/start-browser.ts'
 import { openPages } from './pages.ts'
 import { pickFile } from './pick-file.ts'
 
-test('answers the full path of the picked file, and nothing for a closed dialog', async () => {
+test('returns the full path of the picked file, and null for a closed dialog', async () => {
   process.env.VEDOVUD_HEADLESS = '1'
   const browser = await startBrowser(temporaryFolder())
   afterUse(browser.close)

@@ -2,13 +2,13 @@ import type { ProtocolSession } from '../browser/protocol.ts'
 import { PLATFORM_WORLD } from './frame-guard.ts'
 import type { Page } from './pages.ts'
 
-// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
+// Runs in the page. It is sent there as source text, so it uses nothing from outside but its arguments.
 const pick = (accept: string): Promise<unknown> => {
   type Field = EventTarget & { type: string; accept: string; files?: readonly unknown[]; click(): void }
   type Document = Readonly<{ createElement(name: 'input'): Field }>
   const page = globalThis as unknown as { readonly document: Document; openField?: Field }
   const field = page.document.createElement('input')
-  // The browser would throw away a field that nothing holds, and the choice with it.
+  // The browser discards a field that nothing references, and the choice with it.
   page.openField = field
   field.type = 'file'
   field.accept = accept
@@ -19,7 +19,7 @@ const pick = (accept: string): Promise<unknown> => {
   })
 }
 
-/** Lets the user pick a file in the browser's dialog. Answers its path, or null when none was picked. */
+/** Lets the user pick a file in the browser's dialog. Returns its path, or null when none was picked. */
 export const pickFile = async (
   { session, targetId }: Pick<Page, 'session' | 'targetId'>,
   extensions: readonly string[],

@@ -6,7 +6,7 @@ type State = Protocol.Browser.WindowState
 
 export type WindowBounds = Readonly<{
   state(): State
-  /** Also while it is minimised or fills the screen, when it will be maximised again afterwards. */
+  /** Whether the window is maximised, or will be again after it was minimised or in full screen. */
   isMaximized(): boolean
   current(): Rectangle
   /** The size and place that the window has, or will have again, when neither maximised nor minimised. */
@@ -16,7 +16,7 @@ export type WindowBounds = Readonly<{
   toggleFullScreen(): Promise<void>
   /** Shows a minimised window as it was before. */
   bringBack(): Promise<void>
-  /** Reads what the user or the system has made of the window. */
+  /** Reads how the user or the system has changed the window. */
   refresh(): Promise<void>
 }>
 
@@ -36,7 +36,7 @@ export const openWindowBounds = async (
   let current = rectangleOf(bounds)
   let normal = current
   let isMaximized = state === 'maximized'
-  /** On its way from one state to another by way of the normal one, which the watch may notice. */
+  /** Whether the window is changing between two states by way of the normal one, which the watch may notice. */
   let isPassing = false
 
   const set = (wanted: Protocol.Browser.Bounds) =>
@@ -58,7 +58,7 @@ export const openWindowBounds = async (
   }
 
   const setState = async (wanted: State): Promise<void> => {
-    // From these two the browser goes to another special state only by way of the normal one.
+    // From these two states the browser reaches another special state only by way of the normal one.
     isPassing = (state === 'fullscreen' || state === 'minimized') && wanted !== state && wanted !== 'normal'
     try {
       if (isPassing) await set({ windowState: 'normal' })

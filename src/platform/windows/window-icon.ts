@@ -1,9 +1,10 @@
-// The browser gives a window its page's icon in 16 pixels, which task bars blow up. The page draws it larger.
+// Draws a window's icon. The browser gives a window its page's icon in 16 pixels, which task bars enlarge, so the page
+// draws it in larger sizes.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import type { IconPicture } from './native-window.ts'
 
-/** The first is none that the browser would choose: it tells our icon from the browser's. */
+/** The sizes. The browser would never choose the first one, which distinguishes our icon from the browser's. */
 const SIZES = [128, 48, 32, 24, 16]
 
 type Picture = { src: string; decode(): Promise<void> }
@@ -17,7 +18,7 @@ type DrawingPage = Readonly<{
   OffscreenCanvas: new (width: number, height: number) => Readonly<{ getContext(kind: '2d'): Drawing }>
 }>
 
-// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
+// Runs in the page. It is sent there as source text, so it uses nothing from outside but its arguments.
 const draw = async (sizes: readonly number[]): Promise<string[]> => {
   const { document, Image, OffscreenCanvas } = globalThis as unknown as DrawingPage
   const link = document.querySelector('link[rel=icon]')
@@ -33,7 +34,7 @@ const draw = async (sizes: readonly number[]): Promise<string[]> => {
   })
 }
 
-/** None when the page has no icon. */
+/** Returns the page's icon in all sizes. Empty when it has none. */
 export const drawPageIcon = async (page: ProtocolSession): Promise<readonly IconPicture[]> => {
   const { result } = await page.send('Runtime.evaluate', {
     expression: `(${draw})([${SIZES}])`,

@@ -1,4 +1,4 @@
-// When a window is on the screen. Where the window system helps, it first appears with its page drawn.
+// Decides when a window is on the screen. If the window system helps, it appears only when its page is drawn.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ProtocolSession } from '../browser/protocol.ts'
@@ -8,7 +8,7 @@ import type { WindowBounds } from './window-bounds.ts'
 export type WindowVisibility = Readonly<{
   show(): Promise<void>
   hide(): Promise<void>
-  /** After each load. Only the first shows the window, and not one that was hidden before. */
+  /** Called after each load. Only the first load shows the window, unless it was hidden before. */
   showAfterLoad(): Promise<void>
 }>
 
@@ -17,11 +17,11 @@ type VisibilityParts = Readonly<{
   bounds: WindowBounds
   native: NativeWindow | undefined
   focus: () => Promise<void>
-  /** A window manager maximises only what is on the screen. */
+  /** Maximises the window when it first appears, because a window manager maximises only what is on the screen. */
   maximizesAtFirstShow: boolean
 }>
 
-/** A page that hangs draws nothing. */
+/** How long to wait for the page, which may hang and draw nothing. */
 const DRAWING_LIMIT_MS = 500
 
 const TWO_FRAMES = 'new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))'
@@ -53,7 +53,7 @@ export const createWindowVisibility = (parts: VisibilityParts): WindowVisibility
       isHidden = true
       if (native && !firstShow) return
       await firstShow
-      // Minimised, not unmapped: only so does the page learn that it is hidden, and stop drawing.
+      // Minimised, not unmapped, because only then does the page notice that it is hidden, and stop drawing.
       await bounds.setState('minimized')
       native?.leaveTaskBar()
     },

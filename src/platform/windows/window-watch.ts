@@ -1,5 +1,5 @@
-// The browser tells nobody when a window moves, changes its size or loses the focus, or when its screen has another
-// size. So the page looks, and says so.
+// Reports when a window moves, changes its size or loses the focus, or when its screen has another size. The browser
+// has no events for this, so the page checks it.
 
 import type { ProtocolSession } from '../browser/protocol.ts'
 import { PLATFORM_WORLD } from './frame-guard.ts'
@@ -18,7 +18,7 @@ type WatchedPage = EventTarget &
 
 export type WindowState = Readonly<{ hasFocus: boolean; screenSize: string }>
 
-// Runs in the page. It travels there as source text, so it uses nothing from outside but its arguments.
+// Runs in the page. It is sent there as source text, so it uses nothing from outside but its arguments.
 const watch = () => {
   const page = globalThis as unknown as WatchedPage
   if (page.top !== page) return
@@ -31,15 +31,15 @@ const watch = () => {
     if (now !== last) page.reportWindow(state)
     last = now
   }
-  // A move has no event, and neither has a focus that leaves the window from one of its frames.
+  // There is no event for a move, nor for a focus that leaves the window from one of its frames.
   setInterval(look, 500)
-  // While the focus passes from the page to a frame, neither has it; a dialog that is answered at once takes it too.
+  // While the focus moves from the page to a frame, neither has it; a dialog that is answered at once takes it too.
   for (const event of ['resize', 'focus', 'blur']) page.addEventListener(event, () => setTimeout(look, 100))
   page.document.addEventListener('visibilitychange', look)
   look()
 }
 
-/** `changed` also hears of the first state of each page that the window loads. */
+/** Starts the watch. `changed` is also called with the first state of each page that the window loads. */
 export const watchWindow = async (
   page: ProtocolSession,
   changed: (state: WindowState) => void,

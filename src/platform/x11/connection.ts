@@ -1,4 +1,4 @@
-// A connection of our own to the X server on which the browser draws. Any client may change any window there.
+// Connects to the X server on which the browser draws. Any client may change any window there.
 
 import { EventEmitter } from 'node:events'
 import x11, { type XClient, type XDisplay, type XEvent } from 'x11'
@@ -25,7 +25,7 @@ export type X11Connection = Readonly<{
   root: number
   atoms: Readonly<Record<AtomName, number>>
   onEvent(listener: (event: XEvent) => void): () => void
-  /** The first words of a property. None when the property or the window is missing. */
+  /** Reads the first words of a property. Empty when the property or the window is missing. */
   readWords(window: number, property: AtomName, count: number): Promise<number[]>
   writeWords(window: number, property: AtomName, type: AtomName, words: ArrayLike<number>): void
   tellWindowManager(window: number, message: AtomName, words: readonly number[]): void
@@ -33,12 +33,12 @@ export type X11Connection = Readonly<{
 
 const ANY_TYPE = 0
 
-/** Rejects when there is no X server, or when it refuses us. */
+/** Connects. Rejects when there is no X server, or when it refuses us. */
 export const connectX11 = async (log: Log): Promise<X11Connection> => {
   const { client, screen } = await new Promise<XDisplay>((resolve, reject) => {
     x11
       .createClient({ shm: false }, (error, display) => (error ? reject(error) : resolve(display)))
-      // Mostly about a window that has closed meanwhile.
+      // Most errors are about a window that has closed meanwhile.
       .on('error', error => log.debug('[X11] request failed', { reason: error.message }))
   })
   const events = new EventEmitter<{ event: [XEvent] }>().setMaxListeners(0)

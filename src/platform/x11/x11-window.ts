@@ -7,10 +7,10 @@ const MAP_LIMIT_MS = 1000
 
 const SIZE_HINTS = { words: 18, hasMinimum: 16, minimumWidth: 5, minimumHeight: 6 }
 const STATE_CHANGE = { remove: 0, add: 1 }
-/** Window managers obey a task bar without asking whether the focus is being stolen. */
+/** The source of our messages. Window managers obey a task bar without checking whether the focus is being stolen. */
 const FROM_TASK_BAR = 2
 
-/** Keeps the window off the screen until `show`. The connection must get its structure and property events. */
+/** Keeps a window off the screen until `show`. The connection must receive its structure and property events. */
 export const holdX11Window = (connection: X11Connection, id: number): NativeWindow => {
   const { atoms, client, readWords, writeWords, tellWindowManager } = connection
   const mapped = Promise.withResolvers<void>()
@@ -41,7 +41,7 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
     if (name === 'DestroyNotify') stopListening()
     if (name === 'MapNotify' && isHeld) client.UnmapWindow(id)
     if (name === 'MapNotify' && !isHeld) mapped.resolve()
-    // The browser writes both anew when it likes.
+    // The browser may write both properties again at any time.
     if (atom === atoms.WM_NORMAL_HINTS) void keepMinimumSize()
     if (atom === atoms._NET_WM_ICON) void keepIcon()
   })
@@ -52,7 +52,7 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
     async show() {
       if (isHeld) client.MapWindow(id)
       isHeld = false
-      // The window manager ignores what it is told about a window that it has not taken yet.
+      // The window manager ignores messages about a window that it does not manage yet.
       await Promise.race([mapped.promise, delay(MAP_LIMIT_MS, undefined, { ref: false })])
       changeTaskBarSkip(STATE_CHANGE.remove)
       tellWindowManager(id, '_NET_ACTIVE_WINDOW', [FROM_TASK_BAR])
@@ -67,7 +67,7 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
     async setMinimumSize(size) {
       minimumSize = size
       await keepMinimumSize()
-      // The server answers in order, so the window manager has heard of the change by then.
+      // The server answers in order, so the window manager knows of the change by then.
       await readWords(id, 'WM_NORMAL_HINTS', 1)
     },
     setIcon(pictures) {
@@ -77,7 +77,7 @@ export const holdX11Window = (connection: X11Connection, id: number): NativeWind
   }
 }
 
-/** Width, height, and each pixel as alpha, red, green, blue. */
+/** Encodes a picture as width, height, and each pixel as alpha, red, green, blue. */
 const encodeIcon = ({ size, pixels }: IconPicture): number[] => {
   const view = new DataView(pixels.buffer, pixels.byteOffset, pixels.byteLength)
   const readPixel = (index: number) => {

@@ -1,5 +1,5 @@
-// The browser shows a new window at once: grey, then white, and in a size of its own choice. So we watch the screen for
-// it and take it off again before anything is drawn.
+// Catches the browser's new windows. The browser shows a new window at once: grey, then white, and in a size of its own
+// choice. So we watch the screen for it and hide it before anything is drawn.
 
 import { setTimeout as delay } from 'node:timers/promises'
 import x11 from 'x11'
@@ -8,17 +8,17 @@ import type { IconPicture, NativeWindow, NativeWindows } from '../windows/native
 import { connectX11, type X11Connection } from './connection.ts'
 import { holdX11Window } from './x11-window.ts'
 
-/** Counts from the moment when the window's page exists. */
+/** How long to look for a window after its page exists. */
 const CATCH_LIMIT_MS = 1000
 
 const { PropertyChange, StructureNotify, SubstructureNotify } = x11.eventMask
 
-/** For the windows of the process with this id. */
+/** Opens the connection for the windows of the process with this id. */
 export const openX11Windows = async (processId: number, log: Log): Promise<NativeWindows> => {
   const connection = await connectX11(log)
   connection.client.ChangeWindowAttributes(connection.root, { eventMask: SubstructureNotify })
 
-  // A window whose page has no icon of its own takes that of the others, not the browser's.
+  // A window whose page has no icon gets that of the others, not the browser's.
   let icon: readonly IconPicture[] = []
   const hold = (id: number): NativeWindow => {
     const native = holdX11Window(connection, id)
@@ -45,7 +45,7 @@ export const openX11Windows = async (processId: number, log: Log): Promise<Nativ
     }
   }
 
-  // One at a time: nothing tells two new windows apart.
+  // One at a time, because two new windows could not be distinguished.
   let earlier: Promise<unknown> = Promise.resolve()
   return {
     catchWindow(open) {
