@@ -54,7 +54,7 @@ const THE_BUS = {
   path: '/org/freedesktop/DBus',
   interface: 'org.freedesktop.DBus',
 }
-const UNTIL_THE_DESKTOP_TAKES_IT_AWAY = -1
+const DEFAULT_EXPIRY = -1
 /** A file, because no icon theme knows the application by name. */
 const ICON = pathToFileURL(ICON_FILE).href
 
@@ -74,7 +74,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
    * Handles the end of the service. Some end when they have nothing to show, and the bus starts them again for the next
    * notification.
    */
-  const noteEnd = async (): Promise<void> => {
+  const handleServiceEnd = async (): Promise<void> => {
     const forgotten = [...shown.values()]
     shown.clear()
     for (const notice of forgotten) notice.failed()
@@ -82,28 +82,28 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
     if (!Array.isArray(names) || !names.includes(SERVICE.destination)) capabilities = undefined
   }
 
-  const noteOwner = (name: unknown, _before: unknown, owner: unknown): void => {
+  const handleOwnerChange = (name: unknown, _before: unknown, owner: unknown): void => {
     if (name !== SERVICE.destination) return
-    const change = owner === '' ? noteEnd() : readCapabilities()
-    change.catch(noteMissing)
+    const change = owner === '' ? handleServiceEnd() : readCapabilities()
+    change.catch(reportUnavailable)
   }
-  const noteMissing = (error: unknown): void => {
+  const reportUnavailable = (error: unknown): void => {
     capabilities = undefined
     log.info('[Notifications] The desktop shows none', { reason: error })
   }
 
   // The service reports every click to every program. Handled later, because a click that arrives together with the
   // answer with our id would be processed first.
-  const noteClick = (id: unknown): void => void setImmediate(() => shown.get(Number(id))?.clicked())
+  const handleClick = (id: unknown): void => void setImmediate(() => shown.get(Number(id))?.clicked())
 
   const start = async (): Promise<void> => {
     const ownerChange = { interface: THE_BUS.interface, member: 'NameOwnerChanged' }
-    await sessionBus.onSignal(ownerChange, noteOwner, closed.signal)
+    await sessionBus.onSignal(ownerChange, handleOwnerChange, closed.signal)
     const click = { interface: SERVICE.interface, member: 'ActionInvoked' }
-    await sessionBus.onSignal(click, noteClick, closed.signal)
+    await sessionBus.onSignal(click, handleClick, closed.signal)
     await readCapabilities()
   }
-  start().catch(noteMissing)
+  start().catch(reportUnavailable)
 
   const follow = (work: Promise<unknown>): void => {
     const ended = work.catch(() => undefined).finally(() => underWay.delete(ended))
@@ -129,15 +129,7 @@ export const openNotifications = (options: NotificationsOptions): Notifications 
       ...SERVICE,
       member: 'Notify',
       signature: 'susssasa{sv}i',
-      body: [
-        applicationName,
-        0,
-        ICON,
-        ...words,
-        ['default', readClickLabel()],
-        hints,
-        UNTIL_THE_DESKTOP_TAKES_IT_AWAY,
-      ],
+      body: [applicationName, 0, ICON, ...words, ['default', readClickLabel()], hints, DEFAULT_EXPIRY],
     })
     return Number(id)
   }

@@ -25,7 +25,7 @@ const isWindows = process.platform === 'win32'
 export const startBrowserProcess = (
   program: string,
   args: readonly string[],
-  hear: (line: string) => void = () => undefined,
+  onLine: (line: string) => void = () => undefined,
 ): BrowserProcess => {
   const child = spawn(program, ['--remote-debugging-pipe', ...args], {
     env: environmentFor(args),
@@ -44,7 +44,7 @@ export const startBrowserProcess = (
   let lastWords = ''
   createInterface(words).on('line', line => {
     lastWords = line
-    hear(line)
+    onLine(line)
   })
   const exit = new Promise<Awaited<BrowserProcess['exit']>>(resolve => {
     child.once('error', error => resolve({ code: null, lastWords: error.message }))

@@ -15,7 +15,7 @@ export const launchBrowser = (userDataFolder: string, options: ProfileOptions): 
   const events = new EventEmitter<{ processEnded: [end: ChildProcessEnd] }>()
   const browser = startBrowser(userDataFolder, {
     ...options,
-    hear: line => {
+    onLine: line => {
       const end = readProcessEnd(line)
       if (end) events.emit('processEnded', end)
     },

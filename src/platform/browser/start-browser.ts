@@ -77,7 +77,7 @@ const CLOSE_LIMIT_MS = 10_000
 export type BrowserOptions = ProfileOptions &
   Readonly<{
     /** Receives each line that the browser prints. */
-    hear?: (line: string) => void
+    onLine?: (line: string) => void
     /** Set for a browser that only prints and shows nothing on the screen. */
     isForPaper?: boolean
   }>
@@ -85,7 +85,7 @@ export type BrowserOptions = ProfileOptions &
 /** Starts the browser without a window. It lives until `close`, also while no window is open. */
 export const startBrowser = async (
   userDataFolder: string,
-  { hear, isForPaper = false, ...profileOptions }: BrowserOptions = {},
+  { onLine, isForPaper = false, ...profileOptions }: BrowserOptions = {},
 ): Promise<Browser> => {
   const isHeadless = isForPaper || Boolean(process.env.VEDOVUD_HEADLESS)
   const debugPort = isForPaper ? undefined : process.env.VEDOVUD_DEBUG_PORT
@@ -104,8 +104,8 @@ export const startBrowser = async (
     '--no-startup-window',
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
   ]
-  const { program, browserProcess, version } = await startNewEnough(program =>
-    startBrowserProcess(program, firstFlags, hear),
+  const { program, browserProcess, version } = await startSupportedBrowser(program =>
+    startBrowserProcess(program, firstFlags, onLine),
   )
   const { session, exit, end } = browserProcess
 
@@ -128,9 +128,9 @@ export const startBrowser = async (
     },
     ended: exit.then(({ code, lastWords }) => `code ${code}: ${lastWords}`),
     async close() {
-      const hasHeard = session.send('Browser.close').catch(() => undefined)
+      const answered = session.send('Browser.close').catch(() => undefined)
       // A browser that hangs never answers, and must not keep the application from ending.
-      await Promise.race([hasHeard, delay(CLOSE_LIMIT_MS, undefined, { ref: false })])
+      await Promise.race([answered, delay(CLOSE_LIMIT_MS, undefined, { ref: false })])
       await end()
       removeVisits(profile)
     },
@@ -141,7 +141,7 @@ export const startBrowser = async (
  * Starts the first browser that is new enough, since an old one would show an empty window. Only a running browser
  * tells its version without delay.
  */
-const startNewEnough = async (start: (program: string) => BrowserProcess) => {
+const startSupportedBrowser = async (start: (program: string) => BrowserProcess) => {
   for (const program of findBrowsers()) {
     const started = await startWithProfile(() => start(program))
     if (Number(/\/(\d+)/.exec(started.version)?.[1]) >= OLDEST_BROWSER_VERSION) return { program, ...started }

@@ -25,7 +25,7 @@ export const sendAnswer = async (
   if (answer.body instanceof Uint8Array) headers.set('content-length', String(answer.body.byteLength))
   const length = Number(headers.get('content-length') ?? Number.NaN)
   const canCut = answer.status === 200 && answer.body !== null && Number.isSafeInteger(length)
-  const part = canCut ? wantedPart(request.headers.range, length) : undefined
+  const part = canCut ? parseRange(request.headers.range, length) : undefined
 
   if (canCut) headers.set('accept-ranges', 'bytes')
   if (part) {
@@ -43,7 +43,7 @@ export const sendAnswer = async (
 }
 
 /** Reads the requested part, `bytes=FROM-` or `bytes=FROM-TO`. For anything else the whole file may be sent, and is. */
-const wantedPart = (range: string | undefined, length: number): Part | undefined => {
+const parseRange = (range: string | undefined, length: number): Part | undefined => {
   const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? []
   if (from === undefined) return undefined
   const start = Number(from)

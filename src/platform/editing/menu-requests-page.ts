@@ -143,9 +143,9 @@ export const watchMenuRequests = (): void => {
     if (event.isTrusted) frame.requestMenu(JSON.stringify(describe(event as Click)))
   }
   // Registered again for each event, so that it runs last and knows what the page's own listeners have done.
-  const askLast = () => {
+  const requestLast = () => {
     frame.removeEventListener('contextmenu', request)
     frame.addEventListener('contextmenu', request)
   }
-  frame.addEventListener('contextmenu', askLast, { capture: true })
+  frame.addEventListener('contextmenu', requestLast, { capture: true })
 }

@@ -98,14 +98,14 @@ export const openPageEditing = async (
     return result.value
   }
 
-  const callBeside = async (called: (...args: never[]) => unknown, args: readonly unknown[]) => {
+  const callInOwnWorld = async (called: (...args: never[]) => unknown, args: readonly unknown[]) => {
     const world = { frameId: targetId, worldName: PLATFORM_WORLD }
     const { executionContextId } = await page.send('Page.createIsolatedWorld', world)
     return call({ executionContextId }, called, args)
   }
 
   const writeClipboard = async (content: ClipboardContent): Promise<void> => {
-    if ('text' in content) return void (await callBeside(writeText, [content.text]))
+    if ('text' in content) return void (await callInOwnWorld(writeText, [content.text]))
     const { picture } = content
     const served = loopback.serve(async (_request, response) => {
       response.writeHead(200, {
@@ -115,7 +115,7 @@ export const openPageEditing = async (
       response.end(picture)
     })
     try {
-      await callBeside(writePicture, [served.address])
+      await callInOwnWorld(writePicture, [served.address])
     } finally {
       served.stop()
     }
@@ -133,14 +133,14 @@ export const openPageEditing = async (
     return { picture: Buffer.from(content, base64Encoded ? 'base64' : 'utf8'), type: found.mimeType }
   }
 
-  const hear = async (frame: ProtocolSession, findOffset: () => Promise<Offset>): Promise<void> => {
+  const watchFrame = async (frame: ProtocolSession, findOffset: () => Promise<Offset>): Promise<void> => {
     frame.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const findInnerOffset = async () => {
         const [outer, inner] = await Promise.all([findOffset(), findFrame(frame, targetInfo.targetId)])
         return { x: outer.x + inner.x, y: outer.y + inner.y }
       }
       // The frame may be gone again before this has begun.
-      hear(frame.attached(sessionId), findInnerOffset).catch(() => undefined)
+      watchFrame(frame.attached(sessionId), findInnerOffset).catch(() => undefined)
     })
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'requestMenu') return
@@ -175,7 +175,7 @@ export const openPageEditing = async (
       }),
     ])
   }
-  await hear(page, async () => ({ x: 0, y: 0 }))
+  await watchFrame(page, async () => ({ x: 0, y: 0 }))
 
   return {
     edit: command =>

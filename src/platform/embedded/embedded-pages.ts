@@ -4,7 +4,7 @@ import { PLATFORM_WORLD } from '../windows/frame-guard.ts'
 import { attachBridge } from './attach-bridge.ts'
 import { isEmbeddedPage, stayOnOrigins } from './bridge-page-side.ts'
 import type { EmbeddedPage, EmbeddedPageOptions } from './embedded-page.ts'
-import { loadDocument, withOwnHeaders } from './load-document.ts'
+import { addPageHeaders, loadDocument } from './load-document.ts'
 
 export type EmbeddedPages = Readonly<{
   /** All requests to these origins have to pass `takeRequest`, whichever page makes them. */
@@ -96,7 +96,7 @@ export const createEmbeddedPages = (
       if (page && isDocument) await loadDocument(browser, paused, page)
       else if (isOwnAddress(request.url) || !owner.allowsRequest(request.url)) await refuse()
       else {
-        const headers = page && isOfOrigins(request.url) && withOwnHeaders(request, page)
+        const headers = page && isOfOrigins(request.url) && addPageHeaders(request, page)
         await browser.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) })
       }
       return true

@@ -17,7 +17,7 @@ const LIMITS: readonly Header[] = [
 /** Headers that describe how the answer was sent, or forbid a frame around the page. */
 const DROPPED_HEADERS = ['x-frame-options', 'content-encoding', 'content-length', 'transfer-encoding']
 
-export const withOwnHeaders = ({ headers }: Protocol.Network.Request, page: EmbeddedPage): Header[] =>
+export const addPageHeaders = ({ headers }: Protocol.Network.Request, page: EmbeddedPage): Header[] =>
   Object.entries({ ...headers, ...page.requestHeaders() }).map(([name, value]) => ({ name, value }))
 
 /** Loads a document of the page. Called for its request, and again for the answer. */
@@ -36,7 +36,7 @@ export const loadDocument = async (
 
   if (!isAllowed) await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   else if (!isAnswered) {
-    const headers = withOwnHeaders(request, page)
+    const headers = addPageHeaders(request, page)
     await browser.send('Fetch.continueRequest', { requestId, headers, interceptResponse: true })
   } else if (redirect || responseStatusCode === undefined) {
     await browser.send('Fetch.continueRequest', { requestId })

@@ -41,7 +41,7 @@ type KeyAnswer = Readonly<{ printed: string; reason: string }>
 const SERVICE = 'Vedovud'
 const PATIENCE_MS = 15_000
 /** How many such waits a working keychain gets that has no key for us yet: the machine may still be starting. */
-const WAITS_FOR_SLOW = 4
+const MAXIMUM_WAITS = 4
 const LOOK_LIMIT_MS = 3000
 const NO_KEYCHAIN_ADVICE =
   'No keychain (such as GNOME Keyring or KWallet) can be used, so you will have to sign in again at every start.'
@@ -68,7 +68,7 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
   let key: Buffer | undefined
 
   const start = performance.now()
-  const takeAnswer = ({ printed, reason }: KeyAnswer): void => {
+  const applyAnswer = ({ printed, reason }: KeyAnswer): void => {
     const received = Buffer.from(printed, 'base64')
     if (received.length === KEY_BYTES) key = received
     const elapsed = { elapsedMs: Math.round(performance.now() - start) }
@@ -77,11 +77,11 @@ export const openKeychain = (options: KeychainOptions): Keychain => {
     if (!key && !end.signal.aborted) log.warn(NO_KEYCHAIN_ADVICE)
   }
   const readKey = async (): Promise<void> => {
-    if (await comesInTime(answer, sessionBus, patienceMs)) return takeAnswer(await answer)
-    takeAnswer({ printed: '', reason: 'no answer' })
+    if (await answersInTime(answer, sessionBus, patienceMs)) return applyAnswer(await answer)
+    applyAnswer({ printed: '', reason: 'no answer' })
     // On a slow machine the keychain may still be starting. What is stored from then on outlives this process.
     void answer.then(late => {
-      if (late.printed) takeAnswer(late)
+      if (late.printed) applyAnswer(late)
       if (key) lateKey.resolve()
     })
   }
@@ -131,17 +131,17 @@ const askOtherProcess = async (account: string, until: AbortSignal): Promise<Key
   return { printed, reason: reason || 'no key' }
 }
 
-const comesInTime = async (
+const answersInTime = async (
   answer: Promise<KeyAnswer>,
   sessionBus: MessageBus,
   patienceMs: number,
 ): Promise<boolean> => {
-  const hasCome = answer.then(() => true)
+  const arrival = answer.then(() => true)
   for (let waits = 1; ; waits++) {
-    if (await Promise.race([hasCome, pause(patienceMs, false, { ref: false })])) return true
+    if (await Promise.race([arrival, pause(patienceMs, false, { ref: false })])) return true
     const isLocked = await askWhetherLocked(sessionBus)
     // A locked keychain asks the user for a password, and that may take its time.
-    if (isLocked === undefined || (!isLocked && waits >= WAITS_FOR_SLOW)) return false
+    if (isLocked === undefined || (!isLocked && waits >= MAXIMUM_WAITS)) return false
   }
 }
 

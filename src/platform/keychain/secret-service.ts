@@ -10,7 +10,7 @@ import { type SecretCipher, startKeyExchange } from './key-exchange.ts'
 /** The attributes by which the key is found. */
 export type KeyOwner = Readonly<{ service: string; username: string }>
 
-type Talk = Readonly<{ bus: MessageBus; until: AbortSignal }>
+type BusAccess = Readonly<{ bus: MessageBus; until: AbortSignal }>
 type Session = SecretCipher & Readonly<{ path: string }>
 type Secret = readonly [session: string, parameters: Uint8Array, value: Uint8Array, contentType: string]
 
@@ -43,12 +43,12 @@ export const readStoredKey = async (
   }
 }
 
-const readKey = async (talk: Talk, owner: KeyOwner): Promise<string> => {
-  const session = await openSession(talk)
+const readKey = async (access: BusAccess, owner: KeyOwner): Promise<string> => {
+  const session = await openSession(access)
   try {
-    const path = (await findItem(talk, owner)) ?? (await createItem(talk, owner, session))
+    const path = (await findItem(access, owner)) ?? (await createItem(access, owner, session))
     const item = { path, interface: 'org.freedesktop.Secret.Item' }
-    const [secret] = await call<[Secret]>(talk, {
+    const [secret] = await call<[Secret]>(access, {
       ...item,
       member: 'GetSecret',
       signature: 'o',
@@ -57,44 +57,44 @@ const readKey = async (talk: Talk, owner: KeyOwner): Promise<string> => {
     return session.decrypt(secret[1], secret[2])
   } finally {
     const ended = { path: session.path, interface: 'org.freedesktop.Secret.Session' }
-    call(talk, { ...ended, member: 'Close' }).catch(() => undefined)
+    call(access, { ...ended, member: 'Close' }).catch(() => undefined)
   }
 }
 
-const openSession = async (talk: Talk): Promise<Session> => {
+const openSession = async (access: BusAccess): Promise<Session> => {
   const open = { ...SERVICE, member: 'OpenSession', signature: 'sv' }
   const { publicKey, finish } = startKeyExchange()
   const algorithm = ['dh-ietf1024-sha256-aes128-cbc-pkcs7', new Variant('ay', publicKey)]
   try {
-    const [theirPublicKey, path] = await call<[Uint8Array, string]>(talk, { ...open, body: algorithm })
+    const [theirPublicKey, path] = await call<[Uint8Array, string]>(access, { ...open, body: algorithm })
     return { path, ...finish(theirPublicKey) }
   } catch (error) {
     if (!isOfType(error, 'NotSupported')) throw error
-    const [, path] = await call<[string, string]>(talk, { ...open, body: ['plain', new Variant('s', '')] })
+    const [, path] = await call<[string, string]>(access, { ...open, body: ['plain', new Variant('s', '')] })
     return { path, ...PLAIN }
   }
 }
 
-const findItem = async (talk: Talk, owner: KeyOwner): Promise<string | undefined> => {
+const findItem = async (access: BusAccess, owner: KeyOwner): Promise<string | undefined> => {
   const search = { ...SERVICE, member: 'SearchItems', signature: 'a{ss}', body: [owner] }
-  const [unlocked, locked] = await call<[string[], string[]]>(talk, search)
-  if (locked.length > 0) await unlock(talk, locked)
+  const [unlocked, locked] = await call<[string[], string[]]>(access, search)
+  if (locked.length > 0) await unlock(access, locked)
   const [item, ...others] = [...unlocked, ...locked]
   if (others.length > 0) throw new Error('The keychain holds several keys for this folder')
   return item
 }
 
-const createItem = async (talk: Talk, owner: KeyOwner, session: Session): Promise<string> => {
-  const [collection] = await call<[string]>(talk, {
+const createItem = async (access: BusAccess, owner: KeyOwner, session: Session): Promise<string> => {
+  const [collection] = await call<[string]>(access, {
     ...SERVICE,
     member: 'ReadAlias',
     signature: 's',
     body: ['default'],
   })
   if (collection === NO_OBJECT) throw new Error('The keychain has no default keyring')
-  await unlock(talk, [collection])
+  await unlock(access, [collection])
   // Some keychains find nothing while they are locked, and a new key would replace the stored one.
-  const found = await findItem(talk, owner)
+  const found = await findItem(access, owner)
   if (found) return found
 
   const properties = {
@@ -102,41 +102,41 @@ const createItem = async (talk: Talk, owner: KeyOwner, session: Session): Promis
     'org.freedesktop.Secret.Item.Attributes': new Variant('a{ss}', owner),
   }
   const key = session.encrypt(randomBytes(KEY_BYTES).toString('base64'))
-  const [, prompt] = await call<[string, string]>(talk, {
+  const [, prompt] = await call<[string, string]>(access, {
     path: collection,
     interface: 'org.freedesktop.Secret.Collection',
     member: 'CreateItem',
     signature: 'a{sv}(oayays)b',
     body: [properties, [session.path, ...key, 'application/octet-stream'], true],
   })
-  if (prompt !== NO_OBJECT) await showPrompt(talk, prompt)
-  const created = await findItem(talk, owner)
+  if (prompt !== NO_OBJECT) await showPrompt(access, prompt)
+  const created = await findItem(access, owner)
   if (!created) throw new Error('The keychain has not kept the new key')
   return created
 }
 
-const unlock = async (talk: Talk, objects: readonly string[]): Promise<void> => {
-  const [, prompt] = await call<[string[], string]>(talk, {
+const unlock = async (access: BusAccess, objects: readonly string[]): Promise<void> => {
+  const [, prompt] = await call<[string[], string]>(access, {
     ...SERVICE,
     member: 'Unlock',
     signature: 'ao',
     body: [objects],
   })
-  if (prompt !== NO_OBJECT) await showPrompt(talk, prompt)
+  if (prompt !== NO_OBJECT) await showPrompt(access, prompt)
 }
 
 /** Waits until the user has answered the question, however long that takes. */
-const showPrompt = async (talk: Talk, path: string): Promise<void> => {
+const showPrompt = async (access: BusAccess, path: string): Promise<void> => {
   const prompt = { path, interface: 'org.freedesktop.Secret.Prompt' }
   const { promise: isDismissed, resolve: complete } = Promise.withResolvers<unknown>()
   const listening = new AbortController()
-  talk.until.addEventListener('abort', () => complete(true), { signal: listening.signal })
+  access.until.addEventListener('abort', () => complete(true), { signal: listening.signal })
   try {
-    await talk.bus.onSignal({ ...prompt, member: 'Completed' }, complete, listening.signal)
-    talk.until.throwIfAborted()
+    await access.bus.onSignal({ ...prompt, member: 'Completed' }, complete, listening.signal)
+    access.until.throwIfAborted()
     // Asked only once: a second question would cover the first, in which the user is typing.
     const ask = { ...prompt, member: 'Prompt', signature: 's', body: [''], timeoutMs: PATIENCE_MS }
-    await call(talk, ask)
+    await call(access, ask)
     if (await isDismissed) throw new Error('The question for the password was closed')
   } finally {
     listening.abort()
@@ -144,7 +144,7 @@ const showPrompt = async (talk: Talk, path: string): Promise<void> => {
 }
 
 const call = async <Answer extends readonly unknown[]>(
-  { bus }: Talk,
+  { bus }: BusAccess,
   words: Omit<BusCall, 'destination'>,
 ): Promise<Answer> => (await bus.call({ destination: DESTINATION, ...words })) as Answer
 

@@ -34,7 +34,7 @@ type Load = Readonly<{
   name: string
   /** The world from which the page's messages come, and to which they go. Resolves when the page begins. */
   world: PromiseWithResolvers<number>
-  takePlace: Outbox
+  reservePlace: Outbox
   longMessages: LongMessages
 }>
 
@@ -56,9 +56,9 @@ export const attachPageCalls = async (
   })
   void session.ended.then(server.stop)
 
-  const transmit = ({ longMessages, takePlace }: Load, message: Message): void => {
+  const transmit = ({ longMessages, reservePlace }: Load, message: Message): void => {
     const text = wire.encode(message, longMessages.store)
-    takePlace()(text)
+    reservePlace()(text)
   }
 
   const answer = async (load: Load, { id, channel, args }: Message & { kind: 'call' }): Promise<void> => {
@@ -107,13 +107,13 @@ export const attachPageCalls = async (
   const openLoad = (): Load => {
     const name = randomUUID()
     const world = Promise.withResolvers<number>()
-    const takePlace = createOutbox(name, async batch => {
+    const reservePlace = createOutbox(name, async batch => {
       const executionContextId = await world.promise
       const call = { functionDeclaration: 'batch => toPage(batch)', arguments: [{ value: batch }] }
       // Fails when the page is gone, and its messages with it.
       await session.send('Runtime.callFunctionOn', { ...call, executionContextId }).catch(() => undefined)
     })
-    return { name, world, takePlace, longMessages: createLongMessages() }
+    return { name, world, reservePlace, longMessages: createLongMessages() }
   }
 
   return {

@@ -42,10 +42,10 @@ export const relayMessages = (
       world.toMain((message as CustomEvent<string>).detail)
     })
     const waiting: string[] = []
-    const isHeard = (detail: string | undefined) =>
+    const isDelivered = (detail: string | undefined) =>
       !line.dispatchEvent(new CustomEvent('in', { detail, cancelable: true }))
     const deliver = () => {
-      while (waiting.length > 0 && isHeard(waiting[0])) waiting.shift()
+      while (waiting.length > 0 && isDelivered(waiting[0])) waiting.shift()
       // While the debugger holds the page, because it seems to hang, no listener is called. Timers run afterwards.
       if (waiting.length > 0) world.setTimeout(deliver)
     }
@@ -84,7 +84,7 @@ export const connectPage = (
       await new Promise<void>(resolve => page.setTimeout(resolve))
     }
   }
-  const takePlace = openOutbox(load, toMain)
+  const reservePlace = openOutbox(load, toMain)
   const calls = new Map<number, Readonly<PromiseWithResolvers<unknown>>>()
   let lastCall = 0
   let lastStored = 0
@@ -115,7 +115,7 @@ export const connectPage = (
       uploads.push(upload(++lastStored, bytes))
       return lastStored
     })
-    const fill = takePlace()
+    const fill = reservePlace()
     if (uploads.length === 0) return fill(text)
     Promise.all(uploads).then(
       () => fill(text),

@@ -42,10 +42,10 @@ export const openDisplays = (sources: DisplaySources): Displays => {
     prefersDark: () => readDarkPreference(sources),
     async watchPrefersDark(listener, until) {
       const change = { interface: PORTAL_SETTINGS.interface, member: 'SettingChanged' }
-      const hear = (...[group, name, value]: readonly unknown[]) => {
+      const handleChange = (...[group, name, value]: readonly unknown[]) => {
         if (group === APPEARANCE && name === COLOR_SCHEME) listener(value === PORTAL_DARK)
       }
-      await sources.sessionBus.onSignal(change, hear, until)
+      await sources.sessionBus.onSignal(change, handleChange, until)
     },
   }
 }

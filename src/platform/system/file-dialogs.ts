@@ -109,10 +109,10 @@ const askPortal = async (
   try {
     // Registered before the call, whose dialog may answer at once.
     await sessionBus.onSignal(response, (...answer) => dialog.resolve(answer), closed.signal)
-    const noteEnd = (name: unknown, _before: unknown, owner: unknown) => {
+    const handlePortalEnd = (name: unknown, _before: unknown, owner: unknown) => {
       if (name === PORTAL && owner === '') dialog.resolve([])
     }
-    await sessionBus.onSignal(ownerChange, noteEnd, closed.signal)
+    await sessionBus.onSignal(ownerChange, handlePortalEnd, closed.signal)
     await sessionBus.call({
       destination: PORTAL,
       path: PORTAL_PATH,

@@ -93,13 +93,13 @@ export const openMessageBus = (
       try {
         const bus = await connected()
         if (until?.aborted) return false
-        const hear = (message: Message) => {
+        const handleMessage = (message: Message) => {
           if (isSignal(message, signal)) listener(...message.body.map(plainValue))
         }
         const asked = { ...theBus, signature: 's', body: [rule.join(',')] }
-        bus.on('message', hear)
+        bus.on('message', handleMessage)
         until?.addEventListener('abort', () => {
-          bus.off('message', hear)
+          bus.off('message', handleMessage)
           call({ ...asked, member: 'RemoveMatch' }).catch(() => undefined)
         })
         await call({ ...asked, member: 'AddMatch' })

@@ -22,7 +22,7 @@ export const createTrayMenu = (
   readItems: () => readonly TrayMenuItem[],
   revision: () => number,
 ): BusObject => {
-  const runPicked = ([id, name]: MenuEvent): void => {
+  const runClickedItem = ([id, name]: MenuEvent): void => {
     if (name === 'clicked')
       readItems()
         .find((_, index) => idOf(index) === id)
@@ -46,12 +46,12 @@ export const createTrayMenu = (
         return ['a(ia{sv})', ids.length > 0 ? lines.filter(([id]) => ids.includes(id)) : lines]
       },
       Event(...event: MenuEvent) {
-        runPicked(event)
+        runClickedItem(event)
         return undefined
       },
       /** Returns the ids that it does not know. */
       EventGroup(events: readonly MenuEvent[]) {
-        events.forEach(runPicked)
+        events.forEach(runClickedItem)
         return ['ai', []]
       },
       /** Makes the desktop read the menu again, which it would otherwise draw from memory. */

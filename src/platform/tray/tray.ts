@@ -53,7 +53,7 @@ export const openTray = (
   })
   const menu = createTrayMenu(readMenu, () => menuRevision)
   /** Sends a signal without waiting: without a bus there is no icon that could change. */
-  const tell = (signal: Required<BusSignal>, values?: BusValues): void => {
+  const sendSignal = (signal: Required<BusSignal>, values?: BusValues): void => {
     sessionBus.sendSignal(signal, values).catch(() => undefined)
   }
 
@@ -63,30 +63,30 @@ export const openTray = (
     await sessionBus.call({ ...host, member: 'RegisterStatusNotifierItem', signature: 's', body })
     log.info('[Tray] The icon is in the tray')
   }
-  const noteFailure = (error: unknown) => log.info('[Tray] The desktop has no tray', { reason: error })
+  const reportFailure = (error: unknown) => log.info('[Tray] The desktop has no tray', { reason: error })
 
-  const enter = async (): Promise<void> => {
+  const addIcon = async (): Promise<void> => {
     await sessionBus.offer(item, closed.signal)
     await sessionBus.offer(menu, closed.signal)
     if (closed.signal.aborted) return
     await sessionBus.call({ ...THE_BUS, member: 'RequestName', signature: 'su', body: [name, 0] })
     const ownerChange = { interface: THE_BUS.interface, member: 'NameOwnerChanged' }
-    const noteHost = (changed: unknown, _before: unknown, owner: unknown) => {
-      if (changed === HOST && owner !== '') register().catch(noteFailure)
+    const handleHostChange = (changed: unknown, _before: unknown, owner: unknown) => {
+      if (changed === HOST && owner !== '') register().catch(reportFailure)
     }
-    await sessionBus.onSignal(ownerChange, noteHost, closed.signal)
+    await sessionBus.onSignal(ownerChange, handleHostChange, closed.signal)
     await register()
   }
-  enter().catch(noteFailure)
+  addIcon().catch(reportFailure)
 
   return {
     setIcon(file) {
       iconFile = file
-      tell({ ...STATUS_ITEM, member: 'NewIcon' })
+      sendSignal({ ...STATUS_ITEM, member: 'NewIcon' })
     },
     updateMenu() {
       menuRevision += 1
-      tell({ ...TRAY_MENU, member: 'LayoutUpdated' }, ['ui', menuRevision, ROOT])
+      sendSignal({ ...TRAY_MENU, member: 'LayoutUpdated' }, ['ui', menuRevision, ROOT])
     },
     close() {
       closed.abort()

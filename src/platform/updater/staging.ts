@@ -35,7 +35,7 @@ export const stageVersion = async (options: StagingOptions): Promise<void> => {
   const { installation, version, signal, openArchive } = options
   const target = versionFolderOf(installation.folder, version)
   // The version was left by a process that ended before it could install it.
-  if (existsSync(target) && (await startsWell(target, options))) return
+  if (existsSync(target) && (await canStart(target, options))) return
 
   const staging = createStagingFolder(installation.folder)
   try {
@@ -110,7 +110,7 @@ const unpack = async (archive: string, folder: string, signal: AbortSignal): Pro
   })
 }
 
-const startsWell = (folder: string, options: StagingOptions): Promise<boolean> =>
+const canStart = (folder: string, options: StagingOptions): Promise<boolean> =>
   tryVersion(folder, options).then(
     () => true,
     () => false,

@@ -88,7 +88,7 @@ const openWindow = async (changePage = (page: Page) => page) => {
       events.push([name, ...details.map(String)].join(' ')),
     )
   }
-  const hear = (event: string) =>
+  const waitForEvent = (event: string) =>
     waitFor(`"${event}" among ${JSON.stringify(events)}`, () => {
       const index = events.indexOf(event)
       if (index === -1) return false
@@ -115,17 +115,17 @@ const openWindow = async (changePage = (page: Page) => page) => {
       document.body.append(Object.assign(document.createElement('iframe'), ${attributes})))`)
     return page.session.attached(await attached.promise)
   }
-  await hear('loaded')
-  return { window, page, events, hear, run, embed }
+  await waitForEvent('loaded')
+  return { window, page, events, waitForEvent, run, embed }
 }
 
 test('a window tells that its screen has another size', async () => {
-  const { page, events, hear } = await openWindow()
+  const { page, events, waitForEvent } = await openWindow()
   const size = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false }
   const screen = { screenWidth: 1000, screenHeight: 700 }
   expect(events).not.toContain('screenChanged')
   await page.session.send('Emulation.setDeviceMetricsOverride', { ...size, ...screen })
-  await hear('screenChanged')
+  await waitForEvent('screenChanged')
 })
 
 test.each<[string, (session: ProtocolSession) => Partial<ProtocolSession>]>([
@@ -161,12 +161,12 @@ test.each<[string, (session: ProtocolSession) => Partial<ProtocolSession>]>([
 })
 
 test('a window has its size, place and title, and comes back to them', async () => {
-  const { window, hear, run } = await openWindow()
+  const { window, waitForEvent, run } = await openWindow()
   const first = { x: 20, y: 30, width: 800, height: 600 }
   expect([window.getBounds(), await run('document.title')]).toEqual([first, 'Mail'])
 
   await window.maximize()
-  await hear('maximizeChanged true')
+  await waitForEvent('maximizeChanged true')
   expect([window.isMaximized(), window.getNormalBounds()]).toEqual([true, first])
   const maximized = window.getBounds()
   await window.toggleFullScreen()
@@ -174,23 +174,23 @@ test('a window has its size, place and title, and comes back to them', async () 
   await window.toggleFullScreen()
   expect(window.getBounds()).toEqual(maximized)
   await window.restore()
-  await hear('maximizeChanged false')
+  await waitForEvent('maximizeChanged false')
   expect(window.getBounds()).toEqual(first)
   await window.toggleFullScreen()
   await window.minimize()
-  await hear('minimizeChanged true')
+  await waitForEvent('minimizeChanged true')
   await window.restore()
-  await hear('minimizeChanged false')
+  await waitForEvent('minimizeChanged false')
   await window.maximize()
-  await hear('maximizeChanged true')
+  await waitForEvent('maximizeChanged true')
   await window.hide()
-  await hear('minimizeChanged true')
+  await waitForEvent('minimizeChanged true')
   // The application may quit now, and stores the bounds.
   expect([window.isMaximized(), window.getNormalBounds()]).toEqual([true, first])
   await window.show()
   expect([window.isMinimized(), window.isMaximized()]).toEqual([false, true])
   await window.setBounds({ width: 500 })
-  await hear('maximizeChanged false')
+  await waitForEvent('maximizeChanged false')
   expect(window.getBounds()).toEqual({ ...first, width: 500 })
   await window.close()
 })
@@ -217,13 +217,13 @@ test('a window can take a picture of its page, unless it is hidden', async () =>
 })
 
 test('a held window reports the press of its close button, and no other way out of the page', async () => {
-  const { window, page, events, hear, run, embed } = await openWindow()
+  const { window, page, events, waitForEvent, run, embed } = await openWindow()
   // The page's objection, and its answer after a dialog, reach the browser a moment late, and there is no event for it.
   const settle = () => run('new Promise(resolve => setTimeout(resolve, 200))')
   window.holdClose(true)
   await settle()
   await page.session.send('Page.close')
-  await hear('closeRequested')
+  await waitForEvent('closeRequested')
 
   // The middle button opens a link in a page of its own.
   const press = { x: 15, y: 15, button: 'middle', clickCount: 1 } as const
@@ -231,10 +231,10 @@ test('a held window reports the press of its close button, and no other way out 
   await page.session.send('Input.dispatchMouseEvent', { ...press, type: 'mouseReleased' })
   await settle()
   await page.session.send('Page.close')
-  await hear('closeRequested')
+  await waitForEvent('closeRequested')
 
   await window.reload()
-  await hear('loaded')
+  await waitForEvent('loaded')
   await settle()
   const embedded = await embed()
   const leaveFromFrame = { expression: `top.location = '${ADDRESS}other'`, userGesture: true }
@@ -250,22 +250,22 @@ test('a held window reports the press of its close button, and no other way out 
     expect([await run('location.href'), events], name).toEqual([ADDRESS, []])
     await settle()
     await page.session.send('Page.close')
-    await hear('closeRequested')
+    await waitForEvent('closeRequested')
   }
 
   window.holdClose(false)
   await run('onbeforeunload = event => event.preventDefault()')
   await settle()
   await page.session.send('Page.close')
-  await hear('closed')
+  await waitForEvent('closed')
   expect(window.isClosed()).toBe(true)
   await Promise.all([window.focus(), window.reload(), window.close()])
 })
 
 test('a window whose page has gone to a blank one shows its own again', async () => {
-  const { events, hear, run } = await openWindow()
+  const { events, waitForEvent, run } = await openWindow()
   await run('void (location.href = "about:blank")')
-  await hear('loaded')
+  await waitForEvent('loaded')
   expect([await run('location.href'), events]).toEqual([ADDRESS, []])
 })
 
@@ -292,7 +292,7 @@ test('a window closes although its page hangs and objects', async () => {
 })
 
 test('a page that hangs tells where, lets the close button through, and can be loaded again', async () => {
-  const { window, page, events, hear, run } = await openWindow()
+  const { window, page, events, waitForEvent, run } = await openWindow()
   const other = await openWindow()
   expect(await window.readCallStack()).toBeUndefined()
   window.holdClose(true)
@@ -302,9 +302,9 @@ test('a page that hangs tells where, lets the close button through, and can be l
   expect(await window.readCallStack()).toMatch(/^ +at sortMail \(https:.*:\d+:\d+\)$/)
 
   page.session.send('Page.close').catch(() => undefined)
-  await hear('closeRequested')
+  await waitForEvent('closeRequested')
   await window.reload()
-  await hear('loaded')
+  await waitForEvent('loaded')
   expect([events, await run('document.title'), await other.run('1')]).toEqual([[], 'Mail', 1])
   await Promise.all([window.close(), other.window.close()])
 })
@@ -325,11 +325,11 @@ test('the normal state between two others is not reported', async () => {
 })
 
 test('a page whose process is gone loads again in its window', async () => {
-  const { window, page, events, hear, run } = await openWindow()
+  const { window, page, events, waitForEvent, run } = await openWindow()
   page.session.send('Page.crash').catch(() => undefined)
   await waitFor('the crash', () => events.some(event => event.startsWith('crashed')))
   await window.reload()
-  await hear('loaded')
+  await waitForEvent('loaded')
   expect(await run('document.title')).toBe('Mail')
   await window.close()
 })

@@ -148,14 +148,14 @@ export const openApplicationWindow = async (
     },
   }
 
-  const stopHearingCrashes = browser.on('Target.targetCrashed', crash => {
+  const stopWatchingCrashes = browser.on('Target.targetCrashed', crash => {
     if (crash.targetId !== targetId) return
     hadFocusAtCrash = hasFocus
     if (!isReplacingPage) events.emit('crashed', crash.status, crash.errorCode)
   })
   void page.ended.then(() => {
     isClosed = true
-    stopHearingCrashes()
+    stopWatchingCrashes()
     events.emit('closed')
   })
   page.on('Page.windowOpen', ({ url }) => events.emit('windowRequested', url))
@@ -167,7 +167,7 @@ export const openApplicationWindow = async (
     // The browser lets every page go to "about:blank" without asking.
     if (hasShownPage && !showsPage && !isReplacingPage) void attempt(reload())
   })
-  const noteLoad = (): void => {
+  const handleLoad = (): void => {
     void writeTitle()
     void attempt(visibility.showAfterLoad())
     // The browser does not give the focus to the page that follows a crashed one.
@@ -176,16 +176,16 @@ export const openApplicationWindow = async (
     if (native) void attempt(sharpenIcon(page, native))
     events.emit('loaded')
   }
-  const noteUntoldPage = async (): Promise<void> => {
+  const handleUnreportedPage = async (): Promise<void> => {
     // The answer may come from the next page, which has then reported itself.
     if (!(await hasLoadedPage(page)) || showsPage) return
     showsPage = true
-    noteLoad()
+    handleLoad()
   }
   page.on('Page.loadEventFired', () => {
-    if (showsPage) noteLoad()
+    if (showsPage) handleLoad()
     // Sometimes the browser does not report a navigation that gives the page another process.
-    else void attempt(noteUntoldPage())
+    else void attempt(handleUnreportedPage())
   })
 
   const watch = (now: WindowState): void => {

@@ -12,18 +12,18 @@ export const capturePage = async (
   page: ProtocolSession,
   { largestWidth, quality }: PictureOptions,
 ): Promise<Uint8Array> => {
-  const film = Promise.withResolvers<string>()
-  const stopHearing = page.on('Page.screencastFrame', ({ data }) => film.resolve(data))
+  const firstFrame = Promise.withResolvers<string>()
+  const stopListening = page.on('Page.screencastFrame', ({ data }) => firstFrame.resolve(data))
   const tooLate = new AbortController()
   try {
     await page.send('Page.startScreencast', { format: 'jpeg', quality, maxWidth: largestWidth })
     const limit = delay(LIMIT_MS, undefined, { ref: false, signal: tooLate.signal })
-    const picture = await Promise.race([film.promise, limit, page.ended])
+    const picture = await Promise.race([firstFrame.promise, limit, page.ended])
     if (!picture) throw new Error('The page has drawn nothing')
     return Buffer.from(picture, 'base64')
   } finally {
     tooLate.abort()
-    stopHearing()
+    stopListening()
     page.send('Page.stopScreencast').catch(() => undefined)
   }
 }

@@ -36,23 +36,23 @@ export const holdCloseRequests = (
   let isNavigating = false
 
   /** Starts or stops the objection, in this page and all that follow. */
-  const tellPage = async (): Promise<void> => {
+  const updatePage = async (): Promise<void> => {
     const earlier = script
     script = page.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `(${isHolding ? startObjecting : stopObjecting})()`,
       worldName: PLATFORM_WORLD,
       runImmediately: true,
     })
-    await Promise.all([script, touchPage()])
+    await Promise.all([script, markPageAsUsed()])
     if (earlier) await page.send('Page.removeScriptToEvaluateOnNewDocument', await earlier)
   }
   /** Marks the page as used: the browser respects the objection only of a page that the user has touched. */
-  const touchPage = () => page.send('Runtime.evaluate', { expression: '0', userGesture: true })
+  const markPageAsUsed = () => page.send('Runtime.evaluate', { expression: '0', userGesture: true })
 
   page.on('Page.frameNavigated', ({ frame }) => {
     if (frame.id !== targetId) return
     isNavigating = false
-    if (isHolding) touchPage().catch(ignoreClosed)
+    if (isHolding) markPageAsUsed().catch(ignoreClosed)
   })
   // Every way out of the page but the close button is announced before the dialog opens. The page's own links and
   // scripts ask for a navigation; a reload, a step back and a frame of another origin have already started theirs.
@@ -83,7 +83,7 @@ export const holdCloseRequests = (
   return {
     hold(hold) {
       isHolding = hold
-      tellPage().catch(ignoreClosed)
+      updatePage().catch(ignoreClosed)
     },
     async letLeave(leave) {
       mayLeave = true

@@ -11,9 +11,9 @@ export const limitFrameDialogs = ({ session: page, targetId }: Page): void => {
   const lastEnds = new Map<string, number>()
 
   const stop = async (frameId: string): Promise<void> => {
-    const guilty = frames.get(frameId)
+    const foreignFrame = frames.get(frameId)
     // The frame may also lie inside one of these.
-    const stopped = guilty ? [guilty] : [...frames.values()]
+    const stopped = foreignFrame ? [foreignFrame] : [...frames.values()]
     await Promise.all([
       ...stopped.flatMap(frame => [
         frame.send('Emulation.setScriptExecutionDisabled', { value: true }),

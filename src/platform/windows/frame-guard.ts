@@ -55,7 +55,7 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
   }
   const isQuestionOpen = () => isTop && frame.document.querySelector('html > [data-message-box]') !== null
   // Registered again for each event, so that it runs last and the page's own listeners get the key first.
-  const askLast = (event: Event) => {
+  const refuseLast = (event: Event) => {
     frame.removeEventListener('keydown', refuseCommand)
     frame.addEventListener('keydown', refuseCommand)
     if (!isQuestionOpen()) return
@@ -67,17 +67,17 @@ const guard = ({ allowsDeveloperTools, uiOrigin }: GuardOptions & Readonly<{ uiO
     if ((event as Key).ctrlKey) event.preventDefault()
   }
   // The browser's PDF viewer does not pass its keys on to the page around it, not even the one that closes the window.
-  const tellPage = (event: Event) => {
+  const forwardKey = (event: Event) => {
     const { key, ctrlKey, metaKey } = event as Key
     if (key === 'Escape' || ctrlKey || metaKey)
       frame.top.postMessage({ type: 'vedovud-embedded-key', key, ctrlKey, metaKey }, uiOrigin)
   }
   if (!isTop) {
-    frame.addEventListener('keydown', tellPage, { capture: true })
+    frame.addEventListener('keydown', forwardKey, { capture: true })
     // A frame that objects to its own end would look like a press on the window's close button.
     frame.addEventListener('beforeunload', event => event.stopImmediatePropagation(), { capture: true })
   }
-  frame.addEventListener('keydown', askLast, { capture: true })
+  frame.addEventListener('keydown', refuseLast, { capture: true })
   frame.addEventListener('wheel', refuseZoom, { capture: true, passive: false })
 }
 

@@ -22,10 +22,7 @@ const FIRST_REQUEST_MS = 500
 /** The address of the preview that lies over a page that is printed. */
 export const PRINT_PREVIEW_ADDRESS = 'chrome://print/'
 
-/**
- * Opens windows. A page that was not requested here, such as a browser window that some key has opened, is closed at
- * once.
- */
+/** Opens windows. A page that was not requested here, such as a browser window that some key has opened, is closed. */
 export const openPages = async (browser: Browser, { allowsDeveloperTools = false } = {}): Promise<Pages> => {
   const expected = new Map<string, (page: Page) => void>()
   let lastNumber = 0
