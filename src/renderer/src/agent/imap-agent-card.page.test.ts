@@ -12,7 +12,7 @@ beforeEach(() => {
   restartStores()
 })
 
-test('a card keeps its first outcome, unless its mailbox is connected later', () => {
+test('a card keeps its first outcome, unless its account is connected later', () => {
   const cards = useImapAgentCardStore()
   const outcomes = (['closed', 'skipped', 'failed', 'connected', 'failed'] as const).map(outcome => {
     cards.resolve({ callId: 'call', outcome, facts: 'The server said no' })

@@ -1,5 +1,5 @@
-// Connects the cards with which the agent asks for a mailbox to the form that adds it. The outcome of each card is kept as
-// long as the window, so that a redrawn card still shows it.
+// Connects the cards with which the agent asks for an IMAP account to the form that adds it. The outcome of each card is kept
+// as long as the window, so that a redrawn card still shows it.
 
 import { defineStore } from 'pinia'
 import { ref, shallowRef } from 'vue'
@@ -20,7 +20,7 @@ export type ImapCardResult = Readonly<{
   facts?: string
 }>
 
-/** Once a mailbox is connected, later reports cannot change that. */
+/** Once an account is connected, later reports cannot change that. */
 const record = ({ callId, outcome, facts }: ImapCardResult): void => {
   if (outcome === 'closed') return
   const known = loadImapCardState(callId)?.outcome

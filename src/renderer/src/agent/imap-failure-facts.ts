@@ -1,4 +1,4 @@
-// Describes for the agent why a mailbox could not be connected. Never includes the password.
+// Describes for the agent why an account could not be connected. Never includes the password.
 
 import type { MailServerEndpoint } from '#shared/types/account.ts'
 import type { ServerSource } from '#shared/types/imap-setup.ts'

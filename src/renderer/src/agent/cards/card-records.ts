@@ -46,7 +46,7 @@ export const loadQuestionAnswered = (callId: string): boolean => load(ANSWERED, 
 /** Called when the agent has refused the answer. */
 export const forgetQuestionAnswered = (callId: string): void => sessionStorage.removeItem(ANSWERED + callId)
 
-/** Remembers that the agent was told that the mailbox of this question was connected after all. */
+/** Remembers that the agent was told that the account of this question was connected after all. */
 export const persistConnectAgainTold = (callId: string): void => persist(RECONNECT_TOLD, callId, '1')
 export const loadConnectAgainTold = (callId: string): boolean => load(RECONNECT_TOLD, callId) !== ''
 

@@ -68,7 +68,7 @@ test('a failed attempt is reported to the agent with its details', async () => {
   expect(events).toEqual([['r1', [['failed:imap_email', 'error: unknown']]], 'c1'])
 })
 
-test('a mailbox can be connected later, and a sign-out clears the records of all cards', async () => {
+test('an account can be connected later, and a sign-out clears the records of all cards', async () => {
   const main = openPageBridge({})
   const events: unknown[] = []
   const again = page.getByRole('button', { name: 'Connect this mailbox' })
@@ -96,13 +96,13 @@ test('a mailbox can be connected later, and a sign-out clears the records of all
   expect(cards.openTarget).toBeNull()
 })
 
-test('the agent is told about a mailbox that is connected after its question has ended', async () => {
+test('the agent is told about an account that is connected after its question has ended', async () => {
   const events: string[] = []
   const onConnected = (address: string) => events.push(address)
   const { cards } = show(ImapConnectAgain, { callId: 'c1', setup, onConnected })
   const again = page.getByRole('button', { name: 'Connect this mailbox' })
   await expect.element(again).toBeVisible()
-  // The user has connected the mailbox in the card of the question.
+  // The user has connected the account in the card of the question.
   cards.resolve({ callId: 'c1', outcome: 'connected' })
   expect(events).toEqual(['ann@firm.test'])
   await expect.element(again).not.toBeInTheDocument()

@@ -17,7 +17,7 @@ const asking = (payload: unknown, header = 'connector_setup') => ({
 })
 const setupFor = (payload: unknown) => parseImapConnectorSetup(callWith({ questions: [asking(payload)] }))
 
-test('only a single question for an IMAP mailbox gets the card', () => {
+test('only a single question for an IMAP account gets the card', () => {
   const imap = { services: ['imap'] }
   for (const [services, isSetup] of [
     [[' IMAP-SMTP ', 'other_email'], true],
@@ -64,7 +64,7 @@ test('the answer refers to the request, and only a valid address and a known pro
     )
 })
 
-test('the outcome can be read from the answer, and a mailbox that is not connected can be connected later', () => {
+test('the outcome can be read from the answer, and an account that is not connected can be connected later', () => {
   expect(imapCardAnswer('failed', 'No route')).toEqual([['failed:imap_email', 'No route']])
   expect(imapCardAnswer('failed', '')).toEqual([['failed:imap_email']])
   expect(imapCardAnswer('skipped', 'No route')).toEqual([['skipped:imap_email']])

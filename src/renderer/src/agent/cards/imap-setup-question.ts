@@ -1,4 +1,5 @@
-// The question with which the agent asks for a mailbox over IMAP. Its text is JSON, and its answer begins with the outcome.
+// The question with which the agent asks the user to connect an IMAP account. Its text is JSON, and its answer begins with
+// the outcome.
 
 import type { ImapAgentCardTarget } from '#renderer/core/shell-requests.ts'
 import { isImapSmtpProfileToken } from '#shared/mail/imap-profiles.ts'
@@ -66,7 +67,7 @@ export const imapCardAnswer = (outcome: ImapCardState['outcome'], facts?: string
 export const parseImapCardOutcome = (content: string): ImapCardState['outcome'] | null =>
   (OUTCOME.exec(content)?.[1] as ImapCardState['outcome'] | undefined) ?? null
 
-/** The mailbox that the user can still connect below this question, or null. */
+/** The account that the user can still connect below this question, or null. */
 export const imapConnectAgainSetup = (
   toolCall: WebToolCall,
   result: AgentMessage | null | undefined,

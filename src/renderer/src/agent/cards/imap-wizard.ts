@@ -2,7 +2,7 @@ import { readonly, ref, watch } from 'vue'
 import type { ImapAgentCardTarget } from '#renderer/core/shell-requests.ts'
 import { type ImapCardResult, useImapAgentCardStore } from '../imap-agent-card.ts'
 
-/** Lets a card open the form that connects a mailbox, and reports how that ended. */
+/** Lets a card open the form that connects an account, and reports how that ended. */
 export const useImapWizard = (cardId: string, onEnd: (result: ImapCardResult) => void) => {
   const cards = useImapAgentCardStore()
   const isConnecting = ref(false)

@@ -1,4 +1,4 @@
-// Connects a card of e-mails with the user's mailboxes: fills its rows from the cache, and marks opened e-mails as read.
+// Connects a card of e-mails with the user's mailbox: fills its rows from the cache, and marks opened e-mails as read.
 
 import { type Ref, readonly, shallowRef, watch } from 'vue'
 import { useUserScope } from '#renderer/core/user-scope.ts'

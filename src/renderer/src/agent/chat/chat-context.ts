@@ -149,7 +149,7 @@ export type SkillActions = Readonly<{
   isSkillDownloaded: (file: ProducedFile) => boolean
 }>
 
-/** Tells the agent about a mailbox that was connected, or could not be, after its question was answered. */
+/** Tells the agent about an account that was connected, or could not be, after its question was answered. */
 export type ImapNotices = Readonly<{
   reportConnected: (callId: string, address: string) => void
   reportHandedBack: (address: string, facts: string) => void

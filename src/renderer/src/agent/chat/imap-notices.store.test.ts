@@ -26,7 +26,7 @@ const openAtWork = async () => {
 const FACTS = 'address: bo@firm.example\nerror: auth_failed'
 const HELP = `The mailbox could not be connected. Please help me with it.\n\n${FACTS}`
 
-test('the agent is told about mailboxes one after the other, and never while it is working', async () => {
+test('the agent is told about connected accounts one after the other, and never while it is working', async () => {
   const { conversation, notices, prompts, endWork } = await openAtWork()
   notices?.reportConnected('c1', 'ann@firm.example')
   notices?.reportConnected('c1', 'ann@firm.example')

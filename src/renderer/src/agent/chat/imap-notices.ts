@@ -1,5 +1,5 @@
-// Tells the agent how connecting a mailbox has ended after its question was answered. Each result is a separate message, sent
-// when the agent has finished its turn.
+// Tells the agent how connecting an account has ended after its question was answered. Each result is a separate message,
+// sent when the agent has finished its turn.
 
 import { watch } from 'vue'
 import { i18n } from '#renderer/core/i18n/i18n.ts'
@@ -14,8 +14,7 @@ export const useImapNotices = ({
 }: Pick<ChatContext, 'conversation' | 'scrollToEnd'>): ImapNotices => {
   const { busy, executionBlocked } = conversation
   /**
-   * Messages about connected mailboxes. If the view closes before they are sent, the cards report them again to the next
-   * view.
+   * Messages about connected accounts. If the view closes before they are sent, the cards report them again to the next view.
    */
   let waiting: readonly Notice[] = []
 
@@ -32,7 +31,7 @@ export const useImapNotices = ({
 
   return {
     reportConnected(callId, address) {
-      // A card reports its mailbox again when it is redrawn.
+      // A card reports its account again when it is redrawn.
       if (waiting.some(notice => notice.callId === callId)) return
       const displayText = i18n.global.t('agent.imapCard.nowConnected')
       waiting = [...waiting, { callId, displayText, prompt: `${displayText}${addressLine(address)}` }]

@@ -113,7 +113,7 @@ test('cards are counted by category, and found by title, description and key', (
   expect(cards[2]?.icon).toBe(`${ORIGIN}/user-upload-image/manual/icons/custom_tools/hubspot_icon.svg`)
 })
 
-test('recognises every form of an address that would revoke access to the mailboxes', () => {
+test("recognises every form of an address that would revoke access to the user's mail", () => {
   const ends = ['/api/oauth/google/revoke', `${ORIGIN}/api/oauth/microsoft/revoke?all=1`]
   const ownAccess = ['/api/oauth/google_drive/revoke', '/api/oauth/notion/revoke', 'http://[']
   expect([...ends, ...ownAccess].filter(isMailSuiteRevokeUrl)).toEqual(ends)

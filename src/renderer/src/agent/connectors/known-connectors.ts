@@ -67,7 +67,7 @@ const TEXTS: Readonly<Record<string, readonly [title: string, description: strin
   'reddit mcp': ['Reddit', 'Read posts and comments.'],
 }
 
-/** These two paths also revoke access to the mailboxes. */
+/** These two paths also revoke access to the user's mail. */
 const SHARED_REVOKE_PATHS: Readonly<Record<string, string>> = {
   google_suite: '/api/oauth/google/revoke',
   microsoft_365: '/api/oauth/microsoft/revoke',
@@ -93,10 +93,10 @@ const MAIL_SUITE: ReadonlySet<string> = new Set([
   'outlook_contacts',
 ])
 
-/** Whether the connector was added together with a mailbox, and is removed with it. */
+/** Whether the connector was added together with an account, and is removed with it. */
 export const isMailSuiteConnectorKey = (key: string): boolean => MAIL_SUITE.has(key.toLowerCase())
 
-/** Whether a request to this address also revokes access to the mailboxes. */
+/** Whether a request to this address also revokes access to the user's mail. */
 export const isMailSuiteRevokeUrl = (address: string): boolean => {
   const path = URL.parse(address, 'https://backend.invalid')?.pathname ?? ''
   return path.startsWith('/api/oauth/google/') || path.startsWith('/api/oauth/microsoft/')

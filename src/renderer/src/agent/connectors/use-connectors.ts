@@ -35,10 +35,10 @@ const NOTHING_KNOWN: ConnectorState = {
   allowlist: null,
 }
 
-/** Explains why a connector cannot be disconnected here: it shares its access with the mailboxes. */
+/** Explains why a connector cannot be disconnected here: it shares its access with an account. */
 export type MailSuiteGuidance = Readonly<{
   title: string
-  /** Whether the connector belongs to a mailbox. Otherwise it only shares the access. */
+  /** Whether the connector belongs to an account. Otherwise it only shares the access. */
   isMailSuite: boolean
 }>
 

@@ -1,3 +1,5 @@
+// Collects everything that is needed to save or send the draft in the composer.
+
 import type { AgentDraftParams, DraftCardContext } from './card-context.ts'
 import type { createRealDraft } from './real-draft.ts'
 

@@ -10,7 +10,7 @@ type Draft = Readonly<{
   autoSave?: boolean
 }>
 
-/** Opens a mailbox whose saves the test can delay and refuse. */
+/** Opens an account whose saves the test can delay and refuse. */
 const openPlace = () => {
   const log: string[] = []
   const trouble = { upsert: '', remove: '', write: '' }

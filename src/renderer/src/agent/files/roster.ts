@@ -1,3 +1,5 @@
+// The roster: the files of an agent's project, as the server lists them.
+
 import { callMain } from '#renderer/core/bridge.ts'
 import type { ProjectFileEntry } from '#shared/types/agent-home.ts'
 import type { AgentFileRecord } from '../session/types.ts'

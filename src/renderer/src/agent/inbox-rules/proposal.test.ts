@@ -28,7 +28,7 @@ const BROKEN = block('{"account": "ann@x.test"')
 const read = (fields: object) => parseInboxRulesDraft(`Look:\n${block(proposal(fields))}\nWell?`)
 const readRule = (fields: object) => read({ rules: [{ ...rule('a'), ...fields }] })?.rules[0]
 
-test('only valid rules for a Gmail or Outlook mailbox are proposed', () => {
+test('only valid rules for a Gmail or Outlook account are proposed', () => {
   for (const fields of [
     { provider: 'imap' },
     { account: ' ' },

@@ -27,7 +27,7 @@ export const destinationOf = (
   { move_to, add_label, archive }: InboxRuleActions,
 ): string | undefined => move_to ?? (provider === 'gmail' && archive ? add_label : undefined)
 
-/** Rules with the same effect in the same mailbox have the same key. The key is stored, so it must not change. */
+/** Rules with the same effect in the same account have the same key. The key is stored, so it must not change. */
 export const inboxRuleKey = ({ account, provider }: Mailbox, { conditions, actions }: InboxRule): string => {
   const sameName = (name = ''): string => (provider === 'gmail' ? name.toLowerCase() : name)
   const destination = destinationOf(provider, actions)

@@ -111,7 +111,7 @@ const recipients = (raw: unknown): readonly string[] | undefined => {
   return isUsable && addresses.every(address => EMAIL_ADDRESS.test(address)) ? addresses : undefined
 }
 
-/** Returns the name of a folder or label, or an empty text if no mailbox would accept it. */
+/** Returns the name of a folder or label, or an empty text if no provider would accept it. */
 const targetName = (raw: unknown): string => {
   const name = textOf(raw).trim()
   return /[\p{Cc}\u2028\u2029]/u.test(name) ? '' : name

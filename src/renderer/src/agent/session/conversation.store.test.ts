@@ -436,7 +436,7 @@ test("a team's agent runs the whole conversation, and is watched again after a s
   await waitFor('the connection', () => !conversation.executionBlocked.value)
 })
 
-test('help with a mailbox begins once, when its conversation is opened', async () => {
+test('help with an account begins once, when its conversation is opened', async () => {
   const { open } = await openConversations()
   const facts = imapAgentHelpFacts({
     ...{ email: 'ada@firm.example', profile: 'custom', username: '', code: 'auth_failed' },

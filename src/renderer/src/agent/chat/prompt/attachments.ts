@@ -1,3 +1,5 @@
+// Uploads the pictures and files of a prompt while the user is writing it.
+
 import { callMain } from '#renderer/core/bridge.ts'
 import { agentFileExtension } from '../../files/file-kind.ts'
 import type { PrivateFileRef } from '../../session/types.ts'

@@ -1,3 +1,5 @@
+// What all files of the to-do feed share: its state, and the store of the shell.
+
 import { shallowReactive } from 'vue'
 import type { ActionFile, BuiltOn } from '#renderer/core/join-actions.ts'
 import { useNativeAgentShellStore } from '../../agent-shell-store.ts'

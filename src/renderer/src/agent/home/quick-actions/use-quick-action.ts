@@ -53,9 +53,9 @@ export const useQuickAction = (
 
   const scheduleView = (): QuickActionView => {
     if (!todo || !account) return errorView('noAccount')
-    // Where the to-do does not name the provider, its message tells.
+    // If the to-do does not name the provider, the id of its message reveals it.
     const platform = referencePlatform(todo.meta.platform, todoMessageId(todo) ?? '')
-    // Of a mailbox without a calendar, only the card knows where its events can go.
+    // For an account without a calendar, only the card knows which calendars can take the event.
     if (!schedule?.calendarReady || canonicalPlatform(platform) === 'imap') return scheduleCard(todo)
     const oneClick = useOneClick({ schedule, source: { ...todo.meta, platform }, suggestion }, onCreated)
     track('mail_action_calendar_oneclick_shown', {
