@@ -1,3 +1,6 @@
+// What every session with an agent can do. There are two kinds: with the sandbox of the user's own agent, and with an
+// agent of a team.
+
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
 import type {
   AgentPermissionReply,

@@ -150,10 +150,10 @@ const _ensureOk = (client: VURaziClient, action: string, secrets: readonly strin
   const isRefused = status !== 0 && (status < 200 || status > 299)
   if (client.ok && !isRefused) return
   const reason = client.ok ? `status ${status}` : `http ${client.status}`
-  throw new Error(withoutSecrets(_errorDetail(body) ?? `${action} failed (${reason})`, secrets))
+  throw new Error(removeSecrets(_errorDetail(body) ?? `${action} failed (${reason})`, secrets))
 }
 
-const withoutSecrets = (text: string, secrets: readonly string[]): string =>
+const removeSecrets = (text: string, secrets: readonly string[]): string =>
   secrets
     .filter(secret => secret.length >= SHORTEST_SECRET)
     // The longest first, because one secret can be part of another.

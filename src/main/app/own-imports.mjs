@@ -1,12 +1,12 @@
-// Finds the files of our own imports. Node would ask the disk and the map in package.json for each of a thousand, which
-// takes a fifth of the time that they need to load.
+// Finds the files of our own imports. Node itself would look up each of a thousand in package.json and on the disk,
+// which is a fifth of the time that they take to load.
 
 import { registerHooks } from 'node:module'
 import packageFacts from '../../../package.json' with { type: 'json' }
 
 const root = new URL('../../../', import.meta.url).href
 
-/** By "#main/" and the like. */
+/** Maps the beginnings of our imports, such as "#main/", to their folders. */
 const folders = new Map(
   Object.entries(packageFacts.imports).map(([name, folder]) => [
     name.replace('*', ''),
@@ -14,7 +14,7 @@ const folders = new Map(
   ]),
 )
 
-/** Every import of ours names its file with the ending. Undefined for all others. */
+/** Returns the file of one of our imports, which always end in ".ts". Undefined for all others. */
 const findOwnFile = (specifier, importer) => {
   if (!specifier.endsWith('.ts')) return undefined
   if (specifier.startsWith('.')) return new URL(specifier, importer).href

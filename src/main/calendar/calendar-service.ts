@@ -145,8 +145,8 @@ export class CalendarService {
     if (!cache) throw new Error('calendar cache unavailable')
     const startedAt = performance.now()
     const { candidates, savedRange } = await cache.search(
-      shifted(search.start, -SEARCH_PAD_MS),
-      shifted(search.end, SEARCH_PAD_MS),
+      shiftInstant(search.start, -SEARCH_PAD_MS),
+      shiftInstant(search.end, SEARCH_PAD_MS),
       calendarSearchTerms(search.query),
     )
     const events = filterCalendarSearchEvents(candidates, search)
@@ -403,4 +403,5 @@ const spanOf = ({ start, end }: CalendarWindow): string => `start:${start} end:$
 const countsOf = ({ upserted, deleted } = { upserted: 0, deleted: 0 }): string =>
   `upserted:${upserted} deleted:${deleted}`
 
-const shifted = (instant: string, byMs: number): string => new Date(Date.parse(instant) + byMs).toISOString()
+const shiftInstant = (instant: string, byMs: number): string =>
+  new Date(Date.parse(instant) + byMs).toISOString()

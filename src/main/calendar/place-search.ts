@@ -46,7 +46,7 @@ export class LocationSearchService {
     const places = wireList(recordOf(await answer.json()).features).flatMap(
       feature => locationSuggestionFromPhoton(feature) ?? [],
     )
-    return withoutRepeatedAddresses(places).slice(0, MOST_RESULTS)
+    return removeRepeatedAddresses(places).slice(0, MOST_RESULTS)
   }
 }
 
@@ -79,7 +79,7 @@ export const locationSuggestionFromPhoton = (feature: unknown): LocationSuggesti
 }
 
 /** Removes repeated addresses: a city is often listed both as a point and as an area. */
-const withoutRepeatedAddresses = (places: readonly LocationSuggestion[]): readonly LocationSuggestion[] => {
+const removeRepeatedAddresses = (places: readonly LocationSuggestion[]): readonly LocationSuggestion[] => {
   const seen = new Set<string>()
   return places.filter(({ address }) => {
     const key = address.toLocaleLowerCase()

@@ -18,22 +18,22 @@ export class MachineState {
       this.noteResume(now)
       onWake(now)
     }
-    const hear = (event: PowerEvent, words: string, act?: () => void) =>
+    const listen = (event: PowerEvent, words: string, act?: () => void) =>
       power.on(event, () => {
         log.info(`[Power] ${words}`)
         act?.()
       })
-    hear('suspend', 'suspend', () => {
+    listen('suspend', 'suspend', () => {
       this.isSuspended = true
     })
-    hear('resume', 'resume', wakeUp)
-    hear('battery', 'on-battery')
-    hear('mains', 'on-ac')
-    hear('lock', 'lock-screen', () => {
+    listen('resume', 'resume', wakeUp)
+    listen('battery', 'on-battery')
+    listen('mains', 'on-ac')
+    listen('lock', 'lock-screen', () => {
       this.isScreenLocked = true
     })
     // Some systems freeze processes while the screen is locked.
-    hear('unlock', 'unlock-screen', () => {
+    listen('unlock', 'unlock-screen', () => {
       this.isScreenLocked = false
       wakeUp()
     })

@@ -94,7 +94,7 @@ const takeOverConsole = (): void => {
   const printer =
     (level: LogLevel) =>
     (...words: unknown[]) =>
-      record({ level, channel: 'console', text: format(...words.map(withoutProperties)) })
+      record({ level, channel: 'console', text: format(...words.map(omitProperties)) })
   Object.assign(console, {
     debug: printer('debug'),
     log: printer('info'),
@@ -105,4 +105,4 @@ const takeOverConsole = (): void => {
 }
 
 /** Leaves out an error's own properties, which can contain addresses with secrets. Its message and stack do not. */
-const withoutProperties = (word: unknown): unknown => (word instanceof Error ? describeError(word) : word)
+const omitProperties = (word: unknown): unknown => (word instanceof Error ? describeError(word) : word)

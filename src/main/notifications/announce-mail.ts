@@ -19,7 +19,7 @@ export type NoticeMailbox = MailboxNotifications &
 /** `dateMs` is 0 when the message has no readable date. */
 export type AnnouncedMail = Readonly<{ payload: NewMailPayload; dateMs: number }>
 
-/** So many at once get one notice together. */
+/** From this number on, new messages get one common notice. */
 export const COALESCE_THRESHOLD = 4
 
 /**

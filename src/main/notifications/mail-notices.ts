@@ -102,7 +102,7 @@ export class MailNotificationDispatcher {
       getAccountSelfEmails: id => mailbox.getAccountSelfEmails(id),
     })
     if (arrivals.length === 0) return
-    await learnSettings(mailbox)
+    await ensureSettings(mailbox)
     if (this.#attachment !== attachment || this.#isNewMailSuppressed()) return
     const folderReads = await mailbox.listActiveFolderReadOps(accountId).catch((error: unknown) => {
       log.warn('[MailNotices] folder-read mask probe failed', { reason: error })
@@ -222,7 +222,7 @@ export class MailNotificationDispatcher {
 }
 
 /** Reads the notification settings unless they are known: after a start, nobody may have asked for them yet. */
-const learnSettings = async ({ context }: NoticeMailbox): Promise<void> => {
+const ensureSettings = async ({ context }: NoticeMailbox): Promise<void> => {
   if (context.notificationState.settings) return
   const read = getCloudNotificationSettings(context).catch((error: unknown) =>
     log.warn('[MailNotices] settings not read', { reason: error }),

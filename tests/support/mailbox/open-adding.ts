@@ -26,7 +26,7 @@ export const openAdding = async (options: Parameters<typeof createMailbox>[0] = 
     deviceRegistration: { register: async () => undefined },
     attempts: service,
   })
-  service.setOauthBindSettle(outcome => returns.land(outcome))
+  service.setOauthBindSettle(outcome => returns.handleOutcome(outcome))
   const { navigate } = createNavigation({ oauthReturns: returns, showWindow() {}, dispatch() {} })
   const handlers = connectHandlers({ emailApi: api, mailService: service })
 

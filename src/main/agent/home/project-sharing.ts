@@ -1,3 +1,5 @@
+// Reads and changes who may open a conversation.
+
 import { redactText } from '#main/foundation/http/redact-url.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { isRecord } from '#shared/outside-values.ts'

@@ -104,7 +104,7 @@ export const recentOperations = (home: HomeContext) => {
       if (!isBehind || !pinnedFrontier.hasMore) return false
       const page = await readRecentsPage(requests, { offset: pinnedFrontier.offset, skipsPinned: false })
       await keepPage(user, { ...page, agentItems: page.pinnedItems })
-      pinnedFrontier = passPage(pinnedFrontier, page)
+      pinnedFrontier = advancePast(pinnedFrontier, page)
       if (page.pinnedItems.length > 0) tellWindows()
       return true
     })
@@ -165,7 +165,7 @@ export const recentOperations = (home: HomeContext) => {
         const isFull = Math.max(unpinned, rawCount) >= RECENTS_PAGE_SIZE
         if (frontier.serverOffset <= unpinned)
           frontier = { serverOffset: unpinned, serverHasMore: isFull && unpinned < RECENTS_SERVER_CAP }
-        if (pinnedFrontier.offset === 0) pinnedFrontier = passPage(pinnedFrontier, page)
+        if (pinnedFrontier.offset === 0) pinnedFrontier = advancePast(pinnedFrontier, page)
         tellWindows()
         const { serverHasMore } = frontier
         const fetched = agentItems.length
@@ -244,7 +244,7 @@ const refuseEnded = ({ over }: HomeUser): void => {
   if (over.aborted) throw new Error('session_ended')
 }
 
-const passPage = (
+const advancePast = (
   { offset, unpinned }: PinnedFrontier,
   { rawCount, rawUnpinnedCount }: RecentsPage,
 ): PinnedFrontier => {

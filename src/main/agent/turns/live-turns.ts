@@ -127,7 +127,7 @@ export class LiveTurns {
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
     await stored
-    if (isWaiting(turn)) await this.#previousTurnStopped(projectId)
+    if (isWaiting(turn)) await this.#waitForPreviousTurn(projectId)
     // The agent refuses a prompt while it works on another one, and accepts it afterwards.
     const isAtWork = !turn.isDezarud && session.activeAskId !== undefined
     if (this.isLive(turn) && !isAtWork) this.#sendWaiting(turn)
@@ -283,7 +283,7 @@ export class LiveTurns {
   }
 
   /** Waits for the previous turn to stop, because the agent refuses a prompt until then. */
-  async #previousTurnStopped(projectId: string): Promise<void> {
+  async #waitForPreviousTurn(projectId: string): Promise<void> {
     const stops = [...this.#stopping.values()].filter(stop => stop.projectId === projectId)
     if (stops.length === 0) return
     const { promise: tooLate, resolve } = Promise.withResolvers<void>()

@@ -1,3 +1,5 @@
+// Finds the channel for what the user has chosen to write to: a channel, an agent or a person.
+
 import { recordOf, trimmedText } from '#shared/read-fields.ts'
 import type { DezarudSelection } from '#shared/types/dezarud.ts'
 import { readChannelAgents } from './channel-members.ts'

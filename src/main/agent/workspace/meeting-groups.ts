@@ -86,7 +86,7 @@ export const meetingGroupOperations = ({ requests }: DezarudContext) => ({
         return 'failed'
       }
     }
-    const waiting = withoutRepeats(emails).values()
+    const waiting = removeRepeated(emails).values()
     const work = async (): Promise<void> => {
       for (const email of waiting) {
         const reason = await invite(email)
@@ -128,7 +128,7 @@ const parseGroup = (answer: WireRecord, fallback: Server): MeetingGroup => {
 }
 
 /** Removes repeated addresses, and keeps the first spelling of each. */
-const withoutRepeats = (emails: readonly string[]): readonly string[] =>
+const removeRepeated = (emails: readonly string[]): readonly string[] =>
   firstOfEach(emails.map(text => text.trim()).filter(Boolean), email => email.toLowerCase())
 
 const reasonOf = (status: number | undefined, body: string): FailedInvite['reason'] => {

@@ -1,3 +1,5 @@
+// Makes the server learn the persona again from the user's mail, and reports the progress.
+
 import { setTimeout as pause } from 'node:timers/promises'
 import { isTransientError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'

@@ -1,3 +1,5 @@
+// Keeps the persona on this device up to date with the server: every hour, and when a window asks for it.
+
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
 import { trackEvent } from '#main/foundation/tracking/facade.ts'

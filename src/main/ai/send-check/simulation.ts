@@ -1,3 +1,5 @@
+// Tests the user's rules for the send check on mail that was already sent.
+
 import type { BackendAccess } from '#main/session/backend-request.ts'
 import { recordOf } from '#shared/outside-values.ts'
 import {

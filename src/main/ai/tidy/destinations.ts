@@ -48,9 +48,9 @@ export const planDestinations = (
   const existing = flattenAccountFolders(account.folders)
   // Folders with the same name are shown with their paths: nobody could otherwise tell "Clients/2026" from
   // "Taxes/2026".
-  const namesakes = Map.groupBy(candidates, ({ name }) => comparable(name))
+  const namesakes = Map.groupBy(candidates, ({ name }) => toComparable(name))
   const toDestination = (folder: Folder): TidyDestination => {
-    const isAlone = namesakes.get(comparable(folder.name))?.length === 1
+    const isAlone = namesakes.get(toComparable(folder.name))?.length === 1
     return { id: folder.id, name: isAlone ? folder.name.trim() : pathNameOf(folder, account) }
   }
   const named: TidyDestination[] = []
@@ -112,6 +112,6 @@ const isPath = (name: string, account: Pick<Account, 'folders'>): boolean => {
   return delimiter !== undefined && name.includes(delimiter)
 }
 
-const isSameName = (one: string, other: string): boolean => comparable(one) === comparable(other)
+const isSameName = (one: string, other: string): boolean => toComparable(one) === toComparable(other)
 
-const comparable = (name: string): string => name.trim().normalize('NFC').toLowerCase()
+const toComparable = (name: string): string => name.trim().normalize('NFC').toLowerCase()

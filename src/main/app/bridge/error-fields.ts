@@ -10,17 +10,17 @@ import { MailApiError } from '#main/mail-api/mail-api-error.ts'
 import { SkillsApiError } from '#shared/agent/skill-errors.ts'
 
 type ErrorClass<Kind extends Error> = abstract new (...args: never[]) => Kind
-type CrossingFields = (error: unknown) => Readonly<Record<string, unknown>> | undefined
+type ReadFields = (error: unknown) => Readonly<Record<string, unknown>> | undefined
 
-const crossing =
-  <Kind extends Error>(kind: ErrorClass<Kind>, ...names: readonly (keyof Kind & string)[]): CrossingFields =>
+const pickFields =
+  <Kind extends Error>(kind: ErrorClass<Kind>, ...names: readonly (keyof Kind & string)[]): ReadFields =>
   error =>
     error instanceof kind
       ? Object.fromEntries(names.map(name => [name, error[name]]).filter(([, value]) => value !== undefined))
       : undefined
 
-const CROSSING_FIELDS: readonly CrossingFields[] = [
-  crossing(
+const ERROR_FIELDS: readonly ReadFields[] = [
+  pickFields(
     MailApiError,
     'code',
     'status',
@@ -34,17 +34,17 @@ const CROSSING_FIELDS: readonly CrossingFields[] = [
     'loginAttempted',
     'retryAfterMs',
   ),
-  crossing(SkillsApiError, 'code', 'status'),
+  pickFields(SkillsApiError, 'code', 'status'),
   // Must come before its parent class, because only the message of these errors is sent.
-  crossing(MeetingNotesApiError),
-  crossing(CalendarApiError, 'code', 'status'),
-  crossing(DaziruzadUvuRuzuz, 'code', 'status'),
-  crossing(VURaziError, 'code', 'status'),
-  crossing(CloudFilesReauthError, 'code'),
+  pickFields(MeetingNotesApiError),
+  pickFields(CalendarApiError, 'code', 'status'),
+  pickFields(DaziruzadUvuRuzuz, 'code', 'status'),
+  pickFields(VURaziError, 'code', 'status'),
+  pickFields(CloudFilesReauthError, 'code'),
 ]
 
 export const fieldsOf = (error: unknown): Readonly<Record<string, unknown>> => {
-  for (const read of CROSSING_FIELDS) {
+  for (const read of ERROR_FIELDS) {
     const fields = read(error)
     if (fields) return fields
   }

@@ -174,7 +174,7 @@ export const registerIpcHandlers = (services: BridgeServices): PageCallHandler =
   const receivers = {
     ...pageReceivers,
     latestEventWanted: services.repeatLatestEvent,
-    perfPong: services.hearPong,
+    perfPong: services.handlePong,
   }
   return answerPageCalls(handlers, receivers, getLogger('main'))
 }

@@ -95,7 +95,7 @@ const openWorld = async ({ isMac = false, hasMeetingProgram = true } = {}) => {
       isScreenLocked: () => false,
     },
     handleRendererLongFrame: async () => {},
-    hearPong: () => {},
+    handlePong: () => {},
     // No test here uses mail or its files.
     ...({
       mailService: { finishForSignOut: async () => sentWhile.push(auth.isLoggedIn()) > 0 },

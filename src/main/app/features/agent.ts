@@ -1,3 +1,5 @@
+// Creates the services for conversations with the agent and for its home page.
+
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createNativeAgentConnectorsService } from '#main/agent/connectors.ts'

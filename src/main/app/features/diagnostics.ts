@@ -61,7 +61,7 @@ export const createDiagnostics = (core: Core, readMailGauges: MailGauges) => {
       handleRendererLongFrame: createLongFrameHandler(evidence),
       submitFeedback: (params: FeedbackParams, tokenProvider: TokenProvider) =>
         submitFeedback(params, tokenProvider, { config }),
-      hearPong: (window: PlatformWindow) => mainWindowWatch?.hearPong(window),
+      handlePong: (window: PlatformWindow) => mainWindowWatch?.handlePong(window),
     },
     power,
     gauges: () => perfWatch.readHeartbeatStats(),

@@ -33,7 +33,7 @@ export const createLinks = (
     dispatch: action => inboxActions.dispatch(action),
   })
 
-  mailService.setOauthBindSettle(outcome => oauthReturns.land(outcome))
+  mailService.setOauthBindSettle(outcome => oauthReturns.handleOutcome(outcome))
   mailService.setNoticeHolder(tell => inboxActions.whenListening(tell))
   appWindows.events.on('mainPageGone', () => inboxActions.pause())
   deepLinkService.setNavigateHandler(navigate)

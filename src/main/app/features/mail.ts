@@ -1,3 +1,5 @@
+// Creates the services for mail. The mailbox opens when somebody signs in, and closes when they sign out.
+
 import { getLogger } from '#main/foundation/logger.ts'
 import { drainDraftWrites } from '#main/mail/mailbox/drafts/draft-requests.ts'
 import { createMailService, type MailService } from '#main/mail/mailbox/mail-service.ts'

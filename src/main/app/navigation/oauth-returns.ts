@@ -44,14 +44,14 @@ export class OauthReturns {
   /** Handles the link that connects the account. Never rejects. */
   async completeBind(answer: BindAnswer): Promise<void> {
     try {
-      this.land(await this.#collaborators.attempts.completeBindFlow(answer))
+      this.handleOutcome(await this.#collaborators.attempts.completeBindFlow(answer))
     } catch (error) {
       log.warn('[App] oauthBind settle failed', { reason: safeMessageOf(error) })
     }
   }
 
   /** Ignores the result of an attempt that was replaced by another one. */
-  land({ stale, provider, ...outcome }: BindOutcome): void {
+  handleOutcome({ stale, provider, ...outcome }: BindOutcome): void {
     if (stale) {
       log.info('[App] oauthBind stale return ignored', { attempt: outcome.attemptId ?? 'unknown' })
       return

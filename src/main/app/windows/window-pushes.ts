@@ -1,3 +1,5 @@
+// Sends events to all windows, and passes some of them on to other parts of the main process.
+
 import { estimatePayloadBytes, recordBoundary } from '#main/foundation/boundary-stats.ts'
 import type { PlatformWindow } from '#platform/window-types.ts'
 import { channelOf } from '#shared/bridge/table.ts'

@@ -30,7 +30,7 @@ type Found = Readonly<{ events: readonly CalendarEvent[]; issues: readonly Calen
 const DAY_MS = 24 * 60 * 60 * 1000
 const LOGGED_ANSWER_LENGTH = 800
 
-const dayShifted = (instant: string, days: number): string =>
+const shiftDays = (instant: string, days: number): string =>
   new Date(Date.parse(instant) + days * DAY_MS).toISOString()
 
 const scopesForWire = (scopes: readonly CalendarScope[]) =>
@@ -77,8 +77,8 @@ export const eventReads = ({ transport, imapCalendars }: CalendarApi) => {
     }))
     try {
       const window = {
-        start: dayShifted(search.start, -1),
-        end: dayShifted(search.end, 1),
+        start: shiftDays(search.start, -1),
+        end: shiftDays(search.end, 1),
         timezone: search.timezone,
         calendarIds: scopes.map(({ calendarId }) => calendarId),
       }

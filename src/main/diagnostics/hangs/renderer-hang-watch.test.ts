@@ -40,7 +40,7 @@ const openWatch = () => {
   let pageAnswers = true
   Object.assign(window, {
     readCallStack: async () => STACK,
-    push: (channel: string) => void (channel === 'perfPing' && pageAnswers && watch.hearPong(window)),
+    push: (channel: string) => void (channel === 'perfPing' && pageAnswers && watch.handlePong(window)),
   })
   const watch = installRendererAnrWatch(window, { evidence, readVisibility: () => visibility })
   afterUse(async () => {

@@ -8,7 +8,7 @@ import { isUserVisible, judgePingTick } from './hang-judges.ts'
 import type { PageHangEvidence, VisibilitySnapshot } from './page-hang-evidence.ts'
 
 export type RendererHangWatch = Readonly<{
-  hearPong(from: PlatformWindow): void
+  handlePong(from: PlatformWindow): void
   /** Called when the page is gone or loads again. */
   forgetPage(): void
 }>
@@ -137,7 +137,7 @@ export const installRendererAnrWatch = (
   })
 
   return {
-    hearPong(from) {
+    handlePong(from) {
       if (from !== window) return
       if (hangStartMs !== undefined)
         log.info('anr_recovered ctx:renderer detect:ping', { durationMs: Date.now() - hangStartMs })

@@ -11,7 +11,7 @@ import { redactText, redactUrlForLog } from '#main/foundation/http/redact-url.ts
 import { extractJsonBody } from '#main/session/json-answer.ts'
 import { errorNameOf, isRecord, messageOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber } from '#shared/read-fields.ts'
-import { elapsedSince, sayInBundle } from './bundle-log.ts'
+import { createBundleLog, elapsedSince } from './bundle-log.ts'
 
 type Refusal = Readonly<{ ok: false; reason: string }>
 
@@ -34,14 +34,14 @@ export const uploadToBlob = async (
   { uploadId = '-', signal, environment = envProvider }: BlobUploadOptions = {},
 ): Promise<BlobUploadResult> => {
   const upload = { uploadId, signal, environment }
-  const say = sayInBundle(uploadId)
-  say('info', 'uploadToBlob entry', { zip_path: zipPath })
+  const logLine = createBundleLog(uploadId)
+  logLine('info', 'uploadToBlob entry', { zip_path: zipPath })
   const signed = await _getPresignedUrl(tokenProvider, upload)
   if (!signed.ok) return { ...signed, stage: 'presign' }
   const { uploadUrl, blobPath } = signed
   const written = await _putToAzureBlob(zipPath, uploadUrl, upload)
   if (!written.ok) return { ...written, stage: 'put' }
-  say('info', 'Upload complete', { blob_path: outlineBlobPath(blobPath) })
+  logLine('info', 'Upload complete', { blob_path: outlineBlobPath(blobPath) })
   return { ok: true, blobPath }
 }
 
@@ -59,11 +59,11 @@ const _getPresignedUrl = async (
     { withAuth: true, timeout: 30_000, maxRetries: 2, retryDelay: 1_000 },
     tokenProvider,
   )
-  const say = sayInBundle(uploadId)
+  const logLine = createBundleLog(uploadId)
   const startedMs = performance.now()
   const outline = () => ({ request_id: client.requestId, elapsed_ms: elapsedSince(startedMs) })
-  const refuse = (reason: string, event: string, words: Parameters<typeof say>[2] = {}): Refusal => {
-    say('error', event, { ...outline(), ...words })
+  const refuse = (reason: string, event: string, words: Parameters<typeof logLine>[2] = {}): Refusal => {
+    logLine('error', event, { ...outline(), ...words })
     return { ok: false, reason }
   }
 
@@ -94,7 +94,7 @@ const _getPresignedUrl = async (
     filledText(data.private_storage_url) ?? filledText(data.blob_path) ?? filledText(data.private_url)
   if (!blobPath)
     return refuse('bad_response', 'Presigned response missing blob_path', { keys: Object.keys(data) })
-  say('info', 'Presigned URL ok', {
+  logLine('info', 'Presigned URL ok', {
     ...outline(),
     url_prefix: redactUrlForLog(uploadUrl),
     blob_path: outlineBlobPath(blobPath),
@@ -107,17 +107,17 @@ const _putToAzureBlob = async (
   uploadUrl: string,
   { uploadId, signal }: Upload,
 ): Promise<Refusal | Readonly<{ ok: true }>> => {
-  const say = sayInBundle(uploadId)
-  say('info', 'Azure PUT entry', { zip_path: zipPath })
+  const logLine = createBundleLog(uploadId)
+  logLine('info', 'Azure PUT entry', { zip_path: zipPath })
   let archive: Uint8Array
   try {
     archive = await readFile(zipPath)
   } catch (error) {
-    say('error', 'Azure PUT read failed', { error: messageOf(error) })
+    logLine('error', 'Azure PUT read failed', { error: messageOf(error) })
     return { ok: false, reason: 'read_failed' }
   }
   const bytes = archive.length
-  say('info', 'Azure PUT file read', { bytes })
+  logLine('info', 'Azure PUT file read', { bytes })
 
   // The blob store gets neither the session nor our headers: it would refuse a signed request that has them.
   const client = new VURaziClient({
@@ -133,14 +133,14 @@ const _putToAzureBlob = async (
   try {
     await client.put(uploadUrl, archive, 'application/zip', { signal })
   } catch (error) {
-    say('error', 'Azure PUT error', { ...outline(), error: messageOf(error) })
+    logLine('error', 'Azure PUT error', { ...outline(), error: messageOf(error) })
     return { ok: false, reason: reasonOf(error) }
   }
   const { status } = client
   if (client.ok) {
-    say('info', 'Azure PUT ok', { ...outline(), bytes })
+    logLine('info', 'Azure PUT ok', { ...outline(), bytes })
     return { ok: true }
   }
-  say('error', 'Azure PUT failed', { ...outline(), status, bytes, body: redactText(client.dataAsText) })
+  logLine('error', 'Azure PUT failed', { ...outline(), status, bytes, body: redactText(client.dataAsText) })
   return { ok: false, reason: `http_${status}` }
 }

@@ -9,7 +9,7 @@ import type { ZipFile } from 'yazl'
 import type { EnvProvider } from '#main/foundation/env-provider.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { _buildDiagnosticContext, _buildSystemInfo } from './bundle-facts.ts'
-import { elapsedSince, sayInBundle } from './bundle-log.ts'
+import { createBundleLog, elapsedSince } from './bundle-log.ts'
 import type { BundleEntry, BundleOptions, DiagnosticBundle, SizeCapRecord } from './bundle-records.ts'
 import { readDatabaseFile } from './database-hold.ts'
 
@@ -42,7 +42,7 @@ export const abortError = (words: string): DOMException => new DOMException(word
 /** Writes the archive. After a failure no file is left. */
 export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => {
   const { zipPath, options, rawBytes, sizeCap, startedMs } = pass
-  const say = sayInBundle(options.uploadId)
+  const logLine = createBundleLog(options.uploadId)
   // Loaded on demand: most people never need it.
   const { ZipFile } = await import('yazl')
   const stopping = new AbortController()
@@ -64,7 +64,7 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
       fillArchive(zip, pass, stopping.signal).catch((error: unknown) => stop('Archiver error', error)),
     ])
     const size = archive.bytesWritten
-    say('info', 'Bundle summary', {
+    logLine('info', 'Bundle summary', {
       zip_path: zipPath,
       zip_bytes: size,
       raw_bytes: rawBytes,
@@ -75,7 +75,7 @@ export const _zipOnce = async (pass: ArchivePass): Promise<DiagnosticBundle> => 
     return { zipPath, size, rawBytes, sizeCap }
   } catch (thrown) {
     const { tag, error }: Failure = stopping.signal.reason ?? { tag: 'Archiver error', error: thrown }
-    say('error', tag, { error: messageOf(error) })
+    logLine('error', tag, { error: messageOf(error) })
     if (!archive.closed) await once(archive, 'close')
     if (archives.has(zipPath)) await cleanupTempFile(zipPath)
     throw error

@@ -48,16 +48,16 @@ export const collectCacheDbFiles = async (
   log: Log,
   { activeUserId, uploadId }: DatabaseChoice,
 ): Promise<readonly BundleEntry[]> => {
-  const say = (level: 'info' | 'warn', event: string, words: LogFacts): void =>
+  const logLine = (level: 'info' | 'warn', event: string, words: LogFacts): void =>
     log[level](`[BundleDatabase] ${event}`, { upload_id: uploadId, ...words })
-  const give = (event: string, words: LogFacts): readonly BundleEntry[] => {
-    say('warn', event, words)
+  const giveUp = (event: string, words: LogFacts): readonly BundleEntry[] => {
+    logLine('warn', event, words)
     return []
   }
 
   const root = await lstat(cacheRootDir).catch(() => undefined)
   if (!root) return []
-  if (!activeUserId) return give('skip scan', { reason: 'no_active_user', dir: cacheRootDir })
+  if (!activeUserId) return giveUp('skip scan', { reason: 'no_active_user', dir: cacheRootDir })
   const folderName = userFolderName(activeUserId)
   const user_id = shortHash(activeUserId) ?? '-'
 
@@ -66,27 +66,27 @@ export const collectCacheDbFiles = async (
     const inside = await readdir(cacheRootDir, { withFileTypes: true })
     folders = inside.filter(entry => entry.isDirectory()).map(({ name }) => name)
   } catch (error) {
-    return give('cache root readdir failed', { dir: cacheRootDir, reason: messageOf(error) })
+    return giveUp('cache root readdir failed', { dir: cacheRootDir, reason: messageOf(error) })
   }
   for (const name of folders)
     if (name !== folderName) {
       const outline = await outlineFolder(join(cacheRootDir, name)).catch(() => undefined)
       // Logged as a hash: a folder is named after a user's id, which can be their address.
-      if (outline) say('warn', 'orphan dir skipped', { dir: shortHash(name) ?? '-', ...outline })
+      if (outline) logLine('warn', 'orphan dir skipped', { dir: shortHash(name) ?? '-', ...outline })
     }
-  if (!folders.includes(folderName)) return give('active dir missing', { user_id })
+  if (!folders.includes(folderName)) return giveUp('active dir missing', { user_id })
 
   const archivePrefix = `cache/${folderName}/`
   let group: readonly BundleEntry[]
   try {
     group = await listGroup(join(cacheRootDir, folderName), archivePrefix)
   } catch (error) {
-    return give('active dir scan failed', { user_id, reason: messageOf(error) })
+    return giveUp('active dir scan failed', { user_id, reason: messageOf(error) })
   }
 
   const groupBytes = sumBytes(group)
   const skip = (reason: string, words: LogFacts): readonly BundleEntry[] =>
-    give('skip db group', { group: DATABASE_FILE, reason, ...words })
+    giveUp('skip db group', { group: DATABASE_FILE, reason, ...words })
   const tooLarge = group.find(({ bytes }) => bytes > MAX_CACHE_DB_FILE_BYTES)
   if (group.length > 0 && !group.some(({ archiveName }) => archiveName === archivePrefix + DATABASE_FILE))
     return skip('missing_db_member', { files: group.length, group_bytes: groupBytes })
@@ -99,7 +99,7 @@ export const collectCacheDbFiles = async (
     })
   if (groupBytes > MAX_CACHE_DB_TOTAL_BYTES)
     return skip('group_over_budget', { group_bytes: groupBytes, cap: MAX_CACHE_DB_TOTAL_BYTES })
-  say('info', 'scan done', { user_id, files: group.length, total_bytes: groupBytes })
+  logLine('info', 'scan done', { user_id, files: group.length, total_bytes: groupBytes })
   return group
 }
 

@@ -18,7 +18,7 @@ import {
   isLogFile,
   sumBytes,
 } from './bundle-inputs.ts'
-import { type BundleSay, sayInBundle } from './bundle-log.ts'
+import { type BundleLogWriter, createBundleLog } from './bundle-log.ts'
 import type { BundleEntry, BundleOptions, DiagnosticBundle, SizeCapRecord } from './bundle-records.ts'
 import { type DatabaseHold, holdDatabase } from './database-hold.ts'
 
@@ -45,18 +45,18 @@ export const createDiagnosticBundle = async (
   environment: EnvProvider = envProvider,
 ): Promise<DiagnosticBundle> => {
   const { uploadId, onProgress, signal, cacheRootDir, activeUserId } = options
-  const say = sayInBundle(uploadId)
+  const logLine = createBundleLog(uploadId)
   const startedMs = performance.now()
   onProgress?.({ stage: 'collecting' })
-  say('info', 'Creating bundle')
+  logLine('info', 'Creating bundle')
   if (signal?.aborted) throw abortError('aborted before start')
   const name = `Vedovud-diag-${new Date().toISOString().replace(/[:.]/g, '-')}.zip`
 
   // Held before the files are listed, so that nothing written from now on changes the copy.
   using hold =
-    cacheRootDir && activeUserId ? tryToHold(databaseFileOf(cacheRootDir, activeUserId), say) : undefined
+    cacheRootDir && activeUserId ? tryToHold(databaseFileOf(cacheRootDir, activeUserId), logLine) : undefined
   const inputs = await collectInputs(options, environment, hold)
-  say('info', 'Inputs collected', {
+  logLine('info', 'Inputs collected', {
     logs_count: inputs.logs.length,
     logs_bytes: sumBytes(inputs.logs),
     cache_files: inputs.databaseFiles.length,
@@ -75,12 +75,12 @@ export const createDiagnosticBundle = async (
   })
 }
 
-const tryToHold = (path: string, say: BundleSay): DatabaseHold | undefined => {
+const tryToHold = (path: string, logLine: BundleLogWriter): DatabaseHold | undefined => {
   if (!existsSync(path)) return undefined
   try {
     return holdDatabase(path)
   } catch (error) {
-    say('warn', 'Database left out', { reason: messageOf(error) })
+    logLine('warn', 'Database left out', { reason: messageOf(error) })
     return undefined
   }
 }
@@ -108,7 +108,7 @@ const writeWithinCap = async (
 ): Promise<DiagnosticBundle> => {
   const { options, zipPath } = common
   const { uploadId, onProgress, signal, screenshot, maxZipBytes: limitBytes = MAX_BUNDLE_ZIP_BYTES } = options
-  const say = sayInBundle(uploadId)
+  const logLine = createBundleLog(uploadId)
   const constantBytes = sumBytes(installerLogs) + sumBytes(hangReports) + (screenshot?.length ?? 0)
   let logs = allLogs
   let databaseFiles = wholeDatabase
@@ -124,7 +124,7 @@ const writeWithinCap = async (
     const outline = { zip_bytes: size, limit_bytes: limitBytes, pass }
     if (size <= limitBytes) return bundle
     if (logs.length + databaseFiles.length === 0 || pass >= MAX_SIZE_CAP_PASSES) {
-      say('warn', 'Bundle still over size cap', outline)
+      logLine('warn', 'Bundle still over size cap', outline)
       return bundle
     }
 
@@ -132,7 +132,7 @@ const writeWithinCap = async (
       const totalBytes = sumBytes(databaseFiles)
       const dropped = databaseFiles.map(({ archiveName, bytes }) => ({ name: archiveName, bytes }))
       sizeCap = { ...sizeCap, droppedCacheDb: { reason: 'zip_over_size_cap', files: dropped, totalBytes } }
-      say('warn', 'Bundle over size cap', {
+      logLine('warn', 'Bundle over size cap', {
         ...outline,
         evicting_cache_db_files: databaseFiles.length,
         evicting_cache_db_bytes: totalBytes,
@@ -147,7 +147,7 @@ const writeWithinCap = async (
         droppedLogFiles: sizeCap.droppedLogFiles + dropped.length,
         droppedLogBytes: sizeCap.droppedLogBytes + droppedBytes,
       }
-      say('warn', 'Bundle over size cap', {
+      logLine('warn', 'Bundle over size cap', {
         ...outline,
         dropping_files: dropped.length,
         dropping_bytes: droppedBytes,

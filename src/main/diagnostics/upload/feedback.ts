@@ -38,7 +38,7 @@ const TIMEOUT_MS = 15_000
 const REPORTED_ERROR_LENGTH = 200
 
 const log = getLogger('main')
-const say = (level: 'info' | 'warn' | 'error', event: string, words: LogFacts) =>
+const logLine = (level: 'info' | 'warn' | 'error', event: string, words: LogFacts) =>
   log[level](`[Feedback] ${event}`, words)
 
 /** Never throws: every failure is a result. If the logs cannot be sent, the text is sent without them. */
@@ -50,7 +50,7 @@ export const submitFeedback = async (
   const { content, images, feedbackType, includeLogs } = params
   const uploadId = randomUUID().slice(0, 8)
   const submission: Submission = { params, tokenProvider, uploadId, config, environment }
-  say('info', 'submitFeedback entry', {
+  logLine('info', 'submitFeedback entry', {
     upload_id: uploadId,
     type: feedbackType,
     include_logs: includeLogs,
@@ -62,7 +62,7 @@ export const submitFeedback = async (
   const posted = await _submitToWebAPI(submission, blobPath)
   if (posted.success) {
     if (sent.logs === 'failed')
-      say('warn', 'Feedback submitted without the requested logs', {
+      logLine('warn', 'Feedback submitted without the requested logs', {
         upload_id: uploadId,
         stage: sent.logsFailureStage,
       })
@@ -95,7 +95,7 @@ const sendLogs = async (submission: Submission): Promise<SentLogs> => {
   } catch (error) {
     // The error of a full disk has a code, while its name is only "Error".
     const reason = textOf(recordOf(error).code) || errorNameOf(error)
-    say('warn', 'Bundle creation failed', { upload_id: uploadId, reason, error: messageOf(error) })
+    logLine('warn', 'Bundle creation failed', { upload_id: uploadId, reason, error: messageOf(error) })
     return fail('bundle', reason)
   }
   try {
@@ -108,10 +108,10 @@ const sendLogs = async (submission: Submission): Promise<SentLogs> => {
     const stored = await uploadToBlob(zipPath, tokenProvider, { uploadId, environment })
     if (!stored.ok) {
       const { stage, reason } = stored
-      say('warn', 'Bundle upload failed', { upload_id: uploadId, stage, reason })
+      logLine('warn', 'Bundle upload failed', { upload_id: uploadId, stage, reason })
       return fail(stage, reason)
     }
-    say('info', 'Bundle uploaded successfully', { upload_id: uploadId })
+    logLine('info', 'Bundle uploaded successfully', { upload_id: uploadId })
     trackEvent('feedback_bundle_uploaded', { success: true })
     return { logs: 'attached', blobPath: stored.blobPath }
   } finally {
@@ -146,7 +146,7 @@ const _submitToWebAPI = async (
   const { content, images, feedbackType } = params
   const sessionId = tokenProvider.getSessionId()
   if (!sessionId) return { success: false, errorKey: 'main.feedback.notLoggedIn' }
-  say('info', 'Submitting feedback', {
+  logLine('info', 'Submitting feedback', {
     type: feedbackType,
     images: images.length,
     has_logs: blobPath !== undefined,
@@ -162,12 +162,12 @@ const _submitToWebAPI = async (
       ...(blobPath && { log_blob_path: blobPath }),
     })
   } catch (error) {
-    say('error', 'Submit feedback error', { error: messageOf(error) })
+    logLine('error', 'Submit feedback error', { error: messageOf(error) })
     return { success: false, error: messageOf(error) }
   }
   const { status } = client
   if (!client.ok) {
-    say('warn', 'Submit feedback HTTP error', { status, body: redactText(client.dataAsText, 200) })
+    logLine('warn', 'Submit feedback HTTP error', { status, body: redactText(client.dataAsText, 200) })
     return { success: false, error: `HTTP ${status}` }
   }
   // The login page of a network can come with status 200, although nothing was delivered.
@@ -186,7 +186,7 @@ const _submitToVoiceRealtime = (
   const sessionId = tokenProvider.getSessionId()
   if (!sessionId) return
   const url = environment.getFeedbackSubmitURL()
-  say('info', 'Dual-write to voice-realtime', { url })
+  logLine('info', 'Dual-write to voice-realtime', { url })
   const item = {
     feedback_type: 'issue_report',
     session_id: randomUUID(),
@@ -198,5 +198,5 @@ const _submitToVoiceRealtime = (
   }
   openClient(sessionId)
     .post(url, item)
-    .catch((error: unknown) => say('warn', 'Dual-write failed', { error: messageOf(error) }))
+    .catch((error: unknown) => logLine('warn', 'Dual-write failed', { error: messageOf(error) }))
 }

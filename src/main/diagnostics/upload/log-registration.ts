@@ -9,10 +9,10 @@ import { extractJsonBody } from '#main/session/json-answer.ts'
 import { messageOf, recordOf } from '#shared/outside-values.ts'
 import { filledText, finiteNumber, idText } from '#shared/read-fields.ts'
 import { outlineBlobPath } from './blob-upload.ts'
-import type { BundleSay } from './bundle-log.ts'
+import type { BundleLogWriter } from './bundle-log.ts'
 
 type Registration = Readonly<{
-  say: BundleSay
+  logLine: BundleLogWriter
   trigger: 'manual' | 'anr_auto'
   signal: AbortSignal
   environment: EnvProvider
@@ -22,18 +22,18 @@ type Registration = Readonly<{
 export const _submitMetadata = async (
   blobPath: string,
   tokenProvider: TokenProvider,
-  { say, trigger, signal, environment, clientId }: Registration,
+  { logLine, trigger, signal, environment, clientId }: Registration,
 ): Promise<Readonly<{ ok: true; feedbackId: string | undefined } | { ok: false; reason: string }>> => {
   const client = new VURaziClient(
     { withAuth: true, timeout: 60_000, maxRetries: 2, retryDelay: 1_000 },
     tokenProvider,
   )
-  const refuse = (reason: string, event: string, words: Parameters<BundleSay>[2]) => {
-    say('error', event, { request_id: client.requestId, ...words })
+  const refuse = (reason: string, event: string, words: Parameters<BundleLogWriter>[2]) => {
+    logLine('error', event, { request_id: client.requestId, ...words })
     return { ok: false, reason } as const
   }
   const url = environment.getFeedbackSubmitURL()
-  say('info', '_submitMetadata entry', { url, blob_path: outlineBlobPath(blobPath) })
+  logLine('info', '_submitMetadata entry', { url, blob_path: outlineBlobPath(blobPath) })
   const item = {
     feedback_type: 'debug_log',
     session_id: randomUUID(),
@@ -63,6 +63,6 @@ export const _submitMetadata = async (
       body,
     })
   const feedbackId = idText(recordOf(envelope.data).feedback_id) || undefined
-  say('info', 'Submit metadata success', { request_id: client.requestId, feedback_id: feedbackId ?? '-' })
+  logLine('info', 'Submit metadata success', { request_id: client.requestId, feedback_id: feedbackId ?? '-' })
   return { ok: true, feedbackId }
 }

@@ -11,7 +11,7 @@ import { shortHash } from '#shared/telemetry/values.ts'
 import { getDiagnosticsDir } from '../watch-rules.ts'
 import { uploadToBlob } from './blob-upload.ts'
 import { cleanupTempFile } from './bundle-archive.ts'
-import { type BundleSay, elapsedSince, sayInUpload } from './bundle-log.ts'
+import { type BundleLogWriter, createUploadLog, elapsedSince } from './bundle-log.ts'
 import type { BundleOptions, DiagnosticBundle } from './bundle-records.ts'
 import { createDiagnosticBundle, MAX_BUNDLE_ZIP_BYTES } from './diagnostic-bundle.ts'
 import { _submitMetadata } from './log-registration.ts'
@@ -47,7 +47,7 @@ type Upload = Readonly<{
   startedMs: number
   trigger: NonNullable<LogUploadOptions['trigger']>
   stopping: AbortController
-  say: BundleSay
+  logLine: BundleLogWriter
   send: Progress
   tokenProvider: TokenProvider | undefined
 }> & { isTimedOut: boolean; turnedAwayCount: number }
@@ -88,13 +88,13 @@ export class LogUploadService {
     // one.
     const tokenProvider = this.#tokenProvider && keepSession(this.#tokenProvider)
     const upload = createUpload(options, onProgress, tokenProvider)
-    const { id, say, stopping } = upload
+    const { id, logLine, stopping } = upload
     this.#running = upload
     trackEvent('feedback_logs_upload_started', { source: upload.trigger })
-    say('info', 'uploadLogs entry', { active_user_id: shortHash(options.activeUserId) ?? '-' })
+    logLine('info', 'uploadLogs entry', { active_user_id: shortHash(options.activeUserId) ?? '-' })
     const timer = setTimeout(() => {
       upload.isTimedOut = true
-      say('warn', 'Total timeout reached', { limit_ms: this.#totalTimeoutMs })
+      logLine('warn', 'Total timeout reached', { limit_ms: this.#totalTimeoutMs })
       stopping.abort()
     }, this.#totalTimeoutMs).unref()
 
@@ -104,7 +104,7 @@ export class LogUploadService {
       upload.send('success')
       return { status: 'success', uploadId: id }
     } catch (error) {
-      say('error', 'Upload error', { error: messageOf(error) })
+      logLine('error', 'Upload error', { error: messageOf(error) })
       return finishFailed(upload, messageOf(error).slice(0, REPORTED_ERROR_LENGTH))
     } finally {
       clearTimeout(timer)
@@ -121,18 +121,18 @@ export class LogUploadService {
   }
 
   async #bundleAndSend(upload: Upload, options: LogUploadOptions): Promise<FailureWord> {
-    const { say, send, startedMs } = upload
+    const { logLine, send, startedMs } = upload
     send('finding_files')
     let bundle: DiagnosticBundle
     try {
       bundle = await this.#createBundle(upload, options)
     } catch (error) {
-      say('error', 'Bundle creation failed', { error_kind: errorNameOf(error), error: messageOf(error) })
+      logLine('error', 'Bundle creation failed', { error_kind: errorNameOf(error), error: messageOf(error) })
       return stopWordOf(upload) ?? 'bundle_creation_failed'
     }
     try {
       const { size, rawBytes } = bundle
-      say('info', 'bundle phase done', {
+      logLine('info', 'bundle phase done', {
         zip_bytes: size,
         raw_bytes: rawBytes,
         elapsed_ms: elapsedSince(startedMs),
@@ -164,9 +164,9 @@ export class LogUploadService {
   }
 
   async #sendBundle(upload: Upload, { zipPath, size, sizeCap }: DiagnosticBundle): Promise<FailureWord> {
-    const { id, say, stopping, startedMs, tokenProvider } = upload
+    const { id, logLine, stopping, startedMs, tokenProvider } = upload
     if (!tokenProvider) {
-      say('error', 'No token provider')
+      logLine('error', 'No token provider')
       return 'no_token_provider'
     }
     const environment = this.#environment
@@ -178,14 +178,14 @@ export class LogUploadService {
     })
     if (!stored.ok) {
       const { stage, reason } = stored
-      say('error', 'Blob upload failed', { stage, reason })
+      logLine('error', 'Blob upload failed', { stage, reason })
       return stopWordOf(upload) ?? `${stage}_failed`
     }
-    say('info', 'PUT phase done', { elapsed_ms: elapsedSince(putStartedMs) })
+    logLine('info', 'PUT phase done', { elapsed_ms: elapsedSince(putStartedMs) })
 
     const registrationStartedMs = performance.now()
     const registered = await _submitMetadata(stored.blobPath, tokenProvider, {
-      say,
+      logLine,
       trigger: upload.trigger,
       signal: stopping.signal,
       environment,
@@ -193,13 +193,13 @@ export class LogUploadService {
     })
     if (!registered.ok) return stopWordOf(upload) ?? registered.reason
     const feedback_id = registered.feedbackId ?? '-'
-    say('info', 'metadata phase done', { feedback_id, elapsed_ms: elapsedSince(registrationStartedMs) })
+    logLine('info', 'metadata phase done', { feedback_id, elapsed_ms: elapsedSince(registrationStartedMs) })
     trackEvent('feedback_logs_upload_completed', {
       size_bytes: size,
       cap_bytes: sizeCap.limitBytes,
       db_evicted: sizeCap.droppedCacheDb !== null,
     })
-    say('info', 'Upload complete', {
+    logLine('info', 'Upload complete', {
       feedback_id,
       dropped_count: upload.turnedAwayCount,
       total_elapsed_ms: elapsedSince(startedMs),
@@ -214,19 +214,19 @@ const createUpload = (
   tokenProvider: TokenProvider | undefined,
 ): Upload => {
   const id = randomUUID().slice(0, 8)
-  const say = sayInUpload(id)
+  const logLine = createUploadLog(id)
   const send: Progress = (type, more = {}) => {
     const { bytesProcessed = '-', bytesTotal = '-' } = more
-    say('info', 'progress', { stage: type, bytes_processed: bytesProcessed, bytes_total: bytesTotal })
+    logLine('info', 'progress', { stage: type, bytes_processed: bytesProcessed, bytes_total: bytesTotal })
     try {
       onProgress?.({ type, uploadId: id, ...more })
     } catch (error) {
-      say('warn', 'progress callback threw', { error: messageOf(error) })
+      logLine('warn', 'progress callback threw', { error: messageOf(error) })
     }
   }
   return {
     id,
-    say,
+    logLine,
     send,
     trigger,
     tokenProvider,
@@ -251,9 +251,9 @@ const stopWordOf = ({ isTimedOut, stopping }: Upload): 'timeout' | 'cancelled' |
   return stopping.signal.aborted ? 'cancelled' : undefined
 }
 
-const finishFailed = ({ id, say, send, startedMs }: Upload, error: string): LogUploadResult => {
+const finishFailed = ({ id, logLine, send, startedMs }: Upload, error: string): LogUploadResult => {
   send(error === 'timeout' || error === 'cancelled' ? error : 'failed', { error })
-  say('warn', 'Upload terminated', { status: 'failed', error, total_elapsed_ms: elapsedSince(startedMs) })
+  logLine('warn', 'Upload terminated', { status: 'failed', error, total_elapsed_ms: elapsedSince(startedMs) })
   if (error !== 'cancelled')
     trackEvent('feedback_logs_upload_failed', { error: error.slice(0, REPORTED_ERROR_LENGTH) })
   return { status: 'failed', uploadId: id, error }

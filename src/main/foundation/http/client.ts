@@ -115,7 +115,7 @@ export class VURaziClient {
 
   /** Sends one request without a deadline or retries. The caller reads the response piece by piece. */
   async stream(url: string, options: StreamOptions = {}): Promise<StreamResult> {
-    await this.#passStart()
+    await this.#waitForNetwork()
     const { method = 'POST', signal } = options
     const requestId = this.#options.requestId ?? randomUUID()
     const { body, contentType } = encodePayload(options.body, options.contentType)
@@ -155,7 +155,7 @@ export class VURaziClient {
     wantedType?: string,
     { signal }: CallOptions = {},
   ): Promise<void> {
-    await this.#passStart()
+    await this.#waitForNetwork()
     const { maxRetries, retryDelay, withAuth } = this.#options
     const firstId = this.#options.requestId ?? randomUUID()
     const { body, contentType } = encodePayload(payload, wantedType)
@@ -251,7 +251,7 @@ export class VURaziClient {
    * Waits until connections are allowed. The user may sign out meanwhile, and the request must not be sent for the next
    * one.
    */
-  async #passStart(): Promise<void> {
+  async #waitForNetwork(): Promise<void> {
     const start = networkStart()
     if (!start) return
     const sessionId = this.#tokenProvider?.getSessionId()

@@ -44,17 +44,17 @@ const readCredits = async (
   backend: BackendAccess,
   { name, path, amount }: typeof OF_ACCOUNT,
 ): Promise<Credits | undefined> => {
-  const give = (reason: string) => void log.warn(`[UserInfo] ${name} ${reason}`)
+  const giveUp = (reason: string) => void log.warn(`[UserInfo] ${name} ${reason}`)
   try {
     const client = await askBackend(backend, path)
-    if (!client.ok) return give(`HTTP error status:${client.status}`)
+    if (!client.ok) return giveUp(`HTTP error status:${client.status}`)
     const { status, data } = extractJsonBody(client) ?? {}
     const answer = isRecord(data) ? data : {}
     const remaining = answer[amount]
-    if (status !== 0 || typeof remaining !== 'number') return give(`unavailable status:${status}`)
+    if (status !== 0 || typeof remaining !== 'number') return giveUp(`unavailable status:${status}`)
     return { remaining, orgPoolStatus: textOf(answer.org_pool_status), orgQuota: answer.org_quota }
   } catch (error) {
-    return give(`fetch failed reason:${safeMessageOf(error)}`)
+    return giveUp(`fetch failed reason:${safeMessageOf(error)}`)
   }
 }
 

@@ -89,13 +89,13 @@ const describeMail = async (mailService: FeedbackServices['mailService']): Promi
     providers: Object.fromEntries(byProvider.map(([name, ofIt = []]) => [name, ofIt.length])),
     anonAccountIds: accounts.map(({ id }) => shortHash(id) ?? ''),
     opsQueue: mailService.opsQueueSummary(),
-    ...(cacheDir && { cacheDir: withoutAddress(cacheDir) }),
+    ...(cacheDir && { cacheDir: hideAddress(cacheDir) }),
     ...(database && { cacheDbBytes: database.size }),
   }
 }
 
 /** Replaces the name of a folder that contains the user's address. */
-const withoutAddress = (folder: string): string => {
+const hideAddress = (folder: string): string => {
   const name = basename(folder)
   return name.includes('@') ? join(dirname(folder), shortHash(name) ?? '') : folder
 }

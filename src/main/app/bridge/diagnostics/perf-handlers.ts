@@ -10,7 +10,7 @@ export type PerfServices = Readonly<{
   perfWatch: Pick<PerfWatch, 'onRendererStats' | 'isScreenLocked'>
   handleRendererLongFrame: (report: LongFrameSymptom, visibility: VisibilitySnapshot) => Promise<void>
   /** Called when the page of this window has answered a ping. */
-  hearPong: (window: PlatformWindow) => void
+  handlePong: (window: PlatformWindow) => void
 }>
 
 const FIGURES: readonly (keyof PagePerformanceStats)[] = [

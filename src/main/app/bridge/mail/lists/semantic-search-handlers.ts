@@ -36,7 +36,7 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
       const { limit = DEFAULT_LIMIT, ...wanted } = parseSearch(search)
       const emails = await searchLocal(mailbox, { ...wanted, limit })
       const place = { hasMore: emails.length >= limit, nextBeforeDate: emails.at(-1)?.date || null }
-      const leaveUnjudged = (reason: string): SemanticSearchResult => ({
+      const buildUnjudgedResult = (reason: string): SemanticSearchResult => ({
         ...place,
         emails,
         prunedIds: [],
@@ -52,15 +52,15 @@ export const semanticSearchHandlers = (services: SemanticSearchServices) => {
         },
       })
       // Otherwise each search would wait until the request times out, although the results are on this device.
-      if (!mailService.isOnline()) return leaveUnjudged('unavailable')
-      if (!(await isZaraSemanticSearchEnabled())) return leaveUnjudged('not_enabled')
-      if (!wanted.query.trim() || emails.length === 0) return leaveUnjudged('no_candidates')
+      if (!mailService.isOnline()) return buildUnjudgedResult('unavailable')
+      if (!(await isZaraSemanticSearchEnabled())) return buildUnjudgedResult('not_enabled')
+      if (!wanted.query.trim() || emails.length === 0) return buildUnjudgedResult('no_candidates')
 
       requireSession()
       const candidates = emails.slice(0, limitOf(search?.candidateLimit, limit, ZARA_MAX_CANDIDATES))
       const { outcome, reason } = await zaraSearchJudge.judge(wanted.query, candidates)
       requireSession()
-      if (!outcome) return leaveUnjudged(reason)
+      if (!outcome) return buildUnjudgedResult(reason)
       const { model, intent, intentConfidence, verdicts } = outcome
       const { emails: ordered, applied, dropped, prunedIds } = applyZaraRerank(emails, outcome)
       const semantic = { applied, model, intent, intentConfidence, judged: verdicts.length, dropped }
