@@ -40,15 +40,19 @@ export const newestDraftSave = (store: StoreContext) => {
     enqueueDraftSave,
 
     /**
-     * Queues a save in place of an unfinished one of the same draft. Returns null when there is none: the draft may
-     * have another id by now, or have gone.
+     * Writes newer text into the unfinished save of a draft, even while that is on its way. The save keeps its
+     * attempts and its waiting time. Does nothing when there is none: the draft may have another id by now, or
+     * have gone.
      */
-    replaceDraftSave: (save: DraftSaveInput): EnqueueResult | null =>
-      inTransaction(store.connection, () =>
-        store.get(`SELECT 1 FROM op_queue WHERE ${IS_UNFINISHED_SAVE}`, save.accountId, save.emailId)
-          ? enqueueDraftSave(save)
-          : null,
-      ),
+    updateDraftSave({ accountId, emailId, apply }: DraftSaveInput): void {
+      store.run(
+        `UPDATE op_queue SET payload_json = json_set(payload_json, '$.apply', json(?))
+        WHERE ${IS_UNFINISHED_SAVE} AND json_valid(payload_json)`,
+        JSON.stringify(apply),
+        accountId,
+        emailId,
+      )
+    },
 
     /**
      * Replaces a send by a save of its draft, so that one of the two always has the text. Returns null when

@@ -61,7 +61,6 @@ test('no draft stays of a scheduled message that another device had deleted and 
   const scheduled = handlers.scheduleSend(WINDOW, message('Later', { ...draft, scheduledTime: inHours(1) }))
   save.resolve()
   await dataOf(scheduled)
-  await world.untilSettled()
   expect(world.onServer('drafts')).toEqual([])
 })
 

@@ -147,6 +147,27 @@ test('a draft whose upload fails counts as saved on this device until the next a
   expect(states).toEqual(['queued', 'running', 'queued', 'running', 'saved'])
 })
 
+test('what is written during an upload that fails hurries no busy server', async () => {
+  const { ops, upload, message, ...world } = await openComposer('gmail', {
+    delays: { networkMs: () => 60_000 },
+  })
+  const emailId = await upload('one')
+  const request = world.holdRequest(SAVE_ROUTE, { drop: 'before-effect' })
+  await world.save('two', { emailId })
+  await request.arrival()
+  const data = message('three', { emailId })
+  const save = ops.takeDraftTurn(emailId, turn => ops.queueDraftUpsert(data, turn), {
+    intent: { kind: 'write', data },
+  })
+  const listWaiting = async () =>
+    (await world.queue.listOutbox()).filter(({ payloadJson }) => payloadJson.includes('three'))
+  await waitFor('the waiting text', async () => (await listWaiting()).length > 0)
+  request.release()
+  await save
+  expect(await listWaiting()).toMatchObject([{ status: 'queued', nextRetryAt: expect.any(Number) }])
+  expect(world.onServer('drafts')).toEqual(['one'])
+})
+
 test('the answer to a save comes with the files of that save, and a cache that fails makes no second draft', async () => {
   const { upload, bridge, onServer, box, backend } = await openComposer()
   bridge.applyLocalDraftWrite = () => Promise.reject(new Error('disk full'))

@@ -51,8 +51,8 @@ export const storeDraftSaveNow = async (context: OpsContext, given: ComposeEmail
 }
 
 /**
- * Stores text in the queue whose turn comes after an upload: that can take minutes, and the process may end before. The
- * cached draft gets the text only in its turn, under the id that the upload gives the draft. Never fails.
+ * Stores text whose turn comes after an upload, in the row of that upload: it can take minutes, and the process may end
+ * before. The cached draft gets the text only in its turn, under the id that the upload gives the draft. Never fails.
  */
 export const keepWaitingText = async (context: OpsContext, given: ComposeEmailData): Promise<void> => {
   const { run, log } = context
@@ -61,7 +61,7 @@ export const keepWaitingText = async (context: OpsContext, given: ComposeEmailDa
   const data = updateMessageIds(context, removeSendFields(given))
   await tryOrWarn(
     error => log.warn('waiting text not kept', { emailId, msg: error }),
-    () => run.opQueueStorage.replaceDraftSave(buildDraftSave(run, data, emailId, { isAheadOfDraft: true })),
+    () => run.opQueueStorage.updateDraftSave(buildDraftSave(run, data, emailId, { isAheadOfDraft: true })),
   )
 }
 
