@@ -40,16 +40,16 @@ export class Refusal extends Error {
 
 /** What a test lets go wrong with the body of an answer. */
 export type BodyFault = Readonly<{
-  /** It goes out in pieces of this size, which end inside characters and line breaks. */
+  /** The body goes out in pieces of this size, which end inside characters and line breaks. */
   pieceBytes?: number
   pieceDelayMs?: number
-  /** It stops here, and the connection stays open without another byte. */
+  /** The body stops after this many bytes, and the connection stays open without another one. */
   silentAfterBytes?: number
-  /** The connection is cut here. */
+  /** The connection is cut after this many bytes. */
   cutAfterBytes?: number
 }>
 
-async function* disturb(pieces: AsyncIterable<Bytes>, fault: BodyFault, signal: AbortSignal) {
+async function* applyFault(pieces: AsyncIterable<Bytes>, fault: BodyFault, signal: AbortSignal) {
   const { silentAfterBytes = Number.POSITIVE_INFINITY, cutAfterBytes = Number.POSITIVE_INFINITY } = fault
   let left = Math.min(silentAfterBytes, cutAfterBytes)
   for await (const piece of pieces) {
@@ -84,7 +84,7 @@ export const sendAnswer = async (
   const isDisturbed = (pieceBytes ?? pieceDelayMs ?? silentAfterBytes ?? cutAfterBytes) !== undefined
   const pieces = isWhole ? Readable.from([Buffer.from(body)]) : body
   try {
-    await pipeline(isDisturbed ? disturb(pieces, fault, signal) : pieces, response)
+    await pipeline(isDisturbed ? applyFault(pieces, fault, signal) : pieces, response)
   } catch (error) {
     if (!signal.aborted) throw error
   }

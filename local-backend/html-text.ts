@@ -9,7 +9,7 @@ const ENTITIES: Readonly<Record<string, string>> = {
   nbsp: ' ',
 }
 
-/** A line for each paragraph. */
+/** Turns HTML into plain text with one line for each paragraph. */
 export const textOfHtml = (html: string): string =>
   html
     .replace(/<(?:br|\/p|\/div|\/li)\b[^<>]*>/gi, '\n')
@@ -18,10 +18,13 @@ export const textOfHtml = (html: string): string =>
     .trim()
 
 const LINK = /<a\s([^<>]*)>((?:[^<]|<(?!\/?a\b))*)<\/a>/gi
-/** Apart from the link: in one pattern, a tag that nothing closes would take seconds. */
+/** A pattern of its own: as a part of `LINK`, it would take seconds for a tag that is never closed. */
 const ADDRESS = /\bhref=["']?(https?:[^"'\s<>]+)/i
 
-/** Of an event. The way into its meeting often hides behind a word, and would be lost without its address. */
+/**
+ * Turns an event's description into plain text. Links keep their address: often it is the only way into the
+ * meeting.
+ */
 export const textOfDescription = (html: string): string =>
   stripHtmlDescription(
     html.replace(LINK, (_, attributes: string, words: string) => {

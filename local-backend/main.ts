@@ -13,11 +13,12 @@ import { dataFolderOf } from './store/storage.ts'
 
 const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? DEFAULT_PORT)
 /**
- * The launcher of the installed application waits for "ready", or for the reason why not. Its backend never outlives it.
+ * Whether the launcher of the installed application has started this process. The launcher waits for "ready"
+ * or for the reason of a failure, and its backend ends with it.
  */
 const hasLauncher = process.connected
 
-// The mail server of a company, or one's own, can have a certificate that only this computer trusts.
+// A company's mail server can have a certificate that only this computer trusts.
 trustSystemAuthorities()
 
 try {
@@ -34,14 +35,14 @@ try {
   startCampaigns(store)
   store.of(scriptedAgent).conduct.isLifelike = true
   console.log(`Local backend: ${origins.default}, for companies ${origins.enterprise}`)
-  // The launcher passes on only this channel.
+  // The launcher shows only what is written to the error output.
   if (model) console.warn(describeModelUse(model))
   const end = () => void close()
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
   if (hasLauncher && !process.connected) end()
   else if (hasLauncher) {
     process.once('disconnect', end)
-    // Listening alone would keep this process alive.
+    // An open channel to the launcher would keep this process alive.
     process.channel?.unref()
     process.send?.('ready')
   }

@@ -1,4 +1,4 @@
-// What the files in `routes/` are written with.
+// The functions and types with which the files in `routes/` define their routes.
 
 import type { ZodType } from 'zod'
 import { type Answer, json } from './answers.ts'
@@ -12,13 +12,13 @@ export type { Endpoint }
 export type RouteRequest<Parameter extends string = string> = RequestHead &
   Readonly<{
     parameters: Readonly<Record<Parameter, string>>
-    /** For bodies that are no JSON. */
+    /** The raw body, for what is not JSON. */
     body: Buffer
-    /** The JSON body. When it has another shape the route ends here, with a 400. */
+    /** Parses the JSON body. When it has another shape, the route ends here with a 400. */
     readBody<Value>(shape: ZodType<Value>): Value
-    /** The same for the query, whose values are all texts. */
+    /** Parses the query in the same way. All of its values are strings. */
     readQuery<Value>(shape: ZodType<Value>): Value
-    /** Fires when the client has gone: an answer that waits ends then. */
+    /** Aborts when the client has gone, so that a waiting answer can end. */
     signal: AbortSignal
   }>
 
@@ -33,7 +33,7 @@ export type TrackedEvent = Readonly<{
 export type RouteContext = Caller &
   Readonly<{
     onTracked(events: readonly TrackedEvent[]): void
-    /** Where signed addresses of files lead: a server that knows no sessions. */
+    /** The origin of signed file addresses: a server that takes no sessions. */
     fileOrigin: string
   }>
 
@@ -46,14 +46,17 @@ type RouteOptions = Readonly<{ maxBodyBytes?: number }>
 
 export type Route = RouteOptions & Readonly<{ endpoint: Endpoint; handle: Handler<string, RouteContext> }>
 
-/** A route for anybody. */
+/** Defines a route that needs no session. */
 export const route = <Text extends Endpoint>(
   endpoint: Text,
   handle: Handler<ParametersOf<Text>, RouteContext>,
   options?: RouteOptions,
 ): Route => ({ endpoint, handle, ...options })
 
-/** Gets the store of the user who asks. Anybody else gets the answer by which applications know that they are signed out. */
+/**
+ * Defines a route that gets the store of the signed-in user. Anybody else gets the answer by which
+ * applications know that they are signed out.
+ */
 export const userRoute = <Text extends Endpoint>(
   endpoint: Text,
   handle: Handler<ParametersOf<Text>, UserStore>,

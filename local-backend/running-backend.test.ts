@@ -5,7 +5,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { startBackend } from '#tests/support/local-backend.ts'
 import { isOwnBackendRunning } from './running-backend.ts'
 
-/** On two neighbouring ports it answers every request with its argument. */
+/** A program that answers every request on two neighbouring ports with its argument. */
 const IMITATION = `
 const { createServer } = require('node:http')
 const answer = (_, response) => response.end(process.argv[1])
@@ -13,7 +13,7 @@ const listen = () => {
   const first = createServer(answer).listen(0, '127.0.0.1', () => {
     const { port } = first.address()
     const second = createServer(answer).listen(port + 1, '127.0.0.1', () => console.log(port))
-    // Another program has that port.
+    // Another program holds the second port.
     second.on('error', () => first.close(listen))
   })
 }

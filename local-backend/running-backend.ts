@@ -1,5 +1,5 @@
-// The launcher of the installed application also takes a backend that runs already. The application will hand it the
-// user's session, so it has to be one of ours and no other system user's.
+// Tells the launcher of the installed application whether a local backend runs already. The application will
+// send it the user's session, so it must be ours and belong to the same system user.
 
 import { Agent, get } from 'node:http'
 import { json } from 'node:stream/consumers'
@@ -23,7 +23,7 @@ const isOwnBackend = async (port: number): Promise<boolean> => {
   return promise.catch(() => false).finally(() => agent.destroy())
 }
 
-/** By this answer applications know a backend that has no session of theirs. */
+/** Recognises the answer that a local backend gives to a request without a session. */
 const isSignedOutAnswer = (answer: unknown): boolean =>
   typeof answer === 'object' &&
   answer !== null &&

@@ -1,4 +1,4 @@
-// What serves in place of the hosted backend: real sockets, the backend's answers, and a store for each user.
+// Starts the local backend: its HTTP servers and sockets, its routes and the stores of its users.
 
 import { createServer } from 'node:http'
 import { agentSocket } from './agent/agent-socket.ts'
@@ -15,22 +15,25 @@ import type { Route, TrackedEvent } from './router.ts'
 import type { UserStore } from './store/user-store.ts'
 import { Users, type UsersOptions } from './users.ts'
 
-// 64 KB of headers, and room for the request line.
+// Applications send up to 64 KB of headers. The rest is room for the request line.
 const MAX_HEADER_BYTES = 72 * 1024
 
 export type BackendOptions = UsersOptions &
   Readonly<{
-    /** With 0 it takes any free pair of ports. */
+    /** The first of two neighbouring ports. 0 takes any free pair. */
     port: number
     /** Fills `requests` and `trackedEvents`. For tests only: bodies hold passwords and mail. */
     keepsLog?: boolean
   }>
 
 export type LocalBackend = Readonly<{
-  /** That of "default"; "enterprise" has the next one. */
+  /** The port of the login endpoint "default". "enterprise" has the next one. */
   port: number
   origins: Readonly<Record<LoginEndpoint, string>>
-  /** What leads an application here, also for what it asks of public services. */
+  /**
+   * The environment variables that lead an application to this backend, also for what it asks of public
+   * services.
+   */
   variables: Readonly<{
     VEDOVUD_PLATFORM_PORT: string
     VEDOVUD_PLACE_SEARCH_URL: string
@@ -38,10 +41,10 @@ export type LocalBackend = Readonly<{
     VEDOVUD_MAP_TILES_URL: string
   }>
   users: Users
-  /** The sample user's. */
+  /** The store of the sample user. */
   store: UserStore
   requests: RequestLog
-  /** Every usage event that the backend took, in order, also one that came twice. */
+  /** Every usage event that arrived, in order, duplicates included. */
   trackedEvents: readonly TrackedEvent[]
   faults: Faults
   close(): Promise<void>

@@ -5,12 +5,12 @@ import type { UserStore } from './store/user-store.ts'
 
 const COOKIE = 'session_id='
 
-/** By digest: whoever reads the file learns no session from it. */
+/** Sessions by the digest of their id, so that whoever reads the file cannot use them. */
 const openSessions = keptRecords<Readonly<{ openedAt: number }>>('session')
 
 const digestOf = (sessionId: string): string => createHash('sha256').update(sessionId).digest('hex')
 
-/** Where the user is signed in. */
+/** The open sessions of one user. */
 export const sessions = (store: UserStore) => {
   const kept = store.of(openSessions)
   return {
@@ -25,7 +25,7 @@ export const sessions = (store: UserStore) => {
   }
 }
 
-/** Empty without the cookie. */
+/** Reads the session id from the cookies. Empty when there is none. */
 export const sessionIdOf = ({ headers }: Pick<ReceivedRequest, 'headers'>): string => {
   const cookies = (headers.cookie ?? '').split(';').map(cookie => cookie.trim())
   return cookies.find(cookie => cookie.startsWith(COOKIE))?.slice(COOKIE.length) ?? ''

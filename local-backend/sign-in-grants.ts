@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
 import { randomText } from './http/random-text.ts'
 
-/** A code comes back from a provider's page. A token is only for whoever knows the verifier behind its challenge. */
+/**
+ * A code comes back from a provider's page. A token can only be redeemed with the verifier of its challenge.
+ */
 export type GrantTerms = Readonly<{ kind: 'code' } | { kind: 'token'; challenge: string | null }>
 
 export type ShownGrant = Readonly<
@@ -12,7 +14,10 @@ type Grant = Readonly<{ terms: GrantTerms; pageId: string; expiresAt: number }>
 
 const LIFE_MS = 5 * 60_000
 
-/** What the sign-in pages hand out for one user. Each opens one session, and soon none any more. */
+/**
+ * The codes and tokens that the sign-in pages have issued for one user. Each opens one session and expires
+ * soon.
+ */
 class SignInGrants {
   readonly #open = new Map<string, Grant>()
   readonly #succeededPages = new Set<string>()
@@ -25,7 +30,7 @@ class SignInGrants {
     return secret
   }
 
-  /** A failed try uses the grant up too. */
+  /** Checks and removes the grant. A failed attempt uses it up too. */
   redeem(shown: ShownGrant): boolean {
     const grant = this.#open.get(shown.secret)
     this.#open.delete(shown.secret)
@@ -39,14 +44,14 @@ class SignInGrants {
   }
 }
 
-/** Nothing meets the terms of a token without a challenge: anybody could have fetched it and sent it in a link. */
+/** A token without a challenge is never accepted: anybody could have fetched it and sent it in a link. */
 const meetsTerms = (shown: ShownGrant, terms: GrantTerms): boolean => {
   if (terms.kind === 'code') return shown.kind === 'code'
   if (shown.kind !== 'token' || !shown.verifier) return false
   return terms.challenge === challengeOf(shown.verifier)
 }
 
-/** S256 of RFC 7636. */
+/** The challenge method S256 of RFC 7636. */
 export const challengeOf = (verifier: string): string =>
   createHash('sha256').update(verifier).digest('base64url')
 

@@ -1,7 +1,10 @@
 import { UnusableModel } from './ai/chosen-model.ts'
 import { UnusableData } from './store/database.ts'
 
-/** A sentence for the person who has started the backend. Any error that they cannot mend is thrown again. */
+/**
+ * Explains a failed start to the person who started the backend. Throws the error again when they can do
+ * nothing about it.
+ */
 export const explainFailedStart = (error: unknown, port: number): string => {
   if (error instanceof UnusableData || error instanceof UnusableModel) return error.message
   if (isPortTaken(error))
@@ -9,7 +12,10 @@ export const explainFailedStart = (error: unknown, port: number): string => {
   throw error
 }
 
-/** For the launcher, which says it in the user's language: the ports of which another program has one, or its data. */
+/**
+ * Reports a failed start to the launcher, which explains it in the user's language: a port is taken, or the
+ * data cannot be used.
+ */
 export const reportFailedStart = (error: unknown, port: number) => {
   if (isPortTaken(error)) return { takenPorts: [port, port + 1] }
   return error instanceof UnusableData ? { unusableData: error.place, reason: error.message } : undefined

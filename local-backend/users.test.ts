@@ -21,7 +21,7 @@ const openOwnUser = async () => {
   const { own } = backend.users
   if (!own) throw new Error('No own user on this system')
   const cookie = `theme=dark; session_id=${own.of(sessions).open()}`
-  /** Not `fetch`, which sends no other Host. */
+  /** Uses `node:http` because `fetch` cannot send another Host header. */
   const askForUser = async (headers: Readonly<Record<string, string>>) => {
     const request = get({ host: '127.0.0.1', port: backend.port, path: '/api/user', headers, agent: false })
     const [response] = (await once(request, 'response')) as [IncomingMessage]

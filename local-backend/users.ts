@@ -10,30 +10,39 @@ import { sessions } from './sessions.ts'
 import { openFolderStorage, openMemoryStorage, type Storage } from './store/storage.ts'
 import { type User, UserStore } from './store/user-store.ts'
 
-/** The users as one request may see them. Routes have no other way to a store. */
+/** The users that one request may reach. Routes have no other way to a store. */
 export type Caller = Readonly<{
-  /** Whose session the request carries. */
+  /** Returns the user whose session the request carries. */
   signedIn(): UserStore | undefined
-  /** For routes that take another proof than a session, such as a sign-in code or a signed address. */
+  /**
+   * Lists the users for routes that check something other than a session, such as a sign-in code or a signed
+   * address.
+   */
   reachableUsers(): readonly UserStore[]
 }>
 
 export type UsersOptions = Readonly<{
-  /** For the own user's store, which is in memory without one. */
+  /** Where "Your own mail" is stored. Without a folder it is only in memory. */
   dataFolder?: string
-  /** For the passwords of the own user's mailboxes, which are in memory only without one. */
+  /**
+   * Opens the key that encrypts the stored mailbox passwords of "Your own mail". Without it they are only in
+   * memory.
+   */
   openPasswordKey?: (dataFolder: string) => PasswordKey
   sample?: SampleOptions
-  /** For tests: a preset names a real provider's servers, which must get no login from them. */
+  /** Keeps logins on this machine. Set in tests, because the presets name the servers of real providers. */
   isLoopbackOnly?: boolean
-  /** Answers the text routes of every user. */
+  /** The language model that writes and translates for every user. */
   model?: ChosenModel | undefined
 }>
 
 export class Users {
-  /** Generated from a seed at each start. */
+  /** The user whose data is generated from a seed at each start. */
   readonly sample: UserStore
-  /** The person at this computer. Only on Linux: elsewhere we cannot tell which system user a socket belongs to. */
+  /**
+   * The user of "Your own mail". Exists only on Linux: elsewhere we cannot tell which system user a socket
+   * belongs to.
+   */
   readonly own: UserStore | undefined
   readonly #all: UserStore[] = []
   readonly #isLoopbackOnly: boolean
@@ -53,7 +62,7 @@ export class Users {
     }
   }
 
-  /** One more for a test: in memory, and empty without `sample`. */
+  /** Adds a user for a test. The store is in memory, and empty without `sample`. */
   add(details: Omit<User, 'id'>, sample?: SampleOptions): UserStore {
     const user = { id: randomUUID(), ...details }
     const store = new UserStore(user, openMemoryStorage(), sample && createSampleData(sample))
@@ -61,7 +70,7 @@ export class Users {
     return store
   }
 
-  /** One who has connected nothing yet. The consent pages offer the sample mailboxes. */
+  /** Adds a user who has not connected a mailbox yet. The consent pages offer the sample mailboxes. */
   addWithoutMailbox(details: Omit<User, 'id'>, sample: SampleOptions = {}): UserStore {
     const store = this.add(details, sample)
     const mail = store.of(mailboxes)
@@ -69,7 +78,10 @@ export class Users {
     return store
   }
 
-  /** `isSameSystemUser` takes some milliseconds, so it is asked only when the own user is at stake. */
+  /**
+   * Limits a request to the users that it may reach. `isSameSystemUser` takes some milliseconds, so it is
+   * only called for "Your own mail".
+   */
   callerOf(sessionId: string, isSameSystemUser: () => boolean): Caller {
     const isReachable = (store: UserStore) => store !== this.own || isSameSystemUser()
     return {
@@ -91,12 +103,12 @@ export class Users {
     if (this.#isLoopbackOnly) store.of(imapLogins).keepToLoopback()
     store.of(textModel).chosen = this.#model
     this.#all.push(store)
-    // What has come due meanwhile leaves now.
+    // Opening this subject sends the scheduled mail that has become due meanwhile.
     store.of(smtpSends)
   }
 }
 
-/** A new folder is a new user, so an application never mixes its cache of the old one with it. */
+/** A new folder gets a new user id, so that an application never mixes it with its cache of an old one. */
 const openOwnStore = (storage: Storage): UserStore => {
   const { database } = storage
   if (!database.read('user-id', '')) database.write('user-id', '', randomUUID())

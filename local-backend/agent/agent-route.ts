@@ -5,7 +5,7 @@ import { type ScriptedAgent, scriptedAgent } from './scripted-agent.ts'
 
 const NOT_SIGNED_IN = -5
 
-/** The agent's requests have a number of their own for whoever is signed out. */
+/** Defines a route of the agent. These have an answer of their own for clients that are signed out. */
 export const agentRoute = (
   endpoint: Endpoint,
   handle: (

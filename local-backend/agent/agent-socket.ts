@@ -35,7 +35,7 @@ const serve = (socket: WebSocket, store: UserStore, origin: string): void => {
   })
 }
 
-/** A frame that cannot be read is a fault of the application, which hears what is wrong with it. */
+/** Parses a frame of the application. When it cannot be read, the application is told why. */
 const readFrame = (text: string, connection: AgentConnection): ClientFrame | undefined => {
   try {
     return ClientFrame.parse(JSON.parse(text))
@@ -48,7 +48,7 @@ const readFrame = (text: string, connection: AgentConnection): ClientFrame | und
 
 export const agentSocket: SocketRoute = {
   path: '/ws/strovane_sandbox/v1',
-  // A test lets the agent fall silent, pongs included.
+  // Tests let the agent fall silent, and then it must not answer pings either.
   options: { autoPong: false, maxPayload: MAX_FRAME_BYTES },
   serve,
 }

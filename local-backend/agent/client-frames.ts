@@ -1,4 +1,4 @@
-// What an application says to the agent: one JSON text a frame, with "type" and "payload".
+// The frames that an application sends to the agent. Each is JSON with "type" and "payload".
 
 import { z } from 'zod'
 
@@ -15,7 +15,7 @@ export const PromptPart = z.discriminatedUnion('type', [
     }),
   }),
 ])
-/** The prompt's text comes first, also when it is empty. */
+/** The parts of a prompt. Its text comes first, even when it is empty. */
 const Parts = z.array(PromptPart).refine(parts => parts[0]?.type === 'text', 'A prompt begins with its text')
 
 const Attach = z.object({

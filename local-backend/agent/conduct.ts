@@ -3,25 +3,31 @@ import type { AgentWireEvent } from './event-log.ts'
 
 /** How the agent behaves; a test changes it at any time. */
 export type AgentConduct = {
-  /** Takes the time of a real agent. Without it a turn plays as fast as it can. */
+  /** Whether turns take as long as those of a real agent. Otherwise they play as fast as possible. */
   isLifelike: boolean
-  /** A project that an attach creates is made known only then, before or after the sandbox is ready. */
+  /**
+   * When an attach creates a project, the application learns its id only after this settles. That can be
+   * before or after the sandbox is ready.
+   */
   mintHeldUntil?: Promise<unknown>
-  /** A sandbox that an attach creates boots until then. Others who attach to it meanwhile are told to try again. */
+  /**
+   * When an attach creates a sandbox, it boots until this settles. Other attaches are told to try again
+   * meanwhile.
+   */
   bootHeldUntil?: Promise<unknown>
-  /** So many of the next attaches to a known project find its sandbox booting. */
+  /** How many of the next attaches to a known project are refused because its sandbox is booting. */
   bootingRefusals: number
-  /** What whoever has to try again is told. */
+  /** The delay after which refused applications are told to try again. */
   retryAfterMs: number
-  /** Connections stay open, and not a byte comes any more. */
+  /** Whether connections stay open without sending anything any more. */
   isSilent: boolean
-  /** Whether every connection to the conversation breaks with this event. */
+  /** Returns whether this event breaks every connection to the conversation. */
   breaksWith?(event: AgentWireEvent): boolean
   refusesInjections: boolean
   refusesAnswers: boolean
   /** Whether the echo of the user's message names the id that the application gave it. */
   echoesClientIds: boolean
-  /** Hears every frame of an application. */
+  /** Called with every frame of an application. */
   onFrame?(frame: ClientFrame): void
 }
 

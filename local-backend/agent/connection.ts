@@ -1,14 +1,14 @@
 import type { WebSocket } from 'ws'
 import type { AgentWireEvent } from './event-log.ts'
 
-/** Well below the time after which an application takes a silent connection for a dead one. */
+/** Much shorter than the time after which an application gives up a silent connection. */
 const PING_INTERVAL_MS = 20_000
 
-/** One application that watches a conversation. */
+/** The connection of one application to a conversation. */
 export class AgentConnection {
   readonly #socket: WebSocket
   readonly #isSilent: () => boolean
-  /** Where the application has found this backend. */
+  /** The origin at which the application has reached this backend. */
   readonly origin: string
 
   constructor(socket: WebSocket, origin: string, isSilent: () => boolean) {
@@ -30,7 +30,7 @@ export class AgentConnection {
     if (this.isOpen && !this.#isSilent()) this.#socket.send(JSON.stringify({ type, payload }))
   }
 
-  /** What belongs to the transcript travels in an envelope; whatever else happens is a frame of its own. */
+  /** Sends events of the transcript in an envelope, and all others as frames of their own. */
   sendEvent(
     event: AgentWireEvent,
     place: Readonly<{ cursor?: string; ask_id?: string; replay?: true }>,
@@ -44,7 +44,7 @@ export class AgentConnection {
     this.#socket.close(code, reason)
   }
 
-  /** Without a goodbye, as when a cable is pulled. */
+  /** Breaks the connection without a close frame, as a pulled cable does. */
   cut(): void {
     this.#socket.terminate()
   }

@@ -1,4 +1,4 @@
-// The services and tools of others that the user has let the agent use.
+// The services and MCP tools of others that the user has connected to the agent.
 
 import { type Answer, refusal } from '../answers.ts'
 import type { ParametersOf } from '../http/endpoints.ts'
@@ -15,7 +15,7 @@ import type { UserStore } from '../store/user-store.ts'
 
 type Tool = Readonly<{ name: string; icon?: string }>
 
-/** Both by key. A test can add to them. */
+/** The connected services and MCP tools by their key. Tests can add some. */
 export const connectedTools = ({ sample }: UserStore) => ({
   services: new Map<string, Tool>(sample && CONNECTED_AT_FIRST.map(name => [name, toolOf(name)])),
   mcp: new Map<string, Tool>(sample && Object.entries(SAMPLE_MCP_TOOLS)),

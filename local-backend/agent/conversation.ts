@@ -37,14 +37,14 @@ type Echo = Readonly<{
   session_state?: Readonly<Record<string, unknown>>
 }>
 
-/** One project with its sandbox: it goes on with a turn whether or not anybody is connected. */
+/** One conversation with the agent and its sandbox. A turn goes on even when nobody is connected. */
 export class Conversation {
-  /** A sandbox that is still booting takes only the connection that has created it. */
+  /** Whether the sandbox still boots. Until then it takes only the connection that has created it. */
   isBooting = false
   readonly #given: Given
   readonly #log = new EventLog()
   readonly #connections = new Set<AgentConnection>()
-  /** The ids of this run's messages, in the order in which they were begun. */
+  /** The ids of all messages since this sandbox has started, in the order in which they were begun. */
   readonly #begun = new Set<string>()
   #turn: Turn | undefined
   #isClosed = false
@@ -57,7 +57,7 @@ export class Conversation {
 
   /** Sends what the application has missed, and from then on everything that happens. */
   attach(connection: AgentConnection, { resume_cursor: cursor, intent }: AttachPayload): void {
-    // It can go while its sandbox boots.
+    // The application can disconnect while the sandbox boots.
     if (!connection.isOpen) return
     this.#askFirstQuestion(connection)
     if (this.#turn) connection.send('qev.ack', { ask_id: this.#turn.askId })
@@ -93,12 +93,12 @@ export class Conversation {
     }
   }
 
-  /** Whether this task of the running turn was still at work. */
+  /** Stops one task of the running turn. Returns whether it was still running. */
   stopTask(callId: string): boolean {
     return this.#turn?.stopTask(callId) ?? false
   }
 
-  /** The machine below it is taken out of service: applications have to come again. */
+  /** Tells all applications to reconnect, as when the machine of the sandbox is taken out of service. */
   drain(): void {
     for (const connection of this.#connections) {
       connection.send('sys.drain')
@@ -116,7 +116,10 @@ export class Conversation {
     this.cutConnections()
   }
 
-  /** Whoever comes to act sees the earlier messages already. Ended asks and errors matter only to who was there. */
+  /**
+   * Selects the events to replay. Without a cursor, an application that connects because of a user's action
+   * has the earlier messages already, and ended turns and errors no longer matter.
+   */
   #missedEvents(cursor: string | undefined, intent: AttachPayload['intent']): readonly LoggedEvent[] {
     if (cursor !== undefined) return this.#log.after(Number(cursor))
     if (intent === 'user_action') return []
@@ -186,7 +189,7 @@ export class Conversation {
     this.#emit({ type: 'message_result', message_id: id, message })
   }
 
-  /** What was added while the agent wrote an answer comes after that answer. */
+  /** Stores a message. One that the user added while the agent wrote an answer goes after that answer. */
   #keep(message: StoredMessage): void {
     if (this.#isClosed) return
     this.#begun.add(message.id)
@@ -205,7 +208,7 @@ export class Conversation {
     const cursor = String(this.#log.add(event))
     this.#broadcast(event, cursor)
     if (this.#given.conduct.breaksWith?.(event)) this.cutConnections()
-    // The pieces of a text need none: after a broken connection the text comes again as a whole.
+    // Pieces of a text need no cursor: after a broken connection the whole text is sent again.
     if (event.type.endsWith('_delta')) return
     for (const connection of this.#connections) connection.send('sys.cursor', { cursor })
   }

@@ -3,12 +3,12 @@ import { mimeTypeOf } from '../sample/attachments.ts'
 import type { SampleAttachment } from '../sample/records.ts'
 import type { ProjectFile } from './project-records.ts'
 
-/** A text, or one of the files that the sample brings along. */
+/** A file that the agent hands over: a text, or one of the sample files. */
 export type Delivery = Readonly<{
   path: string
   description?: string
   content: string | SampleAttachment
-  /** One slide of a deck, which no list of files shows. */
+  /** Set for a single slide of a deck. Lists of files leave it out. */
   slide?: ProjectFile['slide']
 }>
 

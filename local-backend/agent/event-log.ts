@@ -1,16 +1,16 @@
-/** One change of a conversation, by its wire names. */
+/** One change of a conversation as it is sent to applications. */
 export type AgentWireEvent = Readonly<{ type: string } & Record<string, unknown>>
 
 export type LoggedEvent = { cursor: number; event: AgentWireEvent }
 
-/** Which text or value an event changes: its latest state is all that a replay needs. */
+/** Identifies the text or value that an event changes. A replay only needs its latest state. */
 const changedField = ({ type, message_id: messageId, field_name: field }: AgentWireEvent) =>
   /^(message|project)_field(_delta)?$/.test(type) ? JSON.stringify([messageId, field]) : undefined
 
 /**
- * Numbers the events of one conversation and gives them again to whoever has missed some. A streamed text comes again
- * as a whole: an application can lose its connection between a piece and the cursor after it, and would otherwise add
- * that piece twice.
+ * Numbers the events of one conversation and replays what an application has missed. A streamed text is
+ * replayed as a whole: an application can lose its connection between a piece and the cursor after it, and
+ * would otherwise add that piece twice.
  */
 export class EventLog {
   readonly #events: LoggedEvent[] = []
@@ -21,17 +21,20 @@ export class EventLog {
     return this.#cursor
   }
 
-  /** Answers the event's cursor. */
+  /** Adds an event and returns its cursor. */
   add(event: AgentWireEvent): number {
     this.#cursor += 1
     const field = changedField(event)
     const earlier = field === undefined ? undefined : this.#fields.get(field)
     if (earlier) {
-      earlier.event = joined(earlier.event, event)
+      earlier.event = mergeEvents(earlier.event, event)
       earlier.cursor = this.#cursor
       return this.#cursor
     }
-    const logged = { cursor: this.#cursor, event: field === undefined ? event : joined(undefined, event) }
+    const logged = {
+      cursor: this.#cursor,
+      event: field === undefined ? event : mergeEvents(undefined, event),
+    }
     this.#events.push(logged)
     if (field !== undefined) this.#fields.set(field, logged)
     return this.#cursor
@@ -42,7 +45,10 @@ export class EventLog {
   }
 }
 
-const joined = (earlier: AgentWireEvent | undefined, { delta, ...event }: AgentWireEvent): AgentWireEvent =>
+const mergeEvents = (
+  earlier: AgentWireEvent | undefined,
+  { delta, ...event }: AgentWireEvent,
+): AgentWireEvent =>
   event.type.endsWith('_delta')
     ? {
         ...event,

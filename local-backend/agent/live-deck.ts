@@ -4,11 +4,14 @@ import type { SceneDeck } from './scene.ts'
 
 type Canvas = Readonly<{
   emit(event: AgentWireEvent): void
-  /** Gives the text piece by piece, in the time that an agent needs for it. */
+  /** Writes the text piece by piece, as slowly as an agent does. */
   stream(text: string, write: (piece: string) => void): Promise<void>
 }>
 
-/** The slides that are being written, as live fields of the conversation. Whatever is written before it shows comes then. */
+/**
+ * A slide deck that is being written, sent as live fields of the conversation. What was written before `show`
+ * is sent then.
+ */
 export class LiveDeck implements SceneDeck {
   readonly name: string
   readonly #canvas: Canvas

@@ -1,4 +1,4 @@
-// The command-line program with which the agent looks at mail. It prints what a command has found as JSON.
+// Imitates the output of the command-line program with which the agent reads mail. Each command prints JSON.
 
 import { judgeRelevance } from '../ai/search-judge.ts'
 import { handleOf } from '../mail/handles.ts'
@@ -23,7 +23,7 @@ export const printList = (mailbox: Mailbox, messages: readonly SampleMessage[]):
     })),
   })
 
-/** Keeps what has to do with the question. */
+/** Prints the messages that are relevant to a question. */
 export const printRelevant = (
   mailbox: Mailbox,
   messages: readonly SampleMessage[],

@@ -6,7 +6,7 @@ import { sampleFiles } from './sample-conversations.ts'
 
 const fileRecords = keptRecords<readonly ProjectFile[]>('agent-files', sampleFiles)
 
-/** What the agent has delivered, by the id of the conversation. */
+/** The files that the agent has delivered in each conversation. */
 export const projectFiles = (store: UserStore) => {
   const records = store.of(fileRecords)
   const all = (projectId: string): readonly ProjectFile[] => records.get(projectId) ?? []
@@ -15,7 +15,7 @@ export const projectFiles = (store: UserStore) => {
     find: (projectId: string, path: string) => all(projectId).find(file => file.path === path),
     delete: records.delete,
 
-    /** A path that is there already gets the new content. */
+    /** Adds a file, or replaces the one with the same path. */
     put(projectId: string, delivery: Delivery): void {
       const file = toProjectFile(delivery, new Date().toISOString())
       records.set(projectId, [...all(projectId).filter(({ path }) => path !== file.path), file])

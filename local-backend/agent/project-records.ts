@@ -1,15 +1,15 @@
-// What the backend keeps of a conversation with the agent.
+// The stored records of conversations with the agent, which the agent's API calls projects.
 
 import type { SampleAttachment } from '../sample/records.ts'
 
-/** A tool call as the agent's messages carry it; `arguments` is JSON. */
+/** A tool call within a message of the agent. `arguments` is JSON. */
 export type WireToolCall = Readonly<{
   id: string
   type: 'function'
   function: Readonly<{ name: string; arguments: string }>
 }>
 
-/** One message as the history of a conversation gives it. */
+/** One message in the history of a conversation. */
 export type StoredMessage = Readonly<{
   id: string
   role: 'user' | 'assistant' | 'tool'
@@ -23,7 +23,7 @@ export type StoredMessage = Readonly<{
   created_at: string
 }>
 
-/** Who may see a conversation, by address. */
+/** Who may see a conversation. People are named by their addresses. */
 export type Sharing = Readonly<{
   isPrivate: boolean
   readPermissions: readonly string[]
@@ -38,25 +38,28 @@ export type AgentProject = Readonly<{
   sessionState: Readonly<Record<string, unknown>>
   createdAt: string
   updatedAt: string
-  /** Its sandbox boots while the user still writes. Until they send, it is no conversation. */
+  /**
+   * Set while the user still writes the first message and the sandbox already boots. Lists leave such a
+   * project out.
+   */
   isPrepared?: boolean
-  /** Lists go on naming it, so that every device learns of it. */
+  /** Deleted projects stay in the list, so that every device learns of the deletion. */
   isDeleted?: boolean
   isPinned?: boolean
-  /** A question that the backend asks by itself as soon as somebody opens the conversation. */
+  /** A prompt that the backend sends by itself as soon as somebody opens the conversation. */
   firstQuestion?: string
   /** "scheduled_run" for the result of an automation. */
   origin?: string
-  /** Without one it is the user's own. */
+  /** The colleague to whom the conversation belongs. Absent for the user's own. */
   owner?: Readonly<{ id: string; name: string }>
   sharing?: Sharing
   /** The chat sessions before the present one, the newest first. Their messages lie under these ids. */
   earlierSessions?: readonly string[]
 }>
 
-/** Delivered by the agent. */
+/** A file that the agent has delivered. */
 export type ProjectFile = Readonly<{
-  /** Inside the project. */
+  /** The path inside the project. */
   path: string
   description?: string | undefined
   modifiedAt: string

@@ -21,7 +21,7 @@ export const agentProjects = (store: UserStore) => {
     get,
     all: (): AgentProject[] => projects.all().filter(({ isDeleted }) => !isDeleted),
 
-    /** As other devices see them, deleted ones too. Whatever has changed last comes first. */
+    /** Lists the projects for other devices, including deleted ones. The latest change comes first. */
     list: (): AgentProject[] =>
       projects
         .all()
@@ -35,7 +35,7 @@ export const agentProjects = (store: UserStore) => {
       return project
     },
 
-    /** Nothing for a project that was deleted meanwhile. The others keep their place in the list. */
+    /** Changes a project without moving it up in the list. Does nothing when it was deleted meanwhile. */
     change(
       id: string,
       changes: Partial<Pick<AgentProject, 'name' | 'sharing' | 'isPrepared' | 'isPinned' | 'firstQuestion'>>,
@@ -44,7 +44,7 @@ export const agentProjects = (store: UserStore) => {
       if (project) projects.set(id, { ...project, ...changes })
     },
 
-    /** Whether there was one. */
+    /** Returns whether there was a project to delete. */
     delete(id: string): boolean {
       const project = get(id)
       if (!project) return false
@@ -56,10 +56,14 @@ export const agentProjects = (store: UserStore) => {
       return true
     },
 
-    /** Takes a project for what is said now, or the id of an earlier chat session. */
+    /**
+     * Returns the messages of a project's present chat session, or of an earlier session by that one's id.
+     */
     messagesOf: (id: string): readonly StoredMessage[] => messages.get(id) ?? [],
 
-    /** Nothing for a project that was deleted meanwhile. It goes in front of the messages with the later ids. */
+    /**
+     * Adds a message in front of those in `laterIds`. Does nothing when the project was deleted meanwhile.
+     */
     addMessage(id: string, message: StoredMessage, laterIds: ReadonlySet<string> = new Set()): void {
       const project = get(id)
       if (!project) return

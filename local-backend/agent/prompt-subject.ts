@@ -3,13 +3,18 @@ import { filledText } from '#shared/read-fields.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { SceneAgent } from './scene.ts'
 
-/** Of the e-mail, event or draft that the prompt is about, as far as the application has told of it. */
+/**
+ * Finds the subject of the message, event or draft that a prompt is about, if the application has named one.
+ */
 export const subjectOf = (agent: SceneAgent): string | undefined =>
   /^(?:- )?(?:Subject|Title): (.+)$/m.exec(agent.prompt)?.[1] ??
   filledText(recordOf(agent.sessionState.email_attachment).subject) ??
   draftSubjectOf(agent)
 
-/** What is told of a draft ends the prompt. One that is saved has to be read in its mailbox. */
+/**
+ * Finds the subject of a draft. The last line of the prompt describes it, and a saved draft is only named
+ * there by its id.
+ */
 const draftSubjectOf = ({ prompt, store }: SceneAgent): string | undefined => {
   const told = recordOf(parseJson(prompt.slice(prompt.lastIndexOf('\n') + 1)))
   const { messageId } = recordOf(told.draft_reference)

@@ -1,4 +1,4 @@
-// Turns the conversations that were written by hand into records, dated from now.
+// Turns the hand-written sample conversations into records, with times relative to now.
 
 import { scriptedText } from '../ai/scripted-text.ts'
 import { SAMPLE_CONVERSATIONS, type SampleConversation } from '../sample/agent/conversations.ts'
@@ -12,7 +12,7 @@ const SESSION_DAYS = 2
 
 type Records<Value> = Readonly<Record<string, Value>>
 
-const forEach = <Value>(
+const toRecords = <Value>(
   { isLifelike }: SampleData,
   describe: (conversation: SampleConversation) => readonly (readonly [string, Value])[],
 ): Records<Value> => (isLifelike ? Object.fromEntries(SAMPLE_CONVERSATIONS.flatMap(describe)) : {})
@@ -24,7 +24,7 @@ const earlierIdsOf = ({ id, earlier = [] }: SampleConversation): readonly string
   earlier.map((_, index) => `${id}-earlier-${index + 1}`)
 
 export const sampleProjects = (sample: SampleData): Records<AgentProject> =>
-  forEach(sample, conversation => {
+  toRecords(sample, conversation => {
     const { id, name, daysAgo, origin, isPinned, owner, sharing, said } = conversation
     const project: AgentProject = {
       id,
@@ -42,7 +42,7 @@ export const sampleProjects = (sample: SampleData): Records<AgentProject> =>
     return [[id, project]]
   })
 
-/** The user begins, and then they take turns. */
+/** Turns texts into messages that the user and the agent write by turns. The user begins. */
 const messagesOf = (
   sessionId: string,
   said: readonly string[],
@@ -57,7 +57,7 @@ const messagesOf = (
     created_at: timeOf(daysAgo, index),
   }))
 
-/** The call of a tool, and what that has answered. */
+/** The messages of a conversation's tool call: the call and its result. */
 const shownIn = ({ id, daysAgo, shows }: SampleConversation): StoredMessage[] => {
   if (!shows) return []
   const [name, answer] = shows
@@ -71,7 +71,7 @@ const shownIn = ({ id, daysAgo, shows }: SampleConversation): StoredMessage[] =>
 }
 
 export const sampleMessages = (sample: SampleData): Records<readonly StoredMessage[]> =>
-  forEach(sample, conversation => {
+  toRecords(sample, conversation => {
     const { id, said, earlier = [], daysAgo } = conversation
     const ids = [id, ...earlierIdsOf(conversation)]
     return [said, ...earlier].map((texts, index) => {
@@ -83,6 +83,6 @@ export const sampleMessages = (sample: SampleData): Records<readonly StoredMessa
   })
 
 export const sampleFiles = (sample: SampleData): Records<readonly ProjectFile[]> =>
-  forEach(sample, ({ id, daysAgo, files = [] }) =>
+  toRecords(sample, ({ id, daysAgo, files = [] }) =>
     files.length > 0 ? [[id, files.map(file => toProjectFile(file, timeOf(daysAgo, 1)))]] : [],
   )

@@ -1,4 +1,4 @@
-// What the files in `sample/scenes/` are written with.
+// The types with which the files in `sample/scenes/` describe what the agent does.
 
 import type { UserStore } from '../store/user-store.ts'
 import type { PermissionReply, PromptParts } from './client-frames.ts'
@@ -11,11 +11,11 @@ export type Question = Readonly<{
   multiple?: boolean
 }>
 
-/** Of a mailbox that the agent wants to read. */
+/** The agent's request to connect a mailbox. */
 export type MailboxRequest = Readonly<{ reason: string; email: string; profile: string }>
 export type MailboxAnswer = Readonly<{
   outcome: 'connected' | 'skipped' | 'failed'
-  /** How the attempt has failed, if the user has asked for help with it. */
+  /** Details of the failure, if the user has asked for help with it. */
   facts: string | undefined
 }>
 
@@ -27,37 +27,37 @@ export type SceneDeck = Readonly<{ writeSlide(index: number, html: string): Prom
 export type HelperActivity = Readonly<{
   kind: 'tool' | 'term' | 'diff' | 'text' | 'status' | 'error' | 'deck'
   title: string
-  /** "running" when absent. */
+  /** The state of the activity. Absent means "running". */
   state?: 'pending' | 'completed' | 'error'
   tool?: string
-  /** What is told of one step has the same. */
+  /** Identifies a step. All activities of one step share it. */
   step?: string
   detail?: Readonly<Record<string, unknown>>
 }>
 
-/** Who does a part of the agent's work. Each step ends with an exception when the user stops the helper or the turn. */
+/** A sub-agent that does a part of the work. Each step throws when the user stops the helper or the turn. */
 export type SceneHelper = Readonly<{
   tell(activity: HelperActivity): void
   wait(ms: number): Promise<void>
-  /** It shows once the user asks to see it. */
+  /** Opens a slide deck that stays hidden until the user asks to see it. */
   openDeck(name: string): SceneDeck
 }>
 
-/** What a scene can let the agent do. Each step ends at once, with an exception, when the user stops the turn. */
+/** What a scene can let the agent do. Each step throws at once when the user stops the turn. */
 export type SceneAgent = Readonly<{
   /** The user's text that began the turn. */
   prompt: string
-  /** That text, and the pictures and files that came with it. */
+  /** The text of the prompt, and the pictures and files that came with it. */
   parts: PromptParts
-  /** What the application has told beside the text. */
+  /** Details that the application has sent along with the text. */
   sessionState: Readonly<Record<string, unknown>>
   askId: string
   projectId: string
   /** The user's mail, calendars and files. */
   store: UserStore
-  /** Where the application reaches this backend. */
+  /** The origin at which the application reaches this backend. */
   origin: string
-  /** Streams one message of Markdown. In its middle something can happen. */
+  /** Streams one message of Markdown. `halfway` runs in the middle of it. */
   say(text: string, happenings?: Readonly<{ halfway: Halfway }>): Promise<void>
   /** Shows a call and, when `work` is done, its result. */
   callTool(
@@ -65,23 +65,26 @@ export type SceneAgent = Readonly<{
     parameters: object,
     work?: (signal: AbortSignal) => string | Promise<string>,
   ): Promise<string>
-  /** Answers the result of the call, which is an error when the user has stopped the helper. */
+  /** Gives work to a helper. Returns its result, which is an error when the user has stopped the helper. */
   delegate(
     task: Readonly<{ description: string; prompt: string; helper: string }>,
     work: (helper: SceneHelper) => Promise<string>,
   ): Promise<string>
-  /** Puts files into the conversation, without a word about it. */
+  /** Adds files to the conversation without a message. */
   save(files: readonly Delivery[]): void
-  /** Writes files and hands them over to the user. */
+  /** Adds files to the conversation and presents them to the user. */
   deliver(files: readonly Delivery[]): Promise<void>
-  /** One list of answers for each question. */
+  /** Asks the user. Returns one list of answers for each question. */
   ask(questions: readonly Question[]): Promise<readonly (readonly string[])[]>
   /** Asks to connect a mailbox over IMAP. */
   askForMailbox(request: MailboxRequest): Promise<MailboxAnswer>
   askPermission(permission: string, patterns: readonly string[]): Promise<PermissionReply>
-  /** Takes time only where a person watches. */
+  /** Waits only if a person watches. */
   wait(ms: number): Promise<void>
-  /** Until the user adds something to the running turn. Where a person watches, no longer than `ms`. */
+  /**
+   * Waits until the user adds something to the running turn. Where a person watches, waits no longer than
+   * `ms`.
+   */
   waitForAddition(ms: number): Promise<void>
   /** Changes a live field of the conversation. */
   setField(name: string, value: unknown): void
@@ -96,13 +99,13 @@ export type SceneAgent = Readonly<{
 
 type Named = Readonly<{
   name: string
-  /** Likewise the beginning of a prompt that the application words itself. */
+  /** The beginning of a prompt that the application words itself. It plays the scene too. */
   opening?: string
-  /** Likewise what such a prompt holds anywhere. */
+  /** Texts anywhere in such a prompt that play the scene. */
   markers?: readonly string[]
 }>
 export type PlayedScene = Named & Readonly<{ play(agent: SceneAgent): Promise<void>; refusal?: never }>
 type RefusedPrompt = Named & Readonly<{ refusal: Readonly<{ code: string; message: string }> }>
 
-/** A prompt that begins with the name plays it, or is refused. */
+/** A scripted behaviour of the agent: a prompt that begins with the scene's name plays it, or is refused. */
 export type Scene = PlayedScene | RefusedPrompt

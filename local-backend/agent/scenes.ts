@@ -9,17 +9,20 @@ const importScene = async (file: string): Promise<Scene> => {
   return scene
 }
 
-/** Every file of `sample/scenes/`: a new scene needs no other line. */
+/** Loads every file of `sample/scenes/`. A new scene needs no registration. */
 export const loadScenes = async (): Promise<Scene[]> => {
   const files = (await readdir(folder)).filter(name => name.endsWith('.ts')).sort()
   return Promise.all(files.map(importScene))
 }
 
-/** "slow" is not meant by "slowly", and "question" not by "questions". */
+/** Compares whole words: "slowly" does not begin with "slow". */
 const beginsWith = (prompt: string, name: string): boolean =>
   new RegExp(`^\\s*${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, 'iu').test(prompt)
 
-/** A marker wins, and then the longest name. Any other prompt is answered with the list of scenes. */
+/**
+ * Chooses the scene for a prompt. A marker wins over a name, and a longer name over a shorter one. Any other
+ * prompt gets a list of all scenes.
+ */
 export const findScene = (prompt: string, scenes: readonly Scene[]): Scene => {
   const marked = scenes.find(({ markers = [] }) => markers.some(marker => prompt.includes(marker)))
   if (marked) return marked

@@ -258,7 +258,7 @@ test('a running turn takes what the user adds, and ends when it is stopped', asy
   expect(await app.next('qev.ack', { inject_id: 'too late' })).toMatchObject({ status: 'rejected' })
   agent.conduct.refusesInjections = false
   agent.conduct.echoesClientIds = false
-  // From here on the turn takes its time, so the stop meets it at work.
+  // From here on the turn takes its time, so that it is still running when it is stopped.
   agent.conduct.isLifelike = true
   add('the tea')
   const { message_id: id } = await app.next('qev.ack', { inject_id: 'the tea', status: 'queued' })

@@ -10,10 +10,13 @@ import { findScene, loadScenes } from './scenes.ts'
 
 const sampleScenes = await loadScenes()
 
-/** Plays the scenes of `sample/scenes/` over the real socket. Only a user with sample data has it. */
+/**
+ * The agent of a user with sample data. It plays the scenes of `sample/scenes/` over the real socket
+ * protocol.
+ */
 export class ScriptedAgent {
   readonly conduct = createConduct()
-  /** A test adds its own. */
+  /** All scenes. Tests add their own. */
   readonly scenes: Scene[] = [...sampleScenes]
   readonly projects: ReturnType<typeof agentProjects>
   readonly #files: ReturnType<typeof projectFiles>
@@ -29,7 +32,7 @@ export class ScriptedAgent {
     })
   }
 
-  /** Answers the conversation that the application is connected to from now on. */
+  /** Connects an application to a conversation and returns it, or undefined when it is refused. */
   async attach(connection: AgentConnection, payload: AttachPayload): Promise<Conversation | undefined> {
     const refuse = (code: string, message: string) =>
       void connection.send('sys.error', { code, message, fatal: true })
@@ -53,7 +56,7 @@ export class ScriptedAgent {
     return conversation
   }
 
-  /** The conversation of a project, whether or not it was opened since the start. */
+  /** Returns the conversation of a project, and opens it if nobody has done so since the start. */
   find(projectId: string): Conversation | undefined {
     const open = this.#conversations.get(projectId)
     if (open || !this.projects.get(projectId)) return open
@@ -69,13 +72,13 @@ export class ScriptedAgent {
     return conversation
   }
 
-  /** Its sandbox breaks down, and a new one knows only what was stored. */
+  /** Closes the sandbox of a conversation, as after a crash. The next one knows only what was stored. */
   loseSandbox(projectId: string): void {
     this.#conversations.get(projectId)?.close()
     this.#conversations.delete(projectId)
   }
 
-  /** Whether there was one. */
+  /** Returns whether there was a conversation to delete. */
   delete(projectId: string): boolean {
     this.loseSandbox(projectId)
     this.#files.delete(projectId)
@@ -99,7 +102,7 @@ export class ScriptedAgent {
     const mint = async () => {
       await this.conduct.mintHeldUntil
       connection.send('sys.project_minted', { project_id: id })
-      // Nobody would ever learn of it.
+      // Without a connection, no application would ever learn of this project.
       if (!connection.isOpen) this.delete(id)
     }
     const boot = async () => {
@@ -115,5 +118,5 @@ export class ScriptedAgent {
   }
 }
 
-/** The user's: `store.of(scriptedAgent)`. */
+/** Opens the user's agent: `store.of(scriptedAgent)`. */
 export const scriptedAgent = (store: UserStore): ScriptedAgent => new ScriptedAgent(store)

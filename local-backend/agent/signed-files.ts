@@ -1,4 +1,5 @@
-// Where files of the agent can be read by whoever has their address. It is a server of its own, which gets no session.
+// Serves files of the agent to anybody who has their signed address. This is a server of its own, which gets
+// no sessions.
 
 import type { Answer } from '../answers.ts'
 import { randomText } from '../http/random-text.ts'
@@ -13,7 +14,7 @@ const LIFETIME_MS = 10 * 60_000
 
 type Grant = Readonly<{ content: SampleAttachment; expiresAt: number }>
 
-/** The addresses that were given out. */
+/** The signed addresses of a user that have been given out. */
 export const signedFiles = (_: UserStore) => {
   const grants = new Map<string, Grant>()
   return {
@@ -29,12 +30,12 @@ export const signedFiles = (_: UserStore) => {
       return grant && grant.expiresAt > Date.now() ? grant.content : undefined
     },
 
-    /** For a test: the time of all addresses is over. */
+    /** Ends all addresses at once. For tests. */
     expire: (): void => grants.clear(),
   }
 }
 
-/** As storage servers refuse: with a document that nobody may take for the file. */
+/** Refuses as storage servers do: with an XML document, which an application must not take for the file. */
 const refuse = (status: number, code: string): Answer => ({
   status,
   headers: { 'content-type': 'application/xml' },

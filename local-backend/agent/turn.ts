@@ -1,4 +1,5 @@
-// One ask and everything that the agent does about it. It needs no connection: whoever attaches later gets what happened.
+// One turn of the agent: a prompt and everything that the agent does about it. A turn needs no connection,
+// and applications that connect later get what has happened.
 
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
@@ -19,7 +20,7 @@ import type {
   SceneHelper,
 } from './scene.ts'
 
-/** Where a turn plays. */
+/** The surroundings of a turn: the conversation, the user's store and where its events go. */
 export type Stage = Readonly<{
   projectId: string
   store: UserStore
@@ -27,14 +28,14 @@ export type Stage = Readonly<{
   emit(event: AgentWireEvent): void
   keep(message: StoredMessage): void
   save(files: readonly Delivery[]): void
-  /** Whether a person watches: then it takes the time that an agent would take. */
+  /** Whether a person watches. Then the turn takes as long as a real agent does. */
   isLifelike(): boolean
   cutConnections(): void
   sayGoodbye(reason: string): void
 }>
 
 const WORD_MS = 35
-/** Without pauses the turn still lets others run now and then. */
+/** After so many words a turn without pauses lets other work run. */
 const WORDS_AT_ONCE = 50
 const TOOL_ERROR = 'opencode_tool_error'
 const IMAP_CONNECTOR = 'imap_email'
@@ -59,7 +60,7 @@ export class Turn {
   readonly #ask: AskPayload
   readonly #stage: Stage
   readonly #stopped = new AbortController()
-  /** By the id to which the user's answer is addressed. */
+  /** Questions and requests for permission that wait for the user, by the id that the answer names. */
   readonly #waiting = new Map<string, Waiting>()
   readonly #tasks = new Map<string, AbortController>()
   readonly #decks: LiveDeck[] = []
@@ -72,7 +73,7 @@ export class Turn {
     this.#stage = stage
   }
 
-  /** Ends when the turn does, and says why; it never rejects. */
+  /** Plays the turn to its end and returns the reason why it ended. Never rejects. */
   async play(scene: PlayedScene): Promise<EndReason> {
     try {
       await scene.play(this.#createSceneAgent())
@@ -91,13 +92,13 @@ export class Turn {
     this.#stopped.abort(new TurnEnd('aborted'))
   }
 
-  /** A message that joins the running turn. The agent answers it before its next step. */
+  /** Adds a message of the user to the running turn. The agent answers it before its next step. */
   add({ parts }: InjectionPayload): void {
     this.#additions.push(textOf(parts))
     this.#onAddition.resolve()
   }
 
-  /** Whether somebody waited for this answer. */
+  /** Passes on the user's answer. Returns whether the turn was waiting for it. */
   answer(kind: Waiting['kind'], id: string, result: object): boolean {
     const waiting = this.#waiting.get(id)
     if (waiting?.kind !== kind) return false
@@ -106,14 +107,14 @@ export class Turn {
     return true
   }
 
-  /** Whether this task was still running. */
+  /** Stops one task of the turn. Returns whether it was still running. */
   stopTask(callId: string): boolean {
     const task = this.#tasks.get(callId)
     task?.abort(new Error('The task was stopped.'))
     return task !== undefined
   }
 
-  /** Nothing for a deck that nobody writes. */
+  /** Shows a slide deck to the user. Does nothing when no deck has this name. */
   showDeck(name: string): void {
     this.#decks.find(deck => deck.name === name)?.show()
   }
@@ -144,7 +145,7 @@ export class Turn {
       askForMailbox: request => this.#askForMailbox(request),
       askPermission: async (permission, patterns) =>
         JSON.parse(
-          // It stands within a sentence of the application.
+          // The application puts this text into a sentence of its own.
           await this.#callAndWait('permission', { permission: `${permission} (${SCRIPTED_MARK})`, patterns }),
         ) as PermissionReply,
       wait: ms => this.#pause(ms),
@@ -269,7 +270,7 @@ export class Turn {
     } catch (error) {
       const content = this.#stopped.signal.aborted ? 'The turn was stopped.' : String(error)
       this.#finish({ ...result, content, message_type: TOOL_ERROR })
-      // What fails is only the call, as with a real agent; a stop ends the turn.
+      // An error ends only this call, as with a real agent. A stop ends the turn.
       this.#stopped.signal.throwIfAborted()
       return content
     } finally {
@@ -297,7 +298,7 @@ export class Turn {
     return answers
   }
 
-  /** A question whose text is JSON, and whose answer begins with the outcome. */
+  /** Asks to connect a mailbox, as a question whose text is JSON and whose answer begins with the outcome. */
   async #askForMailbox({ reason, ...imap }: MailboxRequest): Promise<MailboxAnswer> {
     const question = JSON.stringify({ services: [IMAP_CONNECTOR], reason: scriptedText(reason), imap })
     const questions = [{ header: 'connector_setup', question }]
@@ -308,7 +309,7 @@ export class Turn {
     return { outcome, facts }
   }
 
-  /** The user's answer is the result of the call. */
+  /** Calls a tool that waits for the user, whose answer is its result. */
   #callAndWait(kind: Waiting['kind'], parameters: object): Promise<string> {
     const requestId = randomUUID()
     const { promise, resolve } = Promise.withResolvers<string>()

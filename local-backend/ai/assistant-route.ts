@@ -2,7 +2,7 @@ import { type Answer, refusal } from '../answers.ts'
 import { type Endpoint, type RouteRequest, userRoute } from '../router.ts'
 import type { UserStore } from '../store/user-store.ts'
 
-/** A script answers, and nobody may take that for help with mail of their own. */
+/** Refuses the user of "Your own mail", who must not take scripted answers for real help. */
 export const refuseOwnMail = (store: UserStore): Answer | undefined =>
   store.sample
     ? undefined

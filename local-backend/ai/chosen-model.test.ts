@@ -18,7 +18,7 @@ import { startLocalBackend } from '../server.ts'
 import { sessions } from '../sessions.ts'
 import { readChosenModel } from './chosen-model.ts'
 
-/** The own user's translation, with an endpoint on loopback as the model. */
+/** Opens the translation of "Your own mail", with a local endpoint as the model. */
 const openTranslation = async (conduct: ModelConduct, silenceMs?: number) => {
   const model = await startModelEndpoint(conduct, silenceMs)
   const backend = await startLocalBackend({ port: 0, model })
@@ -73,7 +73,7 @@ test('the own user’s mail is translated by their model, and what it leaves out
   ])
 })
 
-/** Each goes to the model in a request of its own. */
+/** Texts so long that each goes to the model in a request of its own. */
 const LONG_TEXTS = Array.from({ length: 6 }, () => 'Hello '.repeat(300))
 
 test('a useless answer costs only the texts that it was for, and after three in a row none is asked for', async () => {

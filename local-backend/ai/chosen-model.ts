@@ -1,5 +1,5 @@
-// The language model that the user has named in the environment. It gets text and gives text; whatever goes wrong is an
-// error, and no script takes its place.
+// The client of the language model that the user has chosen by environment variables. It takes and returns
+// text. Any failure is an error: no script takes the model's place.
 
 import { EventStreamReader } from '#main/ai/event-stream.ts'
 import { isLoopbackAddress } from '#platform/network/online-state.ts'
@@ -8,24 +8,24 @@ import { textOrNull, wireList } from '#shared/read-fields.ts'
 import type { Subject } from '../store/user-store.ts'
 
 export type ChosenModel = Readonly<{
-  /** Where it completes chats. */
+  /** The address of the chat completions. */
   address: string
   host: string
   name: string
   key: string | undefined
-  /** How long it may be silent: before its answer, and between two pieces of it. */
+  /** How long the model may be silent before its answer, and between two pieces of it. */
   silenceMs: number
 }>
 
-/** Answers the text routes of a user. Absent when nobody has chosen one. */
+/** The model that writes and translates for a user, if one has been chosen. */
 export const textModel: Subject<{ chosen?: ChosenModel | undefined }> = () => ({})
 
-/** Its message is for the person who has set the variables. */
+/** The environment variables are wrong. The message is for the person who has set them. */
 export class UnusableModel extends Error {
   override readonly name = 'UnusableModel'
 }
 
-/** The model can be reached, and its next answer may be better. */
+/** The model has answered, but not with what it was asked for. Another attempt may succeed. */
 export class UselessAnswer extends Error {
   override readonly name = 'UselessAnswer'
 }
@@ -48,11 +48,11 @@ export const readChosenModel = (variables: NodeJS.ProcessEnv): ChosenModel | und
   return { address, host: url.host, name, key: key || undefined, silenceMs: SILENCE_MS }
 }
 
-/** For the line that the backend starts with. */
+/** Says at the start where the user's mail will be sent. */
 export const describeModelUse = ({ host }: ChosenModel): string =>
   `Mail that you have translated or answered goes to the model at ${host}.`
 
-/** Gives the answer piece by piece. Ends the request when `signal` fires. */
+/** Yields the model's answer piece by piece. `signal` ends the request. */
 export async function* askModel(
   { address, name, key, silenceMs }: ChosenModel,
   { instructions, text }: Readonly<{ instructions: string; text: string }>,
@@ -76,7 +76,7 @@ export async function* askModel(
           { role: 'user', content: text },
         ],
       }),
-      // Only the host that the user was told gets mail.
+      // Mail may only go to the host that the user was told.
       redirect: 'error',
       signal: AbortSignal.any([signal, silence.signal]),
     })
@@ -115,7 +115,7 @@ const parsePiece = (data: string): unknown => {
   }
 }
 
-/** Models like to put a sentence or a fence around what they were asked for. */
+/** Parses the JSON in a model's answer. Models often put a sentence or a code fence around it. */
 export const parseModelJson = (answer: string): unknown => {
   try {
     return JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
@@ -125,7 +125,7 @@ export const parseModelJson = (answer: string): unknown => {
   }
 }
 
-/** "fetch failed" hides why. */
+/** Describes an error by its cause, because `fetch` itself only says "fetch failed". */
 export const reasonOf = (error: unknown): string => {
   const cause = error instanceof Error ? error.cause : undefined
   return messageOf(cause instanceof Error && cause.message ? cause : error)

@@ -1,4 +1,4 @@
-// The socket that takes speech and sends text. It understands nothing: while audio arrives, a fixed wish appears.
+// The socket of dictation. It understands no speech: while audio arrives, it sends the words of a fixed text.
 
 import type { WebSocket } from 'ws'
 import { z } from 'zod'
@@ -17,11 +17,11 @@ const ClientMessage = z.discriminatedUnion('type', [
 export type DictationMessage = z.infer<typeof ClientMessage>
 
 type Say = (type: string, data?: object) => void
-/** Begins with each socket, and answers its messages. */
+/** Runs anew for each socket. Returns the function that handles the client's messages. */
 type DictationScript = (say: Say) => (message: DictationMessage) => void
 
 const WORDS = 'Thank them and say yes'.split(' ')
-/** Not quite half a second. */
+/** How many pieces of audio arrive for each word, a little less than half a second. */
 const CHUNKS_PER_WORD = 5
 
 const dictateFixedWish: DictationScript = say => {
@@ -41,7 +41,7 @@ const dictateFixedWish: DictationScript = say => {
   }
 }
 
-/** The user's: `store.of(dictation)`. A test puts a script of its own in place of ours. */
+/** The script that answers the user's dictation. Tests replace it: `store.of(dictation).script = …`. */
 export const dictation = () => ({ script: dictateFixedWish })
 
 const serve = (socket: WebSocket, store: UserStore): void => {

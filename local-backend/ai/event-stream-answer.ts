@@ -4,11 +4,11 @@ type Stream<Item> = Iterable<Item> | AsyncIterable<Item>
 
 export type NamedEvent = Readonly<{ event: string; data: object }>
 
-/** Each object goes out as soon as it is there. */
+/** Answers with server-sent events, one for each object as soon as it is there. */
 export const eventStream = (objects: Stream<object>): Answer =>
   answerWith(writeFrames(objects, data => frameOf(data)))
 
-/** The same for a client that tells its events by their names. */
+/** Answers with server-sent events that have names. */
 export const namedEventStream = (events: Stream<NamedEvent>): Answer =>
   answerWith(writeFrames(events, ({ event, data }) => `event: ${event}\n${frameOf(data)}`))
 

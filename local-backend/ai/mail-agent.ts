@@ -1,5 +1,6 @@
-// The mail agent without a model: the first verb of the wish that it knows names the tool. It uses that on the newest
-// message of the inbox, or on the one whose subject the wish puts in quotes, and really changes the mailbox.
+// The mail agent without a model. The first known verb of the user's wish chooses a tool, which really
+// changes the mailbox. It is used on the newest message of the inbox, or on the one whose subject the wish
+// puts in quotes.
 
 import { randomUUID } from 'node:crypto'
 import type { Mailbox } from '../mail/mailbox.ts'
@@ -23,10 +24,12 @@ type Target = Readonly<{ store: UserStore; mailbox: Mailbox; message: SampleMess
 
 type Tool = Readonly<{
   verb: RegExp
-  /** A provider has its own tools for most changes, and their names begin with its own. */
+  /**
+   * The tool's name. Most tools exist once for each provider, and the provider's name is put before theirs.
+   */
   name: string
   isShared?: boolean
-  /** Whether it works on a draft. */
+  /** Whether the tool works on a draft. */
   ofDraft?: boolean
   describe?: (target: Target) => object
   run: (target: Target) => unknown
@@ -81,7 +84,7 @@ const TOOLS: readonly Tool[] = [
   { verb: /\b(answer|draft|reply)\b/i, name: 'email_draft', isShared: true, run: writeAnswer },
 ]
 
-/** What the agent says and does, one payload after the other. */
+/** Yields what the agent says and does, one payload after the other. */
 export function* playMailAgent(store: UserStore, wish: string, earlierMessages: number) {
   const words = wish.replaceAll(QUOTED_SUBJECT, '')
   const [tool] = TOOLS.filter(({ verb }) => verb.test(words)).sort(
@@ -102,7 +105,7 @@ export function* playMailAgent(store: UserStore, wish: string, earlierMessages: 
       tool_calls: [{ id, type: 'function', function: { name, arguments: argumentsText } }],
     },
   })
-  // A model writes a call piece by piece.
+  // Real models send a call piece by piece.
   yield call(parameters.slice(0, parameters.length / 2))
   tool.run(target)
   yield call(parameters)

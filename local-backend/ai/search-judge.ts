@@ -1,4 +1,5 @@
-// Says which mail a search means, by words alone: a message fits when it holds the words of the search, or related ones.
+// Judges without a model which mail a search is about: messages that contain the words of the search, or
+// related ones.
 
 import { indexedWords } from '#shared/mail/index-words.ts'
 import type { SearchIntent, SearchRelevance } from '#shared/types/semantic-search.ts'
@@ -10,7 +11,10 @@ type Answer<Choice> = Readonly<{ choice: Choice; confidence: number }>
 type RelevanceAnswer = Answer<SearchRelevance> &
   Readonly<{ probabilities: Readonly<Record<SearchRelevance, number>> }>
 
-/** Each by its beginning, so that "invoic" also stands for "invoices" and "invoiced". */
+/**
+ * Groups of related words. Each is given by its beginning, so that "invoic" also stands for "invoices" and
+ * "invoiced".
+ */
 const RELATED_WORDS: readonly (readonly string[])[] = [
   ['invoic', 'bill', 'receipt', 'order', 'payment', 'paid', 'money', 'budget'],
   ['travel', 'trip', 'journey', 'holiday', 'vacation', 'ferry', 'flight', 'railway', 'train', 'hotel'],
@@ -59,7 +63,8 @@ export const judgeRelevance = (query: string, { subject, from, preview }: Judged
   if (holdsAll(subjectWords, wanted)) return relevance('exact', 0.95)
   if (holdsAll(words, wanted)) return relevance('exact', 0.85)
   if (wanted.every(word => holds(words, word) || holdsRelated(words, word))) return relevance('related', 0.7)
-  // The words can stand further down in the letter, which is not sent. So this is never certain enough to hide a message.
+  // The rest of the message, which is not sent, may contain the words. So this is never certain enough to
+  // hide a message.
   return relevance('unrelated', wanted.some(word => holds(words, word)) ? 0.4 : 0.1)
 }
 
@@ -79,7 +84,7 @@ const meaningOf = (query: string): readonly string[] => {
   return telling.length > 0 ? telling : words
 }
 
-/** The last word may still be growing, as in the search itself. */
+/** Also accepts the beginning of a word, because the user may still be typing the last one. */
 const holds = (words: readonly string[], wanted: string): boolean =>
   words.some(word => word.startsWith(wanted))
 

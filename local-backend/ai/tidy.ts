@@ -2,10 +2,13 @@ import { type JudgedEmail, judgeRelevance } from './search-judge.ts'
 
 export type Category = Readonly<{ id: string; name: string }>
 
-/** The folder whose name means the message, as a search for that name would. The best fit wins, then the first. */
+/**
+ * Chooses the folder for a message: the one by whose name a search would find it. The best match wins, then
+ * the first.
+ */
 export const chooseCategory = (email: Omit<JudgedEmail, 'preview'>, categories: readonly Category[]) => {
   const fits = categories.map(({ id, name }) => {
-    // A Gmail label holds the names of those above it.
+    // The name of a nested Gmail label begins with the names of its parents.
     const ownName = name.slice(name.lastIndexOf('/') + 1)
     const { choice, probabilities } = judgeRelevance(ownName, { ...email, preview: '' })
     return { id, probability: 1 - probabilities.unrelated, isMatch: choice !== 'unrelated' }

@@ -1,4 +1,4 @@
-// Translates the texts of one message, some at a time, and tells how far it is.
+// Translates the texts of one message in batches, and reports its progress.
 
 import { recordOf } from '#shared/outside-values.ts'
 import { wireText } from '#shared/read-fields.ts'
@@ -13,13 +13,13 @@ export type TranslationJob = Readonly<{
 
 type TextNode = Readonly<{ node_id: string; text: string }>
 
-/** Gives the new texts in the order of the old ones, and an empty one where there is none. */
+/** Returns the translations in the order of the texts, with an empty one for each that has failed. */
 type TranslateTexts = (texts: readonly string[]) => Promise<readonly string[]>
 
 const BATCH_LENGTH = 3000
 const BATCH_SIZE = 40
 const CONTEXT_LENGTH = 2000
-/** After so many useless answers in a row no better one is to be expected. */
+/** How many useless answers in a row end the translation. */
 const MOST_TRIES = 3
 
 export async function* runTranslation(
@@ -44,14 +44,14 @@ export async function* runTranslation(
     } catch (error) {
       signal.throwIfAborted()
       failure = reasonOf(error)
-      // A model that was not reached would only fail again, perhaps after another minute.
+      // A model that could not be reached would only fail again, perhaps after another minute.
       triesLeft = error instanceof UselessAnswer ? triesLeft - 1 : 0
       console.error(`[Local backend] Translation failed: ${failure}`)
     }
     for (const [position, { node_id, text }] of batch.entries()) {
       const translation = translations[position]?.trim()
       if (translation) {
-        yield { node_id, status: 'success', translated_text: keepBlanksAround(text, translation) }
+        yield { node_id, status: 'success', translated_text: restoreOuterSpaces(text, translation) }
       } else {
         failed += 1
         yield { node_id, status: 'error', translated_text: '', error: failure || 'No translation came' }
@@ -96,6 +96,6 @@ const cutIntoBatches = (nodes: readonly TextNode[]): readonly (readonly TextNode
   return batches
 }
 
-/** A piece often ends with the blank before a link or a word in bold. */
-const keepBlanksAround = (text: string, translation: string): string =>
+/** Keeps the spaces around a text, because a link or a word in bold often follows. */
+const restoreOuterSpaces = (text: string, translation: string): string =>
   text.slice(0, text.length - text.trimStart().length) + translation + text.slice(text.trimEnd().length)

@@ -1,5 +1,5 @@
-// Sorts the inbox mail of the last hours into what to do with it, by the category of each message. Every text that a model
-// would write is marked.
+// Sorts the inbox mail of the last hours by what the user should do with it, using the category of each
+// message. Every text that a model would write is marked.
 
 import { categoryOf } from '../mail/mail-category.ts'
 import { liesIn, type Mailbox } from '../mail/mailbox.ts'
@@ -12,11 +12,11 @@ import { scriptedText } from './scripted-text.ts'
 type Section = 'quick_win' | 'needs_you' | 'just_archive' | 'cleanup'
 type Newest = Readonly<{ mailbox: Mailbox; message: SampleMessage }>
 
-/** By address and conversation, up to which message the user is done with it. */
+/** The date of the newest message that the user has dealt with, by address and conversation. */
 const settledDates = keptRecords<number>('triage-settled')
 const threadKey = (address: string, threadId: string): string => `${address}\n${threadId}`
 
-/** False for a conversation that no mailbox has. */
+/** Marks a conversation as dealt with. Returns false when no mailbox has it. */
 export const settleThread = (
   store: UserStore,
   { account, threadId }: Readonly<{ account: string; threadId: string }>,

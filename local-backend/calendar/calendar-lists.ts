@@ -48,7 +48,7 @@ export const calendarLists = ({ store, calendars }: CalendarContext) => {
       return OUTLOOK_CATEGORIES
     },
 
-    /** Its answer has words where all others have a number. */
+    /** Recolours a calendar. Unlike all other answers, this one has a word as its status. */
     recolorCalendar(calendarId: string, { account_id: accountId, color }: ColorChange): Answer {
       if (!isValidHexColor(color)) return refusal(200, 'invalid_color', 'This is no colour')
       const mailbox = calendars.mailboxes.find(candidate => candidate.accountId === accountId)
@@ -75,7 +75,7 @@ const calendarRecord = (calendar: CalendarRecord, { provider }: CalendarOwner) =
     is_primary: isPrimary,
     is_owner: canWrite,
     is_actually_owned: access === 'owner',
-    // The tick of a provider; a subscription has only ours.
+    // Providers have a selection of their own. For a subscription there is only ours.
     ...(isSubscription ? { is_visible: isSelected } : { is_selected: isSelected }),
     enumeration_status: 'provider',
     can_edit: canWrite,

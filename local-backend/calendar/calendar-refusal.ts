@@ -1,5 +1,5 @@
 import { Refusal } from '../answers.ts'
 
-/** With its code where the calendar API has it. */
+/** Refuses a request, with the error code in the field that the calendar API uses. */
 export const calendarRefusal = (httpStatus: number, code: string, message: string): Refusal =>
   new Refusal(httpStatus, code, message, { error_code: code })

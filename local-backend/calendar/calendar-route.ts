@@ -16,7 +16,7 @@ export const openCalendar = async (store: UserStore): Promise<Calendar> => {
   return store.of(calendar)
 }
 
-/** `answerOthers` is for a user without calendars, who is refused otherwise. */
+/** Defines a route of the calendar. A user without calendars gets `answerOthers`, or is refused. */
 export const calendarRoute = <Text extends Endpoint>(
   endpoint: Text,
   handle: Handler<Text>,

@@ -12,11 +12,11 @@ import { deliver, startDelivery } from '../mail/sending/delivery.ts'
 import { SAMPLE_ALIAS, SAMPLE_SHARED_MAILBOX } from '../sample/identities.ts'
 import { sessions } from '../sessions.ts'
 import { openCalendar } from './calendar-route.ts'
-import { noteGuest } from './guest-answers.ts'
+import { updateGuest } from './guest-answers.ts'
 import { startReminders } from './reminders.ts'
 import { slotsOn } from './scheduling/slots.ts'
 
-/** What a device gets for an invitation on its own mail server, or the agent's home for any. */
+/** What a device gets for an invitation on its own mail server, or the agent's home for any invitation. */
 type Prepared = Readonly<{
   invitation?: object
   reply?: Readonly<{ to: string; ics: string }>
@@ -41,7 +41,7 @@ const open = async () => {
       api.createEvent({ platform: 'google', title: 'Plans', timezone: 'Europe/Berlin', ...event }),
     update: (event: CalendarEvent, change: Partial<UpdateEventParams>) =>
       api.updateEvent({ eventId: event.id, platform: event.source, ...change }),
-    /** Oldest first. */
+    /** Lists the mail that a mailbox has received since the start, the oldest first. */
     arrivals: (box: Mailbox) =>
       (mail.since(start) ?? []).flatMap(change =>
         change.mailbox === box && change.type === 'added' ? change.message : [],
@@ -98,7 +98,7 @@ test('a series stays at nine when the clocks change, and every guest answers onc
   expect(dates[2]?.attendees?.[0]).toMatchObject({ email: imap.owner.address, responseStatus: 'accepted' })
 })
 
-test('an answer to the time from which a meeting was moved since is none to the new one', async () => {
+test('an answer to a meeting’s old time does not count for its new one', async () => {
   const { backend, imap, create, list, update, arrivals, post } = await open()
   startDelivery(backend.store)
   const times = { startTime: '2027-05-03T09:00:00Z', endTime: '2027-05-03T10:00:00Z' }
@@ -197,7 +197,7 @@ test.for([
   },
 )
 
-test('the reminder and the meeting of one date can become those of all dates, and its lack of a meeting too', async () => {
+test('the reminder and the online meeting of one date can be applied to all dates, and so can the lack of a meeting', async () => {
   const { create, list, update } = await open()
   await create(WEEKLY)
   const [, second = expect.unreachable()] = await list(...SPRING, 'Plans')
@@ -224,7 +224,7 @@ test('a moved Outlook series keeps its zone, also when one date has another', as
     await update(event, { startTime, endTime, timezone, editScope })
     return startsOf(await list(...SPRING, 'Plans')).slice(0, 3)
   }
-  // By as much as the zone is ahead, so that the clock shows the same in UTC.
+  // Moves the date by the offset of the zone, so that the clock time stays the same in UTC.
   expect(await move(0, 1, 'all')).toEqual(['2027-03-22T09:00', '2027-03-29T08:00', '2027-04-05T08:00'])
   const [, second] = await list(...SPRING, 'Plans')
   if (second)
@@ -236,7 +236,7 @@ test('a moved Outlook series keeps its zone, also when one date has another', as
   expect(await move(1, 24, 'all')).toEqual(['2027-03-23T09:00', '2027-03-30T03:00', '2027-04-06T08:00'])
 })
 
-test('a series that gets another time zone is on the day that was asked for', async () => {
+test('a series that gets another time zone takes place on the chosen day', async () => {
   const { create, update, list } = await open()
   const recurrence = { frequency: 'weekly', interval: 1, weekdays: ['MO'], count: 3 } as const
   await create({ ...WEEKLY, timezone: 'Asia/Tokyo', recurrence })
@@ -258,7 +258,7 @@ test('a series that gets another time zone is on the day that was asked for', as
   ])
 })
 
-test('a series that gets another time zone has the chosen hour on all dates, also where the old clocks have changed', async () => {
+test('a series that gets another time zone has the chosen hour on all dates, also after a clock change of the old zone', async () => {
   const { api, create, update, list } = await open()
   await create({ ...WEEKLY, recurrence: { ...WEEKLY.recurrence, count: 3 } })
   const [, second, third] = await list(...SPRING, 'Plans')
@@ -269,7 +269,7 @@ test('a series that gets another time zone has the chosen hour on all dates, als
   expect(startsOf(await list(...SPRING, 'Plans'))).toEqual(['2027-03-22T00:00', '2027-03-29T00:00'])
 })
 
-test('an event that one click has created stays as it is by then when its form creates it again', async () => {
+test('creating an event again from the form of its draft keeps the changes that were made since', async () => {
   const { create, update } = await open()
   const { event } = await create({
     draftId: 'one',
@@ -291,7 +291,7 @@ test('an event that one click has created stays as it is by then when its form c
   expect(again.event).toMatchObject({ id: event.id, title: 'Better plans', reminder })
 })
 
-test('writes to an old state, to a foreign meeting and of a draft that is there are told apart', async () => {
+test('writing to an outdated event, to somebody else’s meeting and for a known draft gives different answers', async () => {
   const { api, gmail, create, list, update } = await open()
   const draft = { startTime: '2027-05-03T09:00:00', endTime: '2027-05-03T10:00:00', draftId: 'one' }
   const first = await create({ ...draft, title: 'First thought' })
@@ -337,7 +337,7 @@ const receiveFile = (
   const attachments = [attachCalendarFile(file.join('\r\n'))]
   const invitation = readAttachedInvitation(attachments)
   const from = { name: 'Ben', address: sender }
-  // Of two that come in the same millisecond, either could be the newer one.
+  // Each message gets a later time: of two in the same millisecond, either could be the newer one.
   const date = Date.now() + received++
   return mailbox.deliver({ from, to: [mailbox.owner], attachments, date, ...(invitation && { invitation }) })
 }
@@ -384,7 +384,7 @@ test.for([
   expect(await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')).toHaveLength(dates)
 })
 
-test('a meeting enters the calendar of whom it is passed on to, but not with a mail that invites somebody else', async () => {
+test('a forwarded meeting enters the calendar of its new guest, but not with mail that invites somebody else', async () => {
   const { api, backend, gmail, outlook, list, post } = await open()
   startDelivery(backend.store)
   const lines = ['DTSTART:20270503T090000Z', 'ORGANIZER:mailto:ada@theirs.example']
@@ -400,7 +400,7 @@ test('a meeting enters the calendar of whom it is passed on to, but not with a m
   await waitFor('the other copy', async () => (await listOdd()).some(({ source }) => source === 'outlook'))
 })
 
-test('a series that is passed on as a whole enters the other calendar with all of its dates', async () => {
+test('a series that is forwarded as a whole enters the other calendar with all of its dates', async () => {
   const { api, backend, gmail, outlook, list } = await open()
   startDelivery(backend.store)
   const series = ['DTSTART;TZID=Europe/Berlin:20270503T090000', 'RRULE:FREQ=DAILY;COUNT=2']
@@ -416,7 +416,7 @@ test('a series that is passed on as a whole enters the other calendar with all o
   expect(await listOdd('outlook')).toHaveLength(2)
 })
 
-test('a meeting that is copied into the calendar keeps its whole days and all of its dates', async () => {
+test('a copy of a meeting keeps its whole days and all of its dates', async () => {
   const { gmail, list, post } = await open()
   const lines = ['DTSTART;VALUE=DATE:20270503', 'DTEND;VALUE=DATE:20270504', 'RRULE:FREQ=DAILY;COUNT=2']
   const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
@@ -428,7 +428,7 @@ test('a meeting that is copied into the calendar keeps its whole days and all of
   ])
 })
 
-test('single dates that are copied into the calendar stand beside each other, and one is called off with its mail', async () => {
+test('copies of single dates stand beside each other, and the mail that cancels one reaches only that one', async () => {
   const { gmail, list, post } = await open()
   const linesOf = (day: string) => [`RECURRENCE-ID:202705${day}T090000Z`, `DTSTART:202705${day}T150000Z`]
   for (const day of ['03', '05']) {
@@ -436,7 +436,7 @@ test('single dates that are copied into the calendar stand beside each other, an
     await post('calendar-invite/import', { email_id: id, platform: 'gmail' })
   }
   receiveFile(gmail, 'ben@theirs.example', ['SEQUENCE:1', ...linesOf('03')], 'CANCEL')
-  // Nobody has asked for the whole series yet.
+  // Only single dates have been copied so far, not the series.
   const lines = ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=4']
   const { id } = receiveFile(gmail, 'ben@theirs.example', lines)
   const listCopies = () => list('2027-05-01T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd')
@@ -446,7 +446,7 @@ test('single dates that are copied into the calendar stand beside each other, an
 })
 
 test.for(['before', 'after', 'as a single date after'])(
-  'a meeting that is copied into the calendar %s its organiser has moved it stands at the new time, which the mail shows',
+  'a meeting that is copied into the calendar %s its organiser has moved it has the new time, also in the mail',
   async copied => {
     const { gmail, list, post } = await open()
     const receiveAt = (day: string, sequence: number, sender?: string) => {
@@ -471,7 +471,7 @@ test.for(['before', 'after', 'as a single date after'])(
   },
 )
 
-test('a meeting with its guests is not replaced by a copy from mail that passes it on, which can be entered once it is gone', async () => {
+test('a copy from forwarded mail does not replace a meeting with its guests, but can be added once that is deleted', async () => {
   const { api, gmail, list, post } = await open()
   const lines = ['DTSTART:20270503T090000Z', 'ORGANIZER:mailto:ada@theirs.example']
   const find = async () => (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd'))[0]
@@ -481,7 +481,7 @@ test('a meeting with its guests is not replaced by a copy from mail that passes 
   const answer = { ...asked, response: 'ACCEPTED' }
   const answered = await post('respond-calendar-invite', answer)
   expect(answered).not.toHaveProperty('import_available')
-  // It would be told that the meeting is not in the calendar.
+  // With this field, the user would be told that the meeting is not in the calendar.
   expect(answered).not.toHaveProperty('provider_updated')
   expect(await post('calendar-invite/import', asked)).toMatchObject({ reason: 'already_on_calendar' })
   expect(await find()).toMatchObject({ myResponseStatus: 'accepted', isOrganizer: false })
@@ -492,7 +492,7 @@ test('a meeting with its guests is not replaced by a copy from mail that passes 
   }
 })
 
-test('a meeting that was taken out of the calendar is back when its invitation is accepted', async () => {
+test('a deleted meeting returns to the calendar when its invitation is accepted', async () => {
   const { api, gmail, list, post } = await open()
   const find = async () => (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z', 'Odd'))[0]
   const { id } = receiveFile(gmail, gmail.owner.address, ['DTSTART:20270503T090000Z'])
@@ -507,7 +507,7 @@ test('a meeting that was taken out of the calendar is back when its invitation i
   expect(await answer('ACCEPTED')).toMatchObject(back)
 })
 
-test('a meeting that was taken out of the calendar stays out when it is called off, and is entered at its new time', async () => {
+test('a deleted meeting does not return when it is cancelled, but does when it is moved', async () => {
   const { api, gmail, list } = await open()
   const times = async () =>
     (await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')).map(({ startTime }) => startTime)
@@ -523,7 +523,7 @@ test('a meeting that was taken out of the calendar stays out when it is called o
   expect(gmail.find(first.id)?.invitation?.record).toMatchObject({ start_time: '2027-05-05T09:00:00.000Z' })
 })
 
-test('who is invited at another address of theirs has the meeting in the calendar, and answers there', async () => {
+test('an invitation to another address of the mailbox enters its calendar, and can be answered there', async () => {
   const { gmail, list, post } = await open()
   const { id } = receiveFile(gmail, SAMPLE_ALIAS.address, ['DTSTART:20270503T090000Z'])
   const answer = { email_id: id, platform: 'gmail', response: 'ACCEPTED' }
@@ -532,10 +532,10 @@ test('who is invited at another address of theirs has the meeting in the calenda
   expect(events).toMatchObject([{ myResponseStatus: 'accepted' }])
 })
 
-test('the newest version of a meeting holds, in whatever order they come, also when it only says that it is off', async () => {
+test('the newest version of a meeting wins in whatever order the mail arrives, also when it is a cancellation', async () => {
   const { gmail, list } = await open()
   const receive = async (...lines: string[]) => {
-    // A calendar with an address of its own, for which somebody writes.
+    // The organiser is a calendar with an address of its own, for which a person writes.
     receiveFile(gmail, gmail.owner.address, ['ORGANIZER:mailto:team@calendar.example', ...lines])
     const events = await list('2027-05-02T00:00:00Z', '2027-05-09T00:00:00Z')
     return events.map(({ startTime, status }) => [startTime.slice(0, 10), status])
@@ -546,7 +546,7 @@ test('the newest version of a meeting holds, in whatever order they come, also w
   expect(await receive(...off)).toEqual([['2027-05-04', 'cancelled']])
 })
 
-test('a meeting that was called off before its invitation came stays off, until its organiser asks again', async () => {
+test('a meeting whose cancellation arrives before its invitation stays cancelled until its organiser invites again', async () => {
   const { gmail, list } = await open()
   const receive = async (method: string, ...lines: string[]) => {
     receiveFile(gmail, gmail.owner.address, ['DTSTART:20270503T090000Z', ...lines], method)
@@ -558,7 +558,7 @@ test('a meeting that was called off before its invitation came stays off, until 
   expect(await receive('CANCEL', 'DTSTAMP:20270401T100000Z')).toEqual(['confirmed'])
 })
 
-test('an earlier invitation shows the meeting as it is now, and is answered for that', async () => {
+test('an earlier invitation shows the meeting as it is now, and an answer to it counts for that', async () => {
   const { gmail, post } = await open()
   const receive = (method: string, ...lines: string[]) =>
     receiveFile(gmail, gmail.owner.address, lines, method)
@@ -578,7 +578,7 @@ test('an earlier invitation shows the meeting as it is now, and is answered for 
   expect(shown()).toMatchObject({ method: 'REQUEST', status: 'CANCELLED' })
 })
 
-test('what has become of one date outlasts a new version of its series, whichever was first', async () => {
+test('changes to a single date survive a new version of the series, whichever arrives first', async () => {
   const { api, gmail, list } = await open()
   const receive = (...lines: string[]) => receiveFile(gmail, gmail.owner.address, lines)
   const dates = async () =>
@@ -607,7 +607,7 @@ test('what has become of one date outlasts a new version of its series, whicheve
   ])
 })
 
-test('a whole day of an invitation is that of whoever is invited', () => {
+test('an all-day invitation is a day of the guest’s own time zone', () => {
   const record = {
     start_time: '2027-05-03T00:00:00.000Z',
     end_time: '2027-05-04T00:00:00.000Z',
@@ -620,7 +620,7 @@ test('a whole day of an invitation is that of whoever is invited', () => {
   expect(fields).toMatchObject({ start: '2027-05-03T00:00:00', timeZone: 'America/Los_Angeles' })
 })
 
-test('a date that comes by itself joins those that are there', async () => {
+test('a date that arrives by itself joins the other dates of its series', async () => {
   const { api, gmail, list } = await open()
   const dates = () => list('2027-05-02T00:00:00Z', '2027-05-12T00:00:00Z', 'Odd')
   const receiveDate = async (day: string, hour: string) => {
@@ -647,7 +647,7 @@ test('a date that comes by itself joins those that are there', async () => {
   expect(await receiveDate('04', '16')).toHaveLength(3)
 })
 
-test('a date that a series only lists is answered and called off like any other', async () => {
+test('a date that a series lists beside its rule can be answered and cancelled like any other', async () => {
   const { api, gmail, list } = await open()
   const lines = ['DTSTART:20270503T090000Z', 'RDATE:20270505T090000Z,20270507T140000Z']
   receiveFile(gmail, gmail.owner.address, lines)
@@ -668,7 +668,7 @@ test('a date that a series only lists is answered and called off like any other'
   ])
 })
 
-test('who is invited to one date of a series answers for that alone, and hears of its end', async () => {
+test('a guest of a single date answers for that date alone, and is told when it is cancelled', async () => {
   const { api, backend, outlook, create, list, update } = await open()
   startDelivery(backend.store)
   await create(WEEKLY)
@@ -691,7 +691,7 @@ test('who is invited to one date of a series answers for that alone, and hears o
 })
 
 test.for(['all', 'following', 'guest'] as const)(
-  'who is invited to one date of a series moves along with all dates, and hears of the end (%s)',
+  'a guest of a single date follows a change of all dates, and is told of the cancellation (%s)',
   async end => {
     const { api, backend, outlook, create, list, update } = await open()
     startDelivery(backend.store)
@@ -727,7 +727,7 @@ test.for(['all', 'following', 'guest'] as const)(
   },
 )
 
-test('what the organiser changes about the guests of all dates also holds for the date that has its own', async () => {
+test('a change of the guests of all dates also reaches the date that has guests of its own', async () => {
   const { create, list, update } = await open()
   const [priya, tom] = ['priya.raman@nordkai.example', 'tom.whitcombe@atelier9.example']
   await create({ ...WEEKLY, attendees: [priya, tom] })
@@ -742,7 +742,7 @@ test('what the organiser changes about the guests of all dates also holds for th
   expect(guests).toEqual(Array(3).fill({ [priya]: false, [tom]: true }))
 })
 
-test('another time that a guest has proposed for one date is settled when the organiser moves the whole series', async () => {
+test('a guest’s proposal of another time for one date ends when the organiser moves the whole series', async () => {
   const { backend, create, list, update } = await open()
   const priya = 'priya.raman@nordkai.example'
   await create({ ...WEEKLY, attendees: [priya] })
@@ -753,14 +753,14 @@ test('another time that a guest has proposed for one date is settled when the or
   const [first = expect.unreachable(), { id } = expect.unreachable()] = await list(...SPRING, 'Plans')
   const { calendars } = await openCalendar(backend.store)
   const [proposedStart, proposedEnd] = ['2027-03-29T13:00:00.000Z', '2027-03-29T14:00:00.000Z']
-  noteGuest(calendars, calendars.get(id), priya, { proposedStart, proposedEnd })
+  updateGuest(calendars, calendars.get(id), priya, { proposedStart, proposedEnd })
   expect(await proposals()).toEqual([proposedStart])
   const later = { startTime: '2027-03-22T11:00:00', endTime: '2027-03-22T12:00:00' }
   await update(first, { ...later, timezone: 'Europe/Berlin', editScope: 'all' })
   expect(await proposals()).toEqual([])
 })
 
-test("an answer to the invitation that the agent's home has found holds for the whole series", async () => {
+test("an answer to an invitation that the agent's home shows counts for the whole series", async () => {
   const { api, gmail, list, post } = await open()
   const { address: email } = gmail.owner
   const series = ['DTSTART:20270503T090000Z', 'RRULE:FREQ=DAILY;COUNT=2']
@@ -772,7 +772,7 @@ test("an answer to the invitation that the agent's home has found holds for the 
   expect((await dates()).map(({ myResponseStatus }) => myResponseStatus)).toEqual(['accepted', 'accepted'])
 })
 
-test('an answer stays when the invitation comes again, until its time or place is another', async () => {
+test('an answer is kept when the invitation arrives again, unless its time or place has changed', async () => {
   const { gmail, list, post } = await open()
   const receive = (...lines: string[]) =>
     receiveFile(gmail, gmail.owner.address, ['DTSTART:20270503T090000Z', ...lines])
@@ -786,7 +786,7 @@ test('an answer stays when the invitation comes again, until its time or place i
   expect(await answers(receive('SEQUENCE:2', 'LOCATION:Pier 4'))).toEqual([undefined, 'needsAction'])
 })
 
-test('an answer by mail holds for the one date that was asked for, and reaches the organiser of a forwarded invitation', async () => {
+test('an answer by mail counts for the requested date only, and reaches the organiser of a forwarded invitation', async () => {
   const { backend, gmail, imap, list, arrivals, post } = await open()
   startDelivery(backend.store)
   const receive = (...lines: string[]) =>
@@ -811,7 +811,7 @@ test('an answer by mail holds for the one date that was asked for, and reaches t
   expect(await answers()).toEqual(['declined', 'needsAction', 'declined'])
 })
 
-test('a meeting that is accepted in an IMAP mailbox can be entered once in its provider’s calendar, and follows its organiser there', async () => {
+test('a meeting that is accepted in an IMAP mailbox can be added once to its provider’s calendar, and follows its organiser there', async () => {
   const { backend, imap, post } = await open()
   const ask = (operation: string, body: object) =>
     post(`mailbox/imap-smtp/accounts/${encodeURIComponent(imap.accountId)}/calendar/${operation}`, body)
@@ -845,7 +845,7 @@ test('a meeting that is accepted in an IMAP mailbox can be entered once in its p
   expect(entered().map(([, status]) => status)).toEqual(['cancelled', 'cancelled'])
 })
 
-test('a window has what runs into it, and whole days of every zone', async () => {
+test('a time window contains the events that reach into it, and all-day events of every zone', async () => {
   const { create, list } = await open()
   await create({ title: 'Night', startTime: '2027-06-01T20:00:00Z', endTime: '2027-06-02T04:00:00Z' })
   await create({ title: 'Day', startTime: '2027-06-01', endTime: '2027-06-01', isAllDay: true })
@@ -855,7 +855,7 @@ test('a window has what runs into it, and whole days of every zone', async () =>
   expect(events[0]).toMatchObject({ startTime: '2027-06-01T00:00:00', endTime: '2027-06-02T00:00:00' })
 })
 
-test('an answer on the mail shows in the event, and its reminder becomes one notification', async () => {
+test('an answer on the message shows in the event, whose reminder brings one notification', async () => {
   const { backend, gmail, list, update, post } = await open()
   const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 120 * 60_000
   const invitation = { uid: 'u', summary: 'Tea', startsAt, endsAt: startsAt + 1, location: '' }
@@ -888,7 +888,7 @@ test('an answer on the mail shows in the event, and its reminder becomes one not
   ])
 })
 
-test('an out-of-office block declines for the user, who can still come', async () => {
+test('an out-of-office block declines for the user, who can still accept', async () => {
   const { api, backend, outlook, gmail, create, list, arrivals } = await open()
   startDelivery(backend.store)
   const [from, to] = ['2027-07-05T00:00:00', '2027-07-07T00:00:00']
@@ -929,7 +929,7 @@ test('an out-of-office block declines for the user, who can still come', async (
     .toEqual(['Declined: Lunch', 'Declined: Budget', 'Accepted: Budget', 'Declined: Review'])
 })
 
-test('a meeting that moves into an absence is declined, and one that leaves it is open again', async () => {
+test('a meeting that moves into an absence is declined, and one that moves out of it is unanswered again', async () => {
   const { api, gmail, create, list } = await open()
   const absence = {
     startTime: '2027-05-03T00:00:00',
@@ -965,11 +965,11 @@ test('a meeting that moves into an absence is declined, and one that leaves it i
   expect(await receive('03', 'SEQUENCE:6')).toEqual([1, 'declined'])
   const [meeting] = await list('2027-05-01T00:00:00Z', '2027-05-31T00:00:00Z', 'Odd')
   await api.respondEvent({ eventId: meeting?.id ?? '', platform: 'google', response: 'accepted' })
-  // Whoever comes all the same only hears of another room.
+  // A user who has accepted anyway is only told of the new room.
   expect(await receive('03', 'SEQUENCE:7', 'LOCATION:Room 2')).toEqual([0, 'needsAction'])
 })
 
-test('a booking ends with its meeting in the calendar: its time is free again, also for one without a guest', async () => {
+test('deleting a booked meeting frees its time, and cancelling a booking without a guest deletes its meeting', async () => {
   const { api, backend } = await open()
   const { scheduling, calendars } = await openCalendar(backend.store)
   const { id } = scheduling.createLink({ name: 'Visit', max_bookings_per_day: 1 })
@@ -991,14 +991,14 @@ test('a booking ends with its meeting in the calendar: its time is free again, a
   expect(calendars.find(again.eventId)).toBeUndefined()
 })
 
-test('links with names in any script have addresses of their own', async () => {
+test('booking links with names in any script have addresses of their own', async () => {
   const { backend } = await open()
   const { scheduling } = await openCalendar(backend.store)
   const slugs = ['見学', 'Прогулка', 'Café visit'].map(name => scheduling.createLink({ name }).slug)
   expect(slugs).toEqual([expect.stringMatching(/^[\da-f]{8}$/), expect.stringMatching(/./), 'cafe-visit'])
 })
 
-test('an invitation also reaches a mailbox that the user has removed, and stands there when it is back', async () => {
+test('an invitation to a mailbox that the user has removed is there when the mailbox is connected again', async () => {
   const { backend, gmail, outlook, create, list, arrivals } = await open()
   startDelivery(backend.store)
   const mail = backend.store.of(mailboxes)
@@ -1023,7 +1023,7 @@ test('a link without an end can be booked for years, but not for ever', async ()
   expect([4, 6, 7000].map(isOpenIn)).toEqual([true, false, false])
 })
 
-test('an event of the second Outlook mailbox stands in the calendar of that one', async () => {
+test('an event of the second Outlook mailbox is in the calendar of that mailbox', async () => {
   const { api } = await openCalendarApi({ messagesPerMailbox: 0, hasSharedMailbox: true })
   const accountEmail = SAMPLE_SHARED_MAILBOX.address
   const event = { platform: 'outlook', accountEmail, title: 'Open day', timezone: 'UTC' }

@@ -1,4 +1,5 @@
-// The sample user's calendars with all that can be asked of them. Loaded at the first request, as most starts have none.
+// Joins all operations on the sample user's calendars. Loaded at the first request, because most runs never
+// make one.
 
 import { joinOperations } from '#shared/join-operations.ts'
 import type { UserStore } from '../store/user-store.ts'

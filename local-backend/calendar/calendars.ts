@@ -1,5 +1,5 @@
-// What the sample user's calendars hold, in memory. Every event lies here, whoever has made it, also those of the servers
-// to which the user may subscribe.
+// The sample user's calendars and all of their events, in memory. Includes the calendars of servers to which
+// the user can subscribe.
 
 import { isPrimaryCalendarAlias } from '#shared/calendar/event-identity.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -14,7 +14,7 @@ import type { MeetingNote } from './meeting-note.ts'
 import { findOccurrence, wholeEvent } from './occurrences.ts'
 import type { CalendarOwner, CalendarRecord, Occurrence, StoredEvent } from './records.ts'
 
-/** What the operations on calendars have in common. */
+/** What every operation on calendars gets. */
 export type CalendarContext = Readonly<{ store: UserStore; calendars: Calendars }>
 
 export const PLATFORMS = {
@@ -29,13 +29,16 @@ const PRIMARY_COLORS: Readonly<Record<string, string>> = { gmail: '#3f51b5', out
 const GREY = '#616161'
 
 export class Calendars {
-  /** By draft, the event that was made of it, and what was asked for then. */
+  /** Maps a draft to the event that was created from it, and to the content of that request. */
   readonly drafts = new Map<string, Readonly<{ eventId: string; content: string }>>()
-  /** Other times that the user has asked for, as the calendar API sends them. */
+  /** New times that the user has proposed to organisers, as the calendar API sends them. */
   readonly proposals: Readonly<{ event_id: string; proposed_start: string } & Record<string, unknown>>[] = []
-  /** Dates that the agent's home shows for the invitation to their series, and so the user answers for all of it. */
+  /**
+   * Ids of dates that the agent's home shows for the invitation to a whole series. An answer to one counts
+   * for the series.
+   */
   readonly invitedSeries = new Set<string>()
-  /** By the id of the event, and of the date if it repeats. */
+  /** Notes of meetings by the id of the event, or of the date if the event repeats. */
   readonly notes = new Map<string, MeetingNote>()
   readonly #store: UserStore
   readonly #events = new Map<string, StoredEvent>()
@@ -48,7 +51,7 @@ export class Calendars {
     this.#store = store
   }
 
-  /** Those whose calendars the user has opened to us. */
+  /** The mailboxes whose calendars the user allows us to read. */
   get mailboxes(): readonly Mailbox[] {
     const missing = this.#store.of(missingPermissions)
     return this.#store
@@ -58,7 +61,7 @@ export class Calendars {
       )
   }
 
-  /** Everybody whose calendars the user sees. */
+  /** Everything that has calendars which the user sees: mailboxes and subscribed sources. */
   get owners(): readonly CalendarOwner[] {
     return [
       ...this.mailboxes,
@@ -66,7 +69,7 @@ export class Calendars {
     ]
   }
 
-  /** Its calendars are there from now on, but are the user's only while `setSubscribed` says so. */
+  /** Adds a source with its calendars. The user sees them only after `setSubscribed`. */
   addSource(
     source: CalendarOwner,
     calendars: readonly Omit<CalendarRecord, 'accountId' | 'isPrimary'>[],
@@ -84,7 +87,7 @@ export class Calendars {
     else this.#subscribed.delete(accountId)
   }
 
-  /** The first one of the platform without an address. */
+  /** Returns the mailbox with this address, or the platform's first one when no address is given. */
   mailboxAt(platform: string, address?: string | null): Mailbox {
     const mailbox = this.mailboxes.find(
       ({ provider, owner }) =>
@@ -94,7 +97,7 @@ export class Calendars {
     return mailbox
   }
 
-  /** CalDAV calendars are known by their ids alone. */
+  /** Returns the owner of a calendar. CalDAV calendars are found by their ids alone. */
   ownerAt(platform: string, calendarId: string, address?: string | null): CalendarOwner {
     const source = this.owners.find(
       owner =>
@@ -105,19 +108,19 @@ export class Calendars {
     return source ?? this.mailboxAt(platform, address)
   }
 
-  /** Of an event that was found here. */
+  /** Returns the owner of an existing event. */
   ownerOf(event: Pick<StoredEvent, 'accountId'>): CalendarOwner {
     return this.#sources.get(event.accountId) ?? this.mailboxOf(event)
   }
 
-  /** For what has to do with mail. */
+  /** Returns the mailbox to which an event belongs, to send or read mail about it. */
   mailboxOf({ accountId }: Pick<StoredEvent, 'accountId'>): Mailbox {
     const mailbox = this.#store.of(mailboxes).known.find(candidate => candidate.accountId === accountId)
     if (!mailbox) throw new Error(`The events of ${accountId} belong to nobody`)
     return mailbox
   }
 
-  /** The main one first. */
+  /** Lists the calendars of an owner, the main one first. */
   listOf({ accountId, provider, owner }: CalendarOwner): readonly CalendarRecord[] {
     const known = this.#lists.get(accountId)
     if (known) return known
@@ -147,7 +150,7 @@ export class Calendars {
     )
   }
 
-  /** Also by the name that the providers have for every main calendar. */
+  /** Finds a calendar by its id, or the main one by the name that providers use for it. */
   findCalendar(owner: CalendarOwner, calendarId: string): CalendarRecord | undefined {
     const list = this.listOf(owner)
     return isPrimaryCalendarAlias(calendarId) ? list[0] : list.find(({ id }) => id === calendarId)
@@ -159,7 +162,7 @@ export class Calendars {
     return calendar
   }
 
-  /** Of the connected accounts, and of the sources what the user lets them show. */
+  /** The events that the user sees: those of connected accounts and of the selected calendars of sources. */
   get events(): readonly StoredEvent[] {
     const accountIds = new Set(this.owners.map(({ accountId }) => accountId))
     return [...this.#events.values()].filter(
@@ -173,7 +176,7 @@ export class Calendars {
     return [...this.#events.values()].filter(event => event.accountId === accountId)
   }
 
-  /** One date of a series has the id of the series, and its own time behind it. */
+  /** Finds an event or one date of a series. The id of a date is the series' id followed by its time. */
   find(id: string): Occurrence | undefined {
     const occurrence = this.findStored(id)
     return this.owners.some(({ accountId }) => accountId === occurrence?.event.accountId)
@@ -181,14 +184,14 @@ export class Calendars {
       : undefined
   }
 
-  /** The same for what a provider does by itself, also while its account is not connected. */
+  /** Like `find`, but includes accounts that are not connected. For what a provider does by itself. */
   findStored(id: string): Occurrence | undefined {
     const [eventId = '', clockDigits] = id.split('_')
     const event = this.#events.get(eventId)
     return event && clockDigits ? findOccurrence(event, clockDigits) : event && wholeEvent(event)
   }
 
-  /** A request names the platform, and gets only what the user sees. */
+  /** Returns an event or throws. A request names the platform, and finds only what the user sees. */
   get(id: string, platform?: string): Occurrence {
     const occurrence = platform === undefined ? this.findStored(id) : this.find(id)
     if (!occurrence || (platform && PLATFORMS[this.ownerOf(occurrence.event).provider] !== platform))
@@ -210,12 +213,12 @@ export class Calendars {
     for (const listener of this.#listeners) listener()
   }
 
-  /** Hears of every changed event, old and new. */
+  /** Registers a listener for every change of events. */
   onChange(listener: () => void): void {
     this.#listeners.push(listener)
   }
 
-  /** Whether an address is one of the account's own. */
+  /** Whether an address belongs to the account of an event. */
   isOwn({ accountId }: Pick<StoredEvent, 'accountId'>, address: string): boolean {
     const source = this.#sources.get(accountId)
     if (source) return sameEmail(source.owner.address, address)

@@ -1,4 +1,4 @@
-// When other people have time, as much as they let the user see.
+// Reads other people's calendars and free times, as far as they share them with the user.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { Refusal } from '../answers.ts'
@@ -25,7 +25,7 @@ export const colleagues = (context: CalendarContext) => {
   const calendarOf = peopleCalendars(context)
 
   return {
-    /** Only Outlook lets one person read another's calendar for us. */
+    /** Lists the events of a colleague. Only Outlook offers this. */
     listColleagueEvents({ email, start, end, account_email: ownAddress }: ColleagueWindow) {
       if (!calendars.mailboxes.some(({ provider }) => provider === 'outlook'))
         throw calendarRefusal(404, 'no_outlook_account', 'This needs a connected Outlook account')
@@ -40,7 +40,7 @@ export const colleagues = (context: CalendarContext) => {
         .filter(({ availability }) => isFull || availability !== 'free')
         .map(event => ({
           ...(isFull ? fullRecord(event) : busyRecord(event)),
-          // Several people may have the same meeting.
+          // The id includes the address, because several people may have the same meeting.
           id: eventIdOf(email, event.occurrence.id),
           is_colleague_event: true,
           colleague_email: email,
@@ -94,7 +94,7 @@ const slotRecord = ({ startMs, endMs }: Slot) => ({
   end: new Date(endMs).toISOString(),
 })
 
-/** Evenings and weekends only when nothing else is free. */
+/** Suggests free times. Evenings and weekends are only offered when nothing else is free. */
 const suggestSlots = (
   { date, timezone, duration_minutes: minutes = USUAL_MINUTES }: FreeBusyQuestion,
   taken: readonly Slot[],

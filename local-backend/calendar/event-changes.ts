@@ -1,4 +1,4 @@
-// A change reaches one date of a series, this and the later ones, or all of them.
+// Changes stored events. A change applies to one date of a series, to this and the later ones, or to all.
 
 import { randomUUID } from 'node:crypto'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -12,19 +12,19 @@ import { endRuleBefore, moveRule, skipDates } from './repetition.ts'
 export type EventChanges = Partial<EventFields> &
   Readonly<{
     calendarId?: string
-    /** Null ends the series. */
+    /** The rule by which the event repeats. Null turns a series into a single event. */
     rule?: string | null
   }>
 
-/** They were about the time that the event had. */
+/** Removes the guests' proposals of another time, which were about the event's old time. */
 export const withoutProposals = (guests: readonly Guest[]): readonly Guest[] =>
   guests.map(({ proposedStart: _, proposedEnd: __, ...guest }) => guest)
 
 export const createUid = (): string => `${randomUUID()}@calendar.example`
 
 /**
- * Gives the event as it then stands. For more than one date the guests of `occurrence` are those whom the changes are
- * about: others stay where they are. A reminder is the user's own affair: it leaves the `etag` as it is.
+ * Changes an event and returns it. When the change covers more than one date, it only affects the guests of
+ * `occurrence`. A reminder is private to the user and does not change the `etag`.
  */
 export const changeEvent = (
   calendars: Calendars,
@@ -61,7 +61,7 @@ export const changeEvent = (
   return calendars.get(occurrence.id)
 }
 
-/** The series moves by as much as the date does at which somebody has pulled. */
+/** Changes a whole series. All dates move by as much as the one that the user has moved. */
 const changeWhole = (
   calendars: Calendars,
   occurrence: Occurrence,
@@ -74,7 +74,8 @@ const changeWhole = (
     from === to ? clockTime : clockTimeOf(instantOf(clockTime, from), to)
   const ownStart = inZone(occurrence.start, occurrence.timeZone)
   const newStart = changes.start && inZone(changes.start, changes.timeZone ?? occurrence.timeZone, timeZone)
-  // From the old clock to the new one: two zones are not equally far apart on all dates.
+  // The shift is computed in clock time, because the difference between two zones is not the same on all
+  // dates.
   const shift = Temporal.PlainDateTime.from(ownStart).until(newStart ?? ownStart)
   const move = (clockTime: string, from = event.timeZone): string =>
     String(Temporal.PlainDateTime.from(inZone(clockTime, from)).add(shift))
@@ -95,7 +96,7 @@ const changeWhole = (
     .map(([date, exception]) => [
       move(date),
       exception && {
-        ...withoutShared(exception, changes, occurrence.guests),
+        ...removeSharedChanges(exception, changes, occurrence.guests),
         ...(exception.start && { start: move(exception.start, exception.timeZone), timeZone }),
       },
     ])
@@ -105,20 +106,26 @@ const changeWhole = (
   return asked || wholeEvent(stored)
 }
 
-/** What all dates get now, none keeps to itself, but for its colour and its own guests with their answers. */
-const withoutShared = (
+/**
+ * Removes from a changed date what all dates get now. The date keeps its colour and its own guests with their
+ * answers.
+ */
+const removeSharedChanges = (
   exception: Exception,
   changes: Partial<EventFields>,
   guestsBefore: readonly Guest[],
 ): Exception => {
   const own = Object.entries(exception).filter(([name]) => name === 'colorId' || !(name in changes))
   const before = changes.start ? exception.guests && withoutProposals(exception.guests) : exception.guests
-  const guests = before && changes.guests ? joinGuests(before, changes.guests, guestsBefore) : before
+  const guests = before && changes.guests ? mergeGuests(before, changes.guests, guestsBefore) : before
   return { ...Object.fromEntries(own), ...(guests && { guests }), revision: exception.revision }
 }
 
-/** Whoever was invited to this date alone still is, and whoever was left out of it stays out. */
-const joinGuests = (
+/**
+ * Merges the new guests of a series into a date with guests of its own. Guests who were invited to this date
+ * alone stay, and those who were removed from it stay out.
+ */
+const mergeGuests = (
   own: readonly Guest[],
   shared: readonly Guest[],
   sharedBefore: readonly Guest[],
@@ -137,7 +144,7 @@ const joinGuests = (
   ]
 }
 
-/** The new series begins with that date. Nothing when it is the first one anyway. */
+/** Splits a series so that a new one begins with the given date. Undefined when that is the first date. */
 const splitSeries = (
   calendars: Calendars,
   event: StoredEvent,
@@ -171,7 +178,7 @@ const endSeriesBefore = (calendars: Calendars, event: StoredEvent, originalStart
   })
 }
 
-export const takeOut = (
+export const removeDate = (
   calendars: Calendars,
   { event, originalStart }: Occurrence,
   scope: RecurringScope,

@@ -8,7 +8,7 @@ import { changeEvent } from './event-changes.ts'
 import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
 import type { Occurrence } from './records.ts'
 
-/** Only Outlook keeps files with an event. */
+/** Adds, removes and downloads the files of an event. Only Outlook stores them with the event. */
 export const eventFiles = (context: CalendarContext) => {
   const { store, calendars } = context
 

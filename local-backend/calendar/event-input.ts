@@ -1,4 +1,4 @@
-// From the words of a request to the fields of an event.
+// Turns the fields of a request into the fields of an event.
 
 import { calendarTimeInstant, namesZone } from '#shared/calendar/event-time.ts'
 import { GUEST_PERMISSION_DEFAULTS } from '#shared/calendar/guest-permissions.ts'
@@ -18,10 +18,13 @@ const DAY_MS = 86_400_000
 
 const NATIVE_MEETINGS: Readonly<Record<string, MeetingType>> = { gmail: 'google_meet', outlook: 'teams' }
 
-/** Nobody sends these along unchanged: what one date has already can be meant for all of them. */
+/**
+ * Fields that clients only send when the user has set them. A value that one date has already may thus be
+ * meant for all dates.
+ */
 const SET_BY_HAND = ['colorId', 'meeting', 'reminder'] as const satisfies readonly (keyof EventFields)[]
 
-/** Only what the request names. */
+/** Reads the fields that a request really changes. */
 export const readChanges = (
   store: UserStore,
   { provider }: CalendarOwner,
@@ -55,7 +58,7 @@ export const readChanges = (
     ...(before?.outOfOffice && { outOfOffice: readOutOfOffice(asked, before.outOfOffice) }),
   }
   if (!before) return fields
-  // What a form sends along unchanged is no change. The same clock time in another zone is one.
+  // Forms also send fields that have not changed. The same clock time in another zone is a change.
   const isInOtherZone = times.timeZone !== undefined && times.timeZone !== before.timeZone
   const isChanged = ([name, value]: readonly [string, unknown]): boolean => {
     const differsFrom = (other: unknown): boolean => JSON.stringify(value) !== JSON.stringify(other)
@@ -80,11 +83,11 @@ const readTimes = (
 ): Partial<EventFields> => {
   if (!start && !end && timezone === undefined && allDay === undefined) return {}
   const isAllDay = allDay ?? before?.isAllDay ?? false
-  // Outlook is told in UTC where an event was moved to. The event stays in its zone, or a series would leave its hour when
-  // the clocks change.
+  // Clients send the new time of a moved Outlook event in UTC. The event keeps its zone, otherwise a series
+  // would shift by an hour when the clocks change.
   const isMovedInstant = provider === 'outlook' && !isAllDay && timezone === 'UTC' && start?.endsWith('Z')
   const timeZone = (isMovedInstant && before?.timeZone) || (timezone ?? before?.timeZone ?? 'UTC')
-  // Outlook takes the clock for what it is in the zone, whatever offset stands behind it.
+  // Outlook ignores an offset behind the time and reads the clock time in the event's zone.
   const dropsOffset = provider === 'outlook' && !isMovedInstant
   const unreadable = calendarRefusal(422, 'invalid_event', 'The times of the event cannot be read')
   if (!isValidTimeZone(timeZone)) throw unreadable
@@ -94,7 +97,7 @@ const readTimes = (
       : readClockTimes({ start, end }, { timeZone, dropsOffset }, before)
     if (times) return { timeZone, isAllDay, ...times }
   } catch {
-    // No time at all.
+    // The text is not a time.
   }
   throw unreadable
 }
@@ -103,7 +106,7 @@ type Ends = Readonly<Record<'start' | 'end', string | null | undefined>>
 
 const readDays = ({ start, end }: Ends, before?: Occurrence): Times | null => {
   const first = (start ?? before?.start ?? '').slice(0, 10)
-  // The last day itself, where the records have the day after it.
+  // Requests name the last day itself. Records have the day after it.
   const last = end?.slice(0, 10) ?? lastDayOf(before) ?? first
   const lengthMs = Date.parse(last) - Date.parse(first) + DAY_MS
   const clockTime = calendarTimeInstant(`${first}T00:00:00`, 'UTC').slice(0, 19)
@@ -137,7 +140,7 @@ const lastDayOf = (before?: Occurrence): string | undefined =>
 export const addressOf = (attendee: Attendee): string =>
   (typeof attendee === 'string' ? attendee : attendee.email).trim()
 
-/** Whoever was invited before keeps their answer. */
+/** Reads the guests of a request. Those who were invited before keep their answers. */
 const readGuests = (
   store: UserStore,
   attendees: readonly Attendee[],
@@ -164,7 +167,7 @@ const changeGuests = (
   return [...before.filter(guest => !isReplaced(guest)), ...added]
 }
 
-/** As the user's mail knows the person. */
+/** Finds a person's name in the user's mail. */
 export const nameOf = (store: UserStore, address: string): string => {
   const people = store
     .of(mailboxes)

@@ -13,7 +13,9 @@ type Scopes = Search['scopes']
 export const eventReads = (context: CalendarContext) => {
   const { store, calendars } = context
 
-  /** Accounts whose provider does not answer are named instead. */
+  /**
+   * Reads the events of a time window. Accounts whose provider does not answer are listed with the reason.
+   */
   const read = (start: string, end: string, isWanted: (event: StoredEvent) => boolean) => {
     const reasons = new Map([
       ...[...store.of(accountTroubles).keys()].map(id => [id, 'provider_read_failed'] as const),
@@ -71,7 +73,7 @@ export const eventReads = (context: CalendarContext) => {
     readEvent: (id: string, platform: string) =>
       eventRecord(context, calendars.get(id, platform), { isSingleRead: true }),
 
-    /** Of the events to which the user is expected. Whole days have none. */
+    /** Lists the reminders of events that the user is expected to attend. All-day events have none. */
     listReminders: (fromMs: number, toMs: number) =>
       calendars.events
         .flatMap(event => occurrencesWithin(event, fromMs, toMs))

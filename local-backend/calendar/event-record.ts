@@ -1,4 +1,4 @@
-// Events as the calendar API sends them.
+// Turns events into the records that the calendar API sends.
 
 import { GOOGLE_EVENT_COLORS } from '#shared/calendar/constants.ts'
 import { OUTLOOK_CATEGORIES } from '../sample/calendars/outlook-categories.ts'
@@ -12,13 +12,13 @@ type WireRecord = Readonly<Record<string, unknown>>
 
 const ALL_SCOPES = ['single', 'following', 'all']
 
-/** What the user is to a meeting. */
+/** Returns the user's role in an event. */
 export const roleIn = (calendars: Calendars, { event, organizer, guests }: Occurrence) => {
   if (!organizer || guests.length === 0) return 'personal'
   return calendars.isOwn(event, organizer.address) ? 'organizer' : 'invitee'
 }
 
-/** Nothing for somebody who is no guest. */
+/** Finds the user among the guests. Undefined when they are not a guest. */
 export const ownGuest = (calendars: Calendars, { event, guests }: Occurrence): Guest | undefined =>
   guests.find(({ address }) => calendars.isOwn(event, address))
 
@@ -106,7 +106,10 @@ const reminderRecords = ({ event, originalStart, reminder }: Occurrence): WireRe
   }
 }
 
-/** Only the read of a single event has its HTML and, as with Google, how a series repeats. */
+/**
+ * Describes an event. Only the read of a single event includes its HTML and, as with Google, how a series
+ * repeats.
+ */
 export const eventRecord = (
   { calendars }: CalendarContext,
   occurrence: Occurrence,
@@ -184,7 +187,7 @@ export const eventRecord = (
   }
 }
 
-/** By an out-of-office block. */
+/** Lists the meetings that an out-of-office block has declined. */
 export const meetingsDeclinedBy = (calendars: Calendars, blockId: string): Occurrence[] =>
   calendars.events.flatMap(event => {
     const exceptions = Object.keys(event.exceptions).flatMap(

@@ -1,4 +1,4 @@
-// What the requests for events hold.
+// The shapes of requests about events.
 
 import { z } from 'zod'
 import { REMINDER_MINUTE_OPTIONS } from '#shared/calendar/constants.ts'
@@ -38,7 +38,7 @@ const Reminder = z.union([
   z.object({ mode: z.literal('custom'), minutes_before: z.literal(REMINDER_MINUTE_OPTIONS) }),
 ])
 
-/** What a new event and a change have in common. */
+/** Fields that a new event and a change share. */
 const Written = z.object({
   title: optionalText,
   description: nullableText,

@@ -3,26 +3,29 @@ import { plainToHtml } from '#shared/mail/plain-html.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'
 import { calendarRefusal } from './calendar-refusal.ts'
 import type { CalendarContext } from './calendars.ts'
-import { changeEvent, type EventChanges, takeOut, withoutProposals } from './event-changes.ts'
+import { changeEvent, type EventChanges, removeDate, withoutProposals } from './event-changes.ts'
 import { addressOf, nameOf, readChanges, readOutOfOffice } from './event-input.ts'
 import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
 import type { Attendee, Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
 import { tellGuests } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { changedDatesOf, wholeEvent } from './occurrences.ts'
-import { declineStanding } from './out-of-office.ts'
+import { declineExistingMeetings } from './out-of-office.ts'
 import type { CalendarOwner, CalendarRecord, Guest, Occurrence, StoredEvent } from './records.ts'
 
-/** Everybody has these for themselves, also for somebody else's meeting. */
+/** Fields that are private to each user. They can be changed in somebody else's meeting too. */
 const PERSONAL: readonly string[] = ['reminder', 'colorId', 'isFree'] satisfies (keyof EventChanges)[]
 
 const without = (guests: readonly Guest[], others: readonly Guest[]): Guest[] =>
   guests.filter(({ address }) => !others.some(other => sameEmail(other.address, address)))
 
-/** To this date, and not to its series. */
-const invitedAlone = ({ guests, event }: Occurrence): Guest[] => without(guests, event.guests)
+/** Lists the guests who are invited to this date but not to its series. */
+const guestsOfDateAlone = ({ guests, event }: Occurrence): Guest[] => without(guests, event.guests)
 
-/** The same for one click on a proposal and for its form, which adds a reminder and writes the text as HTML. */
+/**
+ * Identifies the content of a new event. A proposal that is accepted with one click and the same one from its
+ * form are equal here, although the form adds a reminder and sends HTML.
+ */
 const contentOf = (asked: NewEvent, calendar: CalendarRecord, changes: EventChanges): string => {
   const { description = '', descriptionFormat, guests = [], reminder: _, meeting: __, ...fields } = changes
   return JSON.stringify([
@@ -51,7 +54,7 @@ export const eventWrites = (context: CalendarContext) => {
     return calendar
   }
 
-  /** As it is now, for whoever knows its present state. */
+  /** Returns the event that a request wants to change. Refuses a client that has seen an older state. */
   const getForWrite = (id: string, platform: string, etag?: string): Occurrence => {
     const occurrence = calendars.get(id, platform)
     const reason = readOnlyReasonOf(calendars, occurrence)
@@ -74,29 +77,30 @@ export const eventWrites = (context: CalendarContext) => {
       throw calendarRefusal(403, 'not_organizer', 'Only the organiser can change this meeting')
   }
 
-  /** Whoever is no longer invited hears of it too. */
-  const tellAll = (changed: Occurrence, guestsBefore: readonly Guest[] = []): void => {
+  /** Sends the changed meeting to its guests, and a cancellation to those who are no longer invited. */
+  const mailAllGuests = (changed: Occurrence, guestsBefore: readonly Guest[] = []): void => {
     tellGuests(context, changed, 'CANCEL', without(guestsBefore, changed.guests))
     tellGuests(context, changed, 'REQUEST', changed.guests)
   }
 
-  /** For whoever was invited to single dates only, and no longer is. */
-  const callOffDates = (before: StoredEvent, comment?: string): void => {
+  /** Sends a cancellation to guests who were only invited to single dates and no longer are. */
+  const cancelDates = (before: StoredEvent, comment?: string): void => {
     for (const date of changedDatesOf(before)) {
       const guests = calendars.find(date.id)?.guests ?? []
-      tellGuests(context, date, 'CANCEL', without(invitedAlone(date), guests), comment)
+      tellGuests(context, date, 'CANCEL', without(guestsOfDateAlone(date), guests), comment)
     }
   }
 
-  const tellOfChange = (before: Occurrence, after: Occurrence, scope: RecurringScope): void => {
+  const mailChange = (before: Occurrence, after: Occurrence, scope: RecurringScope): void => {
     if (scope === 'single') {
-      tellAll(after, before.guests)
+      mailAllGuests(after, before.guests)
       return
     }
-    tellAll(wholeEvent(after.event), before.event.guests)
-    callOffDates(before.event)
-    for (const date of changedDatesOf(after.event)) tellGuests(context, date, 'REQUEST', invitedAlone(date))
-    // What is left of the series that was split.
+    mailAllGuests(wholeEvent(after.event), before.event.guests)
+    cancelDates(before.event)
+    for (const date of changedDatesOf(after.event))
+      tellGuests(context, date, 'REQUEST', guestsOfDateAlone(date))
+    // The series was split: the guests are also told of its remaining part.
     if (before.event.id !== after.event.id) {
       const rest = calendars.get(before.event.id)
       tellGuests(context, rest, 'REQUEST', rest.guests)
@@ -114,11 +118,11 @@ export const eventWrites = (context: CalendarContext) => {
       const content = contentOf(asked, calendar, changes)
       const { rule, start, timeZone, ...fields } = changes
       const { reminder } = fields
-      // What has become of it since stays, and its guests are not invited again.
+      // This draft was saved before: later changes stay, and the guests are not invited again.
       if (earlier && draft?.content === content)
         return resultOf(reminder ? changeEvent(calendars, earlier, { reminder }, 'all') : earlier)
       if (!start || !timeZone) throw calendarRefusal(422, 'invalid_event', 'The event has no time')
-      // Its answer was lost, and the user has changed the draft before trying again.
+      // The answer to the first attempt was lost, and the user has changed the draft before trying again.
       if (earlier) calendars.remove(earlier.event.id)
       const event = createEvent(calendars, owner, {
         ...fields,
@@ -136,8 +140,8 @@ export const eventWrites = (context: CalendarContext) => {
       })
       if (asked.draft_id) calendars.drafts.set(asked.draft_id, { eventId: event.id, content })
       const created = wholeEvent(event)
-      if (asked.send_updates !== 'none') tellAll(created, earlier?.guests)
-      declineStanding(context, created)
+      if (asked.send_updates !== 'none') mailAllGuests(created, earlier?.guests)
+      declineExistingMeetings(context, created)
       return resultOf(calendars.get(event.id))
     },
 
@@ -147,12 +151,12 @@ export const eventWrites = (context: CalendarContext) => {
       asked: EventUpdate,
     ) {
       const present = getForWrite(id, platform, asked.etag)
-      // Who has answered this date alone has not answered the others. Who is invited to it alone can be taken out, and who
-      // was left out of it can come back.
+      // An answer to this date alone does not count for the others. Guests of this date alone can be removed,
+      // and guests who were removed from it can be added again.
       const { add = [], remove = [] } = asked.attendee_changes ?? {}
       const isAmong = (people: readonly Attendee[]) => (guest: Guest) =>
         people.some(person => sameEmail(addressOf(person), guest.address))
-      const leaving = invitedAlone(present).filter(isAmong(remove))
+      const leaving = guestsOfDateAlone(present).filter(isAmong(remove))
       const returning =
         scope === 'single' ? [] : without(present.event.guests, present.guests).filter(isAmong(add))
       const before =
@@ -182,25 +186,25 @@ export const eventWrites = (context: CalendarContext) => {
       )
       const concernsGuests = Object.keys(changes).some(name => !PERSONAL.includes(name))
       if (concernsGuests && updates !== 'none' && roleIn(calendars, before) !== 'invitee')
-        tellOfChange(before, after, isOneDate ? 'single' : 'all')
-      declineStanding(context, after, before)
+        mailChange(before, after, isOneDate ? 'single' : 'all')
+      declineExistingMeetings(context, after, before)
       return resultOf(calendars.get(after.id))
     },
 
     deleteEvent(id: string, platform: string, scope: RecurringScope, etag?: string) {
       const occurrence = getForWrite(id, platform, etag)
       assertScope(occurrence, scope)
-      takeOut(calendars, occurrence, scope)
+      removeDate(calendars, occurrence, scope)
     },
 
-    /** For everybody. */
+    /** Cancels the meeting for all guests. */
     cancelEvent(id: string, platform: string, { scope, etag, send_updates: updates, comment }: Cancellation) {
       const occurrence = getForWrite(id, platform, etag)
       assertScope(occurrence, scope)
       if (roleIn(calendars, occurrence) !== 'organizer')
         throw calendarRefusal(403, 'not_organizer', 'Only the organiser can cancel this meeting')
       const { event, originalStart } = occurrence
-      takeOut(calendars, occurrence, scope)
+      removeDate(calendars, occurrence, scope)
       const rest = calendars.find(event.id)
       if (updates === 'none') return { comment_delivery: 'none' }
       if (scope === 'single' && originalStart !== undefined)
@@ -208,7 +212,7 @@ export const eventWrites = (context: CalendarContext) => {
       else {
         if (rest) tellGuests(context, rest, 'REQUEST', rest.guests, comment)
         else tellGuests(context, wholeEvent(event), 'CANCEL', event.guests, comment)
-        callOffDates(event, comment)
+        cancelDates(event, comment)
       }
       return { comment_delivery: comment ? 'sent' : 'none' }
     },
@@ -229,7 +233,7 @@ export const eventWrites = (context: CalendarContext) => {
         ...added.map((person): Guest => ({ ...person, response: 'needsAction' })),
       ]
       if (!scope || !isOrganizer) {
-        // Only who is named as a guest gets the meeting into their calendar.
+        // The new recipients are named as guests, otherwise the meeting would not enter their calendars.
         tellGuests(context, { ...occurrence, guests }, 'REQUEST', added, comment)
         return { ...resultOf(asked), effect: 'invitation_sent' }
       }

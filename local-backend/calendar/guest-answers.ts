@@ -1,4 +1,4 @@
-// Who comes to a meeting: the answers of its guests, and those of the calendar's owner.
+// Records who comes to a meeting: the answers of its guests and of the calendar's owner.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
@@ -15,8 +15,8 @@ type ChangedGuest = Partial<Omit<Guest, 'address'>>
 const withGuest = (guests: readonly Guest[], address: string, change: ChangedGuest): readonly Guest[] =>
   guests.map(guest => (sameEmail(guest.address, address) ? { ...guest, ...change } : guest))
 
-/** To a series it also holds for the dates that have answers of their own. */
-export const noteGuest = (
+/** Changes what is known of a guest. A change for a series also applies to dates with guests of their own. */
+export const updateGuest = (
   calendars: Calendars,
   occurrence: Occurrence,
   address: string,
@@ -44,8 +44,8 @@ export const addGuest = (calendars: Calendars, occurrence: Occurrence, guest: Gu
   changeEvent(calendars, occurrence, { guests }, 'single')
 }
 
-/** Notes what the owner has said, also on the messages about the meeting. Nobody is told. */
-export const noteOwnAnswer = (
+/** Records the answer of the calendar's owner, also on the messages about the meeting. Sends no mail. */
+export const recordOwnAnswer = (
   { calendars }: CalendarContext,
   occurrence: Occurrence,
   response: InvitationAnswer,
@@ -56,7 +56,7 @@ export const noteOwnAnswer = (
   if (!guest) throw calendarRefusal(400, 'forbidden', 'Only guests can answer an invitation')
   const answersDate = originalStart !== undefined && scope === 'single'
   const answered = answersDate ? occurrence : wholeEvent(event)
-  noteGuest(calendars, answered, guest.address, { response })
+  updateGuest(calendars, answered, guest.address, { response })
 
   const mailbox = calendars.mailboxOf(event)
   const status = FILE_RESPONSES[response]

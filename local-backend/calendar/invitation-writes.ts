@@ -10,11 +10,17 @@ import { changeEvent } from './event-changes.ts'
 import { eventIdOf } from './event-ids.ts'
 import { ownGuest } from './event-record.ts'
 import type { Proposal, Rsvp } from './event-shapes.ts'
-import { noteGuest, noteOwnAnswer } from './guest-answers.ts'
+import { recordOwnAnswer, updateGuest } from './guest-answers.ts'
 import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
-import { dateOf, enterInvitation, meetingFileOf, takeMailAbout, withoutPeople } from './received-mail.ts'
+import {
+  dateOf,
+  enterInvitation,
+  fieldsWithoutPeople,
+  meetingFileOf,
+  rereadMailAbout,
+} from './received-mail.ts'
 import type { Occurrence, StoredEvent } from './records.ts'
 import { FIRST_DATE_ALONE } from './repetition.ts'
 
@@ -22,9 +28,9 @@ export const invitationWrites = (context: CalendarContext) => {
   const { store, calendars } = context
 
   const answer = (occurrence: Occurrence, response: InvitationAnswer, scope: 'single' | 'all') => {
-    // From now on it is the user's own word.
+    // The answer is now the user's own and no longer that of an out-of-office block.
     if (occurrence.declinedBy) changeEvent(calendars, occurrence, { declinedBy: undefined }, scope)
-    return noteOwnAnswer(context, calendars.get(occurrence.id), response, scope)
+    return recordOwnAnswer(context, calendars.get(occurrence.id), response, scope)
   }
 
   return {
@@ -52,7 +58,7 @@ export const invitationWrites = (context: CalendarContext) => {
     },
 
     /**
-     * For an answer that was given on a message, which also takes it to the organiser. Gives the file for that; none
+     * Records an answer that the user gives by mail. Returns the calendar file for the organiser, or none
      * when the meeting is in no calendar.
      */
     answerByMail(
@@ -66,23 +72,26 @@ export const invitationWrites = (context: CalendarContext) => {
         const isOneDate = Boolean(event?.rule) && scope === 'single'
         return event && calendars.find(isOneDate ? dateIdAt(event, dateInSeries) : event.id)
       }
-      // Whoever has taken it out of the calendar wants to come after all.
-      if (response !== 'declined' && !findAsked()) takeMailAbout(context, mailbox, uid)
+      // The user has deleted the meeting from the calendar and now wants to come after all.
+      if (response !== 'declined' && !findAsked()) rereadMailAbout(context, mailbox, uid)
       const occurrence = findAsked()
       if (!occurrence || !ownGuest(calendars, occurrence)) return []
       const { answered } = answer(occurrence, response, scope)
       return [attachCalendarFile(replyFileOf(context, answered, response, comment))]
     },
 
-    /** The meeting of an invitation, or the one date that it is about. Who has single dates lacks the series. */
-    findEntered({ accountId }: Mailbox, { uid, dateInSeries }: SampleInvitation): Occurrence | undefined {
+    /**
+     * Finds the meeting of an invitation in the calendar, or the one date that the invitation is about.
+     * Undefined for a series of which the calendar only has single dates.
+     */
+    findInCalendar({ accountId }: Mailbox, { uid, dateInSeries }: SampleInvitation): Occurrence | undefined {
       const event = calendars.findMeeting(accountId, uid)
       if (dateInSeries !== undefined)
         return event && dateOf(context, event, new Date(dateInSeries).toISOString())
-      return event && !holdsSingleDates(event) ? wholeEvent(event) : undefined
+      return event && !hasOnlySingleDates(event) ? wholeEvent(event) : undefined
     },
 
-    /** A copy without guests, of a meeting to which the mailbox itself was not invited. */
+    /** Copies a meeting into the calendar without its guests, because the mailbox itself was not invited. */
     importMeeting(
       mailbox: Mailbox,
       message: SampleMessage,
@@ -90,11 +99,11 @@ export const invitationWrites = (context: CalendarContext) => {
     ): string {
       const file = meetingFileOf(message)
       if (file?.record.start_time) {
-        // Other dates of its series, which were copied before.
+        // Other dates of the same series may have been copied before.
         const known = calendars.findMeeting(mailbox.accountId, uid)
-        enterInvitation(context, mailbox, message, file, known, withoutPeople)
-        // It may have been moved or called off since.
-        takeMailAbout(context, mailbox, uid, message)
+        enterInvitation(context, mailbox, message, file, known, fieldsWithoutPeople)
+        // The meeting may have been moved or cancelled since.
+        rereadMailAbout(context, mailbox, uid, message)
         return eventIdOf(mailbox.accountId, uid)
       }
       const timeZone = systemTimeZone()
@@ -121,7 +130,7 @@ export const invitationWrites = (context: CalendarContext) => {
       const isNative = platform === 'outlook' && !event.rule
       const message = asked.message ?? undefined
       const { answered } = answer(occurrence, 'tentative', 'single')
-      noteGuest(calendars, answered, guest.address, {
+      updateGuest(calendars, answered, guest.address, {
         proposedStart: start.toISOString(),
         proposedEnd: end.toISOString(),
       })
@@ -153,7 +162,10 @@ export const invitationWrites = (context: CalendarContext) => {
       return { delivery: isNative ? 'native' : 'comment' }
     },
 
-    /** The organiser has accepted one by moving the meeting there. */
+    /**
+     * Lists the user's proposals for a meeting. One counts as accepted when the organiser has moved the
+     * meeting to that time.
+     */
     listProposals(id: string) {
       const occurrence = calendars.find(id)
       const start = occurrence && new Date(spanOf(occurrence).startMs).toISOString()
@@ -167,6 +179,9 @@ export const invitationWrites = (context: CalendarContext) => {
   }
 }
 
-/** Their mail has no count for the series. */
-const holdsSingleDates = ({ dateInSeries, rule, letter }: StoredEvent): boolean =>
+/**
+ * Whether the calendar has only single dates of a series. Mail about single dates has no sequence number for
+ * the series.
+ */
+const hasOnlySingleDates = ({ dateInSeries, rule, letter }: StoredEvent): boolean =>
   letter?.sequence === undefined && (dateInSeries !== undefined || rule === FIRST_DATE_ALONE)

@@ -1,4 +1,4 @@
-// The calendar that the provider of the sample's IMAP mailbox keeps beside the mail.
+// The CalDAV calendar that belongs to the sample user's IMAP mailbox.
 
 import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
 import type { InvitationFile } from '../mail/invitation-file.ts'
@@ -8,7 +8,7 @@ import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { eventRecord } from './event-record.ts'
 import { occurrencesWithin } from './occurrences.ts'
-import { dateOf, enterMeeting, withoutPeople } from './received-mail.ts'
+import { dateOf, enterMeeting, fieldsWithoutPeople } from './received-mail.ts'
 import { ownerOfServer } from './sources.ts'
 
 const DAY_MS = 86_400_000
@@ -22,11 +22,11 @@ export const mailboxCalendar = (context: CalendarContext) => {
     const server = serverOf(accountId)
     return server && calendars.findMeeting(server.sourceId, uid ?? '')
   }
-  /** By the ids of the copies. */
+  /** The sequence number of each copied meeting, by the id of the copy. */
   const versions = new Map<string, number>()
   const enterCopy = (server: SampleCalendarServer, file: InvitationFile): string => {
-    const fields = withoutPeople(file.record)
-    const { id } = enterMeeting(context, ownerOfServer(server), file, fields, withoutPeople)
+    const fields = fieldsWithoutPeople(file.record)
+    const { id } = enterMeeting(context, ownerOfServer(server), file, fields, fieldsWithoutPeople)
     versions.set(id, file.record.sequence)
     return id
   }
@@ -45,11 +45,14 @@ export const mailboxCalendar = (context: CalendarContext) => {
   }
 
   return {
-    /** Where a meeting can be entered to which the mailbox is invited: its provider does not do that by itself. */
+    /**
+     * Offers a calendar for a meeting to which the mailbox is invited, because this provider does not add
+     * invitations by itself.
+     */
     offerMailboxImport: (accountId: string, uid: string) =>
       findCopy(accountId, uid) ? undefined : importTargetOf(accountId),
 
-    /** A copy without guests. */
+    /** Copies a meeting into the calendar without its guests. */
     importIntoMailboxCalendar(accountId: string, file: InvitationFile) {
       const server = serverOf(accountId)
       if (!server) return { imported: false, reason: 'no_calendar' }
@@ -58,12 +61,14 @@ export const mailboxCalendar = (context: CalendarContext) => {
       return { imported: true, event_id: id, import_target: importTargetOf(accountId) }
     },
 
-    /** For a meeting that was entered: its organiser has changed it or called it off, or one date of it. */
+    /**
+     * Updates a copied meeting after its organiser has changed or cancelled the meeting or one date of it.
+     */
     updateMailboxCopy(accountId: string, file: InvitationFile): void {
       const { record, recurrenceId } = file
       const server = serverOf(accountId)
       const copy = findCopy(accountId, record.uid)
-      // Mail can overtake other mail.
+      // An older message can arrive after a newer one.
       if (!server || !copy || record.sequence < (versions.get(copy.id) ?? 0)) return
       const isCancelled = record.method === 'CANCEL'
       if (!isCancelled && !recurrenceId) {
@@ -71,11 +76,11 @@ export const mailboxCalendar = (context: CalendarContext) => {
         return
       }
       const date = dateOf(context, copy, recurrenceId)
-      const changes = isCancelled ? { status: 'cancelled' as const } : withoutPeople(record)
+      const changes = isCancelled ? { status: 'cancelled' as const } : fieldsWithoutPeople(record)
       if (date) changeEvent(calendars, date, changes, 'single')
     },
 
-    /** Any other IMAP mailbox has none. */
+    /** Lists the calendars of an IMAP mailbox. Only the sample one has any. */
     listMailboxCalendars(accountId: string) {
       const server = serverOf(accountId)
       if (!server) return []

@@ -1,4 +1,5 @@
-// The files in which calendar programs tell each other of a meeting: what ours says to others, and theirs to us.
+// Tests the calendar files that are sent with invitations, both those that we write and those of other
+// programs.
 
 import ICAL from 'ical.js'
 import { expect, test } from 'vitest'
@@ -30,7 +31,7 @@ const open = async () => {
       const { events } = await api.listEvents({ start: MARCH, end: MAY, timezone: 'UTC' })
       return events.filter(({ source }) => source === 'google')
     },
-    /** That of the newest message about the meeting, once there are as many. */
+    /** Waits for this many messages about the meeting, and reads the calendar file of the newest one. */
     readFile: async (mailbox: Mailbox, count: number) => {
       const file = await waitFor('the file', () => {
         const messages = mailbox.messages.filter(({ subject }) => subject.endsWith(TITLE))
@@ -219,6 +220,6 @@ test.each([
   ['FREQ=DAILY;INTERVAL=7;BYDAY=WE', false],
   ['FREQ=WEEKLY;BYMONTH=2;BYWEEKNO=40', false],
 ])('the dates of %s are looked for, but not for ever', (rule, comesAgain) => {
-  // A Tuesday.
+  // The series begins on a Tuesday.
   expect(ruleFromFile(rule, 'UTC', '2027-03-02T09:00:00') !== undefined).toBe(comesAgain)
 })

@@ -1,4 +1,4 @@
-// A meeting as calendar programs tell each other of it.
+// Writes the calendar files (iCalendar) that are sent with invitations, changes and cancellations.
 
 import ICAL from 'ical.js'
 import type { AttendeeResponse } from '#shared/types/calendar-event.ts'
@@ -19,10 +19,10 @@ export const FILE_RESPONSES = {
   needsAction: 'NEEDS-ACTION',
 } as const satisfies Record<AttendeeResponse, string>
 
-/** Those of ten years. */
+/** How many clock changes of a time zone are written into a file: those of ten years. */
 const CLOCK_CHANGES = 20
 
-/** A whole series brings its changed dates along. */
+/** Writes the file of a meeting. That of a whole series includes its changed dates. */
 export const writeMeetingFile = (
   occurrence: Occurrence,
   organizer: SampleContact,
@@ -53,7 +53,8 @@ const describeMeeting = (
   const { endMs } = spanOf(occurrence)
   const meetingPart = new ICAL.Component('vevent')
   const addTime = (name: string, clockTime: string) => {
-    // One date alone needs no zone. A series keeps to its clock.
+    // A single event is written in UTC. A series needs its zone, so that it keeps its hour when the clocks
+    // change.
     if (isAllDay)
       return meetingPart.addPropertyWithValue(name, ICAL.Time.fromDateString(clockTime.slice(0, 10)))
     if (!event.rule) return meetingPart.addPropertyWithValue(name, utcTime(clockTime, timeZone))
@@ -107,7 +108,7 @@ const addGuest = (meeting: Component, guest: Guest): void => {
   if (guest.isOptional) person.setParameter('role', 'OPT-PARTICIPANT')
 }
 
-/** Every zone that a file names has to be defined in it. */
+/** Defines a time zone, as a file must do for every zone that it names. */
 const describeZone = (timeZone: string, fromMs: number): Component => {
   const zone = new ICAL.Component('vtimezone')
   zone.addPropertyWithValue('tzid', timeZone)

@@ -1,4 +1,4 @@
-// What organisers and guests write to each other when a calendar changes.
+// Sends the mail that organisers and guests get when a calendar changes.
 
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'
 import { replySubject } from '../mail/invitation-answers.ts'
@@ -73,7 +73,7 @@ export const tellGuests = (
   })
 }
 
-/** The answer of this calendar's owner as a file. */
+/** Writes the calendar file with the answer of the calendar's owner. */
 export const replyFileOf = (
   context: CalendarContext,
   occurrence: Occurrence,
@@ -83,7 +83,7 @@ export const replyFileOf = (
   const file = readInvitationFile(writeMeetingFile(occurrence, organizerOf(context, occurrence), 'REQUEST'))
   if (!file) throw new Error(`The meeting ${occurrence.id} has no file`)
   const { owner } = context.calendars.ownerOf(occurrence.event)
-  // Perhaps by another of the mailbox's addresses.
+  // The invitation may have gone to another address of the mailbox.
   const { address } = ownGuest(context.calendars, occurrence) ?? owner
   return writeReply(file, address, REPLY_RESPONSES[response], comment)
 }
@@ -101,7 +101,7 @@ export const tellOrganizer = (
     ics: replyFileOf(context, occurrence, response, comment),
   })
 
-/** `asked` is the meeting as this calendar's owner would like it. */
+/** Proposes another time to the organiser. `asked` is the meeting with the new time. */
 export const proposeToOrganizer = (context: CalendarContext, asked: Occurrence, message?: string): void => {
   const own = asked.guests.filter(({ address }) => context.calendars.isOwn(asked.event, address))
   const organizer = organizerOf(context, asked)

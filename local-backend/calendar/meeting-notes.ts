@@ -4,7 +4,7 @@ import type { MeetingNote } from './meeting-note.ts'
 const PREVIEW_LENGTH = 200
 
 export const meetingNotes = ({ calendars }: CalendarContext) => ({
-  /** Every event has its key, also without a note. */
+  /** Returns the notes by event. Events without a note are included too. */
   listNotes: (events: readonly Readonly<{ event_id: string; provider: string }>[]) =>
     Object.fromEntries(
       events.map(({ event_id: eventId, provider }) => {

@@ -6,7 +6,7 @@ import type { CalendarOwner, StoredEvent } from './records.ts'
 
 const HALF_HOUR_MS = 30 * 60_000
 
-/** What an event is without a word about it. */
+/** The defaults of a new event. */
 export const USUAL_EVENT = {
   title: '',
   description: '',
@@ -26,7 +26,7 @@ export const USUAL_EVENT = {
   exceptions: {},
 } as const satisfies Partial<StoredEvent>
 
-/** In the account's main calendar, unless another one is named. */
+/** Adds an event to the account's main calendar, unless another one is named. */
 export const createEvent = (
   calendars: Calendars,
   owner: CalendarOwner,

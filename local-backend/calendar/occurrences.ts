@@ -1,4 +1,4 @@
-// From what is stored to what stands in the calendar.
+// Works out the dates of stored events, with the changes to single dates.
 
 import { calendarTimeInstant } from '#shared/calendar/event-time.ts'
 import { zonedWallClockISO } from '#shared/calendar/zoned-time.ts'
@@ -13,7 +13,7 @@ export const instantOf = (clockTime: string, timeZone: string): number =>
 export const clockTimeOf = (instant: number, timeZone: string): string =>
   zonedWallClockISO(new Date(instant), timeZone)
 
-/** Whole days lie where their names do in UTC. */
+/** Returns the start and the end of an event. All-day events are counted in UTC. */
 export const spanOf = ({
   start,
   timeZone,
@@ -24,14 +24,17 @@ export const spanOf = ({
   return { startMs, endMs: startMs + lengthMs }
 }
 
-/** Both ends count. Whole days are taken a day wider, because the window's zone is not known. */
+/**
+ * Whether an event falls into a time window, both ends included. All-day events are taken a day wider on each
+ * side, because the window's time zone is not known.
+ */
 export const touches = (fields: EventFields, fromMs: number, toMs: number): boolean => {
   const { startMs, endMs } = spanOf(fields)
   const widerMs = fields.isAllDay ? DAY_MS : 0
   return startMs <= toMs + widerMs && endMs >= fromMs - widerMs
 }
 
-/** An event that is alone, or the series as a whole. */
+/** Returns a single event, or a series as a whole, as an occurrence. */
 export const wholeEvent = (event: StoredEvent): Occurrence => ({
   ...event,
   event,
@@ -62,27 +65,29 @@ export const occurrencesWithin = (event: StoredEvent, fromMs: number, toMs: numb
     const occurrence = occurrenceAt(event, start)
     if (occurrence && touches(occurrence, fromMs, toMs)) found.push(occurrence)
   }
-  // A date that was moved may come from far away.
+  // A date can have been moved into the window from far outside.
   const changed = Object.keys(event.exceptions).flatMap(start => occurrenceAt(event, start) ?? [])
   return [...found, ...changed.filter(occurrence => touches(occurrence, fromMs, toMs))]
 }
 
-/** Of the date that begins at this instant, as messages name it. */
+/** Returns the id of the date that begins at this instant. Messages name a date by its instant. */
 export const dateIdAt = ({ id, isAllDay, timeZone }: StoredEvent, instant: number): string =>
   `${id}_${clockTimeOf(instant, isAllDay ? 'UTC' : timeZone).replace(/\D/g, '')}`
 
-/** `clockDigits` is how an occurrence's id ends. */
+/** Finds one date of a series by the digits at the end of its id. */
 export const findOccurrence = (event: StoredEvent, clockDigits: string): Occurrence | undefined => {
   const [date, time] = [clockDigits.slice(0, 8), clockDigits.slice(8)]
   const wanted = `${date.replace(/(....)(..)(..)/, '$1-$2-$3')}T${time.replace(/(..)(..)(..)/, '$1:$2:$3')}`
   return countDatesBefore(event, wanted) === undefined ? undefined : occurrenceAt(event, wanted)
 }
 
-/** The dates that are not like the others. */
+/** Lists the dates of a series that were changed individually. */
 export const changedDatesOf = (event: StoredEvent): Occurrence[] =>
   Object.keys(event.exceptions).flatMap(start => findOccurrence(event, start.replace(/\D/g, '')) ?? [])
 
-/** Of those that the rule gives. Nothing when the series does not have this date. */
+/**
+ * Counts the dates that the rule gives before this one. Undefined when the series does not have this date.
+ */
 export const countDatesBefore = (
   { rule, start, exceptions }: StoredEvent,
   wanted: string,

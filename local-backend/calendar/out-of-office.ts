@@ -1,16 +1,16 @@
-// A block in the calendar that declines the meetings which fall into it.
+// Lets out-of-office blocks decline the meetings that fall into them.
 
 import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { ownGuest, readOnlyReasonOf, roleIn } from './event-record.ts'
-import { noteOwnAnswer } from './guest-answers.ts'
+import { recordOwnAnswer } from './guest-answers.ts'
 import { tellOrganizer } from './meeting-mail.ts'
 import { occurrencesWithin, spanOf, touches } from './occurrences.ts'
 import type { Occurrence, StoredEvent } from './records.ts'
 
 /**
- * For an invitation that has just come, to all dates or to one, or that asks anew. What an absence had left open `before`,
- * or what the user had agreed to all the same, stays theirs to answer.
+ * Declines a new or renewed invitation if the user is away. Dates that fell into the absence `before` and
+ * were not declined then are left to the user.
  */
 export const declineWhileAway = (
   context: CalendarContext,
@@ -39,38 +39,42 @@ export const declineWhileAway = (
 }
 
 /**
- * For a block that declines what stands already. Of a changed one only what it did not cover `before`: the user may have
- * agreed to the rest since.
+ * Declines existing meetings that fall into a new or changed block. A changed block only declines what it did
+ * not cover `before`, because the user may have accepted the rest since.
  */
-export const declineStanding = (context: CalendarContext, block: Occurrence, before?: Occurrence): void => {
+export const declineExistingMeetings = (
+  context: CalendarContext,
+  block: Occurrence,
+  before?: Occurrence,
+): void => {
   if (block.outOfOffice?.autoDecline !== 'all') return
   const others = context.calendars.events.filter(
     ({ id, accountId }) => id !== block.event.id && accountId === block.event.accountId,
   )
-  const settled = before?.outOfOffice?.autoDecline === 'all' ? insideOf(before) : undefined
+  const settled = before?.outOfOffice?.autoDecline === 'all' ? coveredTimeOf(before) : undefined
   const isNew = (meeting: Occurrence): boolean => !settled || !touches(meeting, ...settled)
   declineAll(context, block, meetingsWithin(block, others).filter(isNew))
 }
 
-/** What only begins when the block ends does not fall into it. */
-const insideOf = (block: Occurrence): readonly [fromMs: number, toMs: number] => {
+/** The time that a block covers. A meeting that begins when the block ends does not fall into it. */
+const coveredTimeOf = (block: Occurrence): readonly [fromMs: number, toMs: number] => {
   const { startMs, endMs } = spanOf(block)
   return [startMs + 1, endMs - 1]
 }
 
 const meetingsWithin = (block: Occurrence, events: readonly StoredEvent[]): readonly Occurrence[] =>
-  events.flatMap(event => occurrencesWithin(event, ...insideOf(block)))
+  events.flatMap(event => occurrencesWithin(event, ...coveredTimeOf(block)))
 
 const declineAll = (context: CalendarContext, block: Occurrence, meetings: readonly Occurrence[]): void => {
   const { calendars } = context
   for (const meeting of meetings) {
     const isOpen = roleIn(calendars, meeting) === 'invitee' && !readOnlyReasonOf(calendars, meeting)
     const response = ownGuest(calendars, meeting)?.response
-    // The organiser has heard it already.
+    // Meetings that are declined already are left out: their organisers know.
     if (!isOpen || !response || response === 'declined' || meeting.isAllDay) continue
     const current = calendars.get(meeting.id)
     changeEvent(calendars, current, { declinedBy: { blockId: block.event.id, at: Date.now() } }, 'single')
-    const { answered } = noteOwnAnswer(context, calendars.get(meeting.id), 'declined', 'single')
+    const { answered } = recordOwnAnswer(context, calendars.get(meeting.id), 'declined', 'single')
     tellOrganizer(context, answered, 'declined', block.outOfOffice?.declineMessage ?? undefined)
   }
 }

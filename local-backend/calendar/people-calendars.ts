@@ -1,4 +1,5 @@
-// Other people's calendars: what the sample plans for them, and the meetings that they have with the user.
+// Other people's calendars. They hold the sample's planned events and the meetings that these people have
+// with the user.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Mailbox } from '../mail/mailbox.ts'
@@ -21,14 +22,14 @@ export type PersonEvent = Readonly<{
 export type PersonCalendar = Readonly<{
   access: 'full' | 'free_busy' | 'none'
   isThrottled: boolean
-  /** In the order in which they begin. */
+  /** Lists the events of a time window, ordered by their start. */
   within(fromMs: number, toMs: number): readonly PersonEvent[]
 }>
 
 type PlacedEvent = Readonly<{ event: StoredEvent; availability: Availability }>
 
 export const peopleCalendars = ({ calendars }: CalendarContext) => {
-  // Placed once, so that they stay where they are after midnight.
+  // The dates are fixed once, so that events do not move at midnight.
   const planned = COLLEAGUES.map(({ person, access, isThrottled = false, events }) => ({
     address: person.address,
     access,
@@ -36,7 +37,7 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
     events: events.map(event => placeEvent(person, event)),
   }))
 
-  /** A meeting in any of the calendars that the user writes to takes the user's time. */
+  /** Lists what occupies the user: the events of all calendars that the user can write to. */
   const ownOccurrences = (mailbox: Mailbox, fromMs: number, toMs: number) =>
     calendars.events
       .filter(
@@ -44,7 +45,7 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
       )
       .flatMap(event => occurrencesWithin(event, fromMs, toMs))
 
-  /** A meeting that lies in several of the user's calendars counts once. */
+  /** Lists the meetings with a person. A meeting that is in several of the user's calendars counts once. */
   const meetingsWith = (address: string, fromMs: number, toMs: number) => {
     const meetings = calendars.events
       .flatMap(event => occurrencesWithin(event, fromMs, toMs))
@@ -55,7 +56,7 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
     return [...new Map(meetings).values()]
   }
 
-  /** Nothing for somebody whom no directory knows. The user is one of the people too. */
+  /** Returns a person's calendar, also for the user. Undefined for somebody who is in no directory. */
   return (address: string): PersonCalendar | undefined => {
     const mailbox = calendars.mailboxes.find(({ owner }) => sameEmail(owner.address, address))
     const colleague = planned.find(candidate => sameEmail(candidate.address, address))
@@ -65,10 +66,10 @@ export const peopleCalendars = ({ calendars }: CalendarContext) => {
       isThrottled: colleague?.isThrottled ?? false,
       within(fromMs, toMs) {
         const plans = (colleague?.events ?? []).flatMap(({ event, availability }) =>
-          occurrencesWithin(event, fromMs, toMs).map(occurrence => withSpan(occurrence, availability)),
+          occurrencesWithin(event, fromMs, toMs).map(occurrence => addSpan(occurrence, availability)),
         )
         const meetings = mailbox ? ownOccurrences(mailbox, fromMs, toMs) : meetingsWith(address, fromMs, toMs)
-        return [...plans, ...meetings.flatMap(meeting => asPersonEvent(meeting, address))].sort(
+        return [...plans, ...meetings.flatMap(meeting => toPersonEvents(meeting, address))].sort(
           (one, other) => one.startMs - other.startMs,
         )
       },
@@ -96,8 +97,8 @@ const placeEvent = (
   return { event, availability }
 }
 
-/** Whole days are those of the person's own zone. */
-const withSpan = (occurrence: Occurrence, availability: Availability): PersonEvent => {
+/** Adds the start and the end. All-day events are days of the person's own time zone. */
+const addSpan = (occurrence: Occurrence, availability: Availability): PersonEvent => {
   const { isAllDay, start, timeZone, lengthMs } = occurrence
   if (!isAllDay) return { occurrence, availability, ...spanOf(occurrence) }
   const end = String(Temporal.PlainDateTime.from(start).add({ milliseconds: lengthMs }))
@@ -109,12 +110,12 @@ const withSpan = (occurrence: Occurrence, availability: Availability): PersonEve
   }
 }
 
-/** Who has declined has the time for something else. */
-const asPersonEvent = (occurrence: Occurrence, address: string): PersonEvent[] => {
+/** Returns a meeting as an event of a guest, or nothing when the guest has declined. */
+const toPersonEvents = (occurrence: Occurrence, address: string): PersonEvent[] => {
   const { status, guests, outOfOffice, isFree } = occurrence
   const answer = guests.find(guest => sameEmail(guest.address, address))?.response ?? 'accepted'
   if (status === 'cancelled' || answer === 'declined') return []
-  if (outOfOffice) return [withSpan(occurrence, 'oof')]
-  if (isFree) return [withSpan(occurrence, 'free')]
-  return [withSpan(occurrence, answer === 'accepted' ? 'busy' : 'tentative')]
+  if (outOfOffice) return [addSpan(occurrence, 'oof')]
+  if (isFree) return [addSpan(occurrence, 'free')]
+  return [addSpan(occurrence, answer === 'accepted' ? 'busy' : 'tentative')]
 }

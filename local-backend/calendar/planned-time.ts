@@ -23,7 +23,7 @@ export const timeOfPlanned = ({ workday, hour = 0, hours = 1, days, rule }: Plan
   }
 }
 
-/** Day 0 is today, or the Monday after a weekend. */
+/** Counts working days from now. Day 0 is today, or Monday at a weekend. */
 const workdayFrom = (workdays: number): Temporal.PlainDate => {
   let date = Temporal.Now.plainDateISO()
   while (date.dayOfWeek > FRIDAY) date = date.add({ days: 1 })

@@ -1,4 +1,5 @@
-// What mail does to a calendar: providers enter an invitation by themselves, and note what guests answer.
+// Updates calendars from mail, as providers do: adds meetings from invitations, and records the answers of
+// guests.
 
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -17,7 +18,7 @@ import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { eventIdOf } from './event-ids.ts'
 import { ownGuest } from './event-record.ts'
-import { addGuest, noteGuest } from './guest-answers.ts'
+import { addGuest, updateGuest } from './guest-answers.ts'
 import { FILE_RESPONSES } from './meeting-file.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, countDatesBefore, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
@@ -36,7 +37,7 @@ const WEEKS_BEFORE = 6
 
 const responseOf = (status: string | undefined): AttendeeResponse => RESPONSES[status ?? ''] ?? 'needsAction'
 
-/** From the mail that is there, the oldest first, and from all that comes. */
+/** Takes in the existing mail, the oldest first, and all that arrives from now on. */
 export const followMail = (context: CalendarContext): void => {
   const mail = context.store.of(mailboxes)
   for (const mailbox of mail.known)
@@ -46,8 +47,11 @@ export const followMail = (context: CalendarContext): void => {
   })
 }
 
-/** Once more, in the order in which it came: all of it, or what has followed a message about the same dates. */
-export const takeMailAbout = (
+/**
+ * Takes in the mail about a meeting again, in the order in which it came: all of it, or only what followed a
+ * certain message about the same dates.
+ */
+export const rereadMailAbout = (
   context: CalendarContext,
   mailbox: Mailbox,
   uid: string,
@@ -69,10 +73,12 @@ const takeMessage = (context: CalendarContext, mailbox: Mailbox, message: Sample
   if (!invitation || mailbox.provider === 'imap' || !isArrival) return
   const file = meetingFileOf(message)
   if (file) takeFile(context, mailbox, message, file)
-  else takeSampleInvitation(context, mailbox, message, invitation)
+  else addSampleMeeting(context, mailbox, message, invitation)
 }
 
-/** Generated mail has none that says more than its invitation. */
+/**
+ * Reads the calendar file of an invitation. Generated mail has none that says more than the message itself.
+ */
 export const meetingFileOf = ({ invitation, attachments }: SampleMessage): InvitationFile | undefined =>
   invitation?.record && readInvitationFile(attachments.find(isCalendarFile)?.text ?? '')
 
@@ -90,9 +96,10 @@ const takeFile = (
     if (occurrence) noteAnswer(context, mailbox, message, occurrence, record)
     return
   }
-  // Any mail can name a meeting. Only that of its organiser changes it, who may write for a calendar with its own address.
+  // Any mail can name a meeting, but only its organiser may change it. For a calendar with an address of its
+  // own, that is whoever has sent the invitation.
   const letter = mailbox.find(known?.letter?.id ?? '')
-  // A copy names nobody.
+  // A copied meeting names no organiser, so the mail is asked.
   const organizer = known?.organizer?.address ?? letter?.invitation?.record?.organizer?.email
   const senders = [organizer, letter?.from.address]
   if (organizer && !senders.some(address => sameEmail(address, message.from.address))) return
@@ -102,7 +109,7 @@ const takeFile = (
   }
   const hasEarlier = hasEarlierMail(mailbox, message)
   if (record.method === 'CANCEL' && (known || hasEarlier)) {
-    // The user may have taken it out of the calendar.
+    // The user may have deleted the meeting from the calendar.
     if (!occurrence) return
     const { event } = changeEvent(calendars, occurrence, { status: 'cancelled' }, 'single')
     if (!recurrenceId && event.letter)
@@ -110,13 +117,13 @@ const takeFile = (
   } else if (record.start_time && record.attendees.some(({ email }) => calendars.isOwn(mailbox, email)))
     enterInvitation(context, mailbox, message, file, known)
   else if (record.start_time && occurrence && isCopy(occurrence, recurrenceId))
-    enterInvitation(context, mailbox, message, file, known, withoutPeople)
+    enterInvitation(context, mailbox, message, file, known, fieldsWithoutPeople)
   if (hasEarlier && !recurrenceId) renewInvitations(context, mailbox, record.uid ?? '')
 }
 
 /**
- * The user has entered it from mail that invites others. Who has copied single dates, whose mail has no count for the
- * series, has not asked for all of them.
+ * Whether the user has copied this meeting from mail that invites others. A user who has only copied single
+ * dates has no copy of the series: mail about single dates has no sequence number for it.
  */
 const isCopy = ({ event: { letter }, guests }: Occurrence, recurrenceId?: string): boolean =>
   letter !== undefined && guests.length === 0 && (recurrenceId !== undefined || letter.sequence !== undefined)
@@ -126,7 +133,9 @@ const hasEarlierMail = ({ messages }: Mailbox, message: SampleMessage): boolean 
     .slice(messages.indexOf(message) + 1)
     .some(({ invitation }) => invitation !== undefined && invitation.uid === message.invitation?.uid)
 
-/** Whoever opens an earlier mail about a meeting sees it as it is now, and answers for that. */
+/**
+ * Updates all earlier invitations to a meeting, so that they show it as it is now and are answered for that.
+ */
 const renewInvitations = ({ calendars }: CalendarContext, mailbox: Mailbox, uid: string): void => {
   const meeting = calendars.findMeeting(mailbox.accountId, uid)
   const newest = mailbox.find(meeting?.letter?.id ?? '')?.invitation
@@ -138,7 +147,9 @@ const renewInvitations = ({ calendars }: CalendarContext, mailbox: Mailbox, uid:
       mailbox.updateInvitation(id, { ...newest, response, occurrenceResponse, record })
 }
 
-/** Mail can overtake other mail: the invitation may come after its end. */
+/**
+ * Whether a message is older than what the calendar knows. An invitation can arrive after its cancellation.
+ */
 const isOutdated = ({ record, writtenAt = Infinity }: InvitationFile, { letter }: StoredEvent): boolean => {
   const newest = letter?.sequence ?? 0
   return record.sequence < newest || (record.sequence === newest && writtenAt < (letter?.writtenAt ?? 0))
@@ -158,16 +169,16 @@ const noteAnswer = (
 ): void => {
   if (!responder) return
   const isCounter = method === 'COUNTER'
-  // Nobody has said yet whether they can come at the time to which it was moved since.
+  // An answer to an earlier time does not count after the meeting was moved.
   const isOutdated =
     !isCounter &&
     sequence < occurrence.event.sequence &&
     start !== undefined &&
     Date.parse(start) !== spanOf(occurrence).startMs
-  // Somebody to whom a guest has passed the invitation on.
+  // The answer may come from somebody to whom a guest has forwarded the invitation.
   const isNew = !occurrence.guests.some(({ address }) => sameEmail(address, responder.email))
   if (isNew) addGuest(calendars, occurrence, guestOf(responder))
-  noteGuest(calendars, calendars.get(occurrence.id), responder.email, {
+  updateGuest(calendars, calendars.get(occurrence.id), responder.email, {
     ...(!isOutdated && { response: isCounter ? 'tentative' : responseOf(responder.status) }),
     ...(comment && { comment }),
     ...(isCounter && start && end && { proposedStart: start, proposedEnd: end }),
@@ -178,7 +189,7 @@ const noteAnswer = (
 export const fieldsOf = (record: FileRecord) => {
   const [startMs, endMs] = [Date.parse(record.start_time ?? ''), Date.parse(record.end_time ?? '')]
   const { organizer, is_all_day: isAllDay = false } = record
-  // A whole day is that of whoever has it in the calendar, also for reminders and for what else they can do then.
+  // An all-day event is a day in the time zone of the calendar's owner, also for reminders and free times.
   const timeZone = isAllDay ? systemTimeZone() : (record.timezone ?? 'UTC')
   return {
     title: record.summary ?? '',
@@ -188,17 +199,17 @@ export const fieldsOf = (record: FileRecord) => {
     lengthMs: endMs - startMs,
     isAllDay,
     timeZone,
-    status: isOff(record) ? ('cancelled' as const) : ('confirmed' as const),
+    status: isCancellation(record) ? ('cancelled' as const) : ('confirmed' as const),
     ...(organizer && { organizer: { name: organizer.name ?? '', address: organizer.email } }),
     guests: record.attendees.map(guestOf),
     ...(record.conference_url && { meeting: { url: record.conference_url, type: 'viriroro' as const } }),
   }
 }
 
-export const withoutPeople: typeof fieldsOf = record =>
+export const fieldsWithoutPeople: typeof fieldsOf = record =>
   fieldsOf({ ...record, organizer: null, attendees: [] })
 
-const isOff = ({ method, status }: FileRecord): boolean =>
+const isCancellation = ({ method, status }: FileRecord): boolean =>
   method === 'CANCEL' || status?.toUpperCase() === 'CANCELLED'
 
 const guestOf = ({
@@ -227,16 +238,16 @@ export const enterInvitation = (
   const rule = ruleOf(file)
   const date = known && recurrenceId ? dateOf(context, known, recurrenceId) : undefined
   if (known && recurrenceId && !date) {
-    // One more date, perhaps one that they have taken out of their calendar.
-    const series = asSeries(known)
+    // The message adds a date to a known series, perhaps one that the user has deleted.
+    const series = toSeries(known)
     const start = clockTimeOf(Date.parse(recurrenceId), series.isAllDay ? 'UTC' : series.timeZone)
     const added = { ...received, revision: 0, isAdded: true } as const
     calendars.put({ ...series, exceptions: { ...series.exceptions, [start]: added } })
     return
   }
-  if (known?.dateInSeries && !recurrenceId) calendars.put(asSeries(known))
+  if (known?.dateInSeries && !recurrenceId) calendars.put(toSeries(known))
   const present = date ?? (known && !recurrenceId ? wholeEvent(known) : undefined)
-  const asksAnew = !present || isElsewhere(present, received, rule)
+  const asksAnew = !present || hasNewTimeOrPlace(present, received, rule)
   const fields = asksAnew
     ? { ...received, declinedBy: undefined }
     : keepAnswer(context, mailbox, message, present, received)
@@ -249,7 +260,7 @@ export const enterInvitation = (
     ...known,
     ...fields,
     revision: (known?.revision ?? 0) + 1,
-    // One date has a count of its own.
+    // A single date has a sequence number of its own.
     letter: {
       id: message.id,
       subject: message.subject,
@@ -260,8 +271,8 @@ export const enterInvitation = (
   if (asksAnew) declineWhileAway(context, event, known)
 }
 
-/** Of a meeting that was alone, as far as this calendar knew. */
-const asSeries = (event: StoredEvent): StoredEvent => {
+/** Turns a single event into a series with one date, because mail has named another date. */
+const toSeries = (event: StoredEvent): StoredEvent => {
   if (event.rule) return event
   const { title, description, location, lengthMs, isAllDay, timeZone, status, guests, dateInSeries } = event
   const start = dateInSeries
@@ -287,7 +298,7 @@ const asSeries = (event: StoredEvent): StoredEvent => {
   }
 }
 
-/** With each of its dates. */
+/** Adds a meeting to the calendar with all of its dates. */
 export const enterMeeting = (
   context: CalendarContext,
   owner: CalendarOwner,
@@ -310,7 +321,7 @@ export const enterMeeting = (
     rule,
     dateInSeries: file.recurrenceId,
     exceptions: {
-      ...keptDates(calendars.findMeeting(owner.accountId, uid), { ...fields, rule }),
+      ...keepChangedDates(calendars.findMeeting(owner.accountId, uid), { ...fields, rule }),
       ...Object.fromEntries(addedDates),
     },
   })
@@ -329,10 +340,10 @@ export const enterMeeting = (
 }
 
 /**
- * What has become of single dates, while the series keeps its time: many programs write of each date by itself, and do
- * not repeat it with the series.
+ * Keeps the changes to single dates when a new version of the series arrives at the same time. Many programs
+ * send each changed date by itself and do not repeat it with the series.
  */
-const keptDates = (
+const keepChangedDates = (
   known: StoredEvent | undefined,
   { start, timeZone, rule }: Pick<StoredEvent, 'start' | 'timeZone' | 'rule'>,
 ): StoredEvent['exceptions'] => {
@@ -350,8 +361,8 @@ const ruleOf = ({ event, record }: InvitationFile): string | undefined => {
   return rule || (event.hasProperty('rdate') ? FIRST_DATE_ALONE : undefined)
 }
 
-/** The organizer asks again only with another time or place. */
-const isElsewhere = (
+/** Whether the time, the place or the rule has changed. Only then does the user have to answer again. */
+const hasNewTimeOrPlace = (
   present: Occurrence,
   received: ReturnType<typeof fieldsOf>,
   rule: string | undefined,
@@ -362,7 +373,7 @@ const isElsewhere = (
   return meetingOf(present, presentRule) !== meetingOf(received, rule)
 }
 
-/** The organizer may not have heard of it yet. */
+/** Keeps the user's answer, which the organizer may not have received yet. */
 const keepAnswer = (
   { calendars }: CalendarContext,
   mailbox: Mailbox,
@@ -383,8 +394,8 @@ const keepAnswer = (
   }
 }
 
-/** Of the generated mail. One that has come through a list is in no calendar. */
-const takeSampleInvitation = (
+/** Adds the meeting of a generated invitation. Those that came through a mailing list are not added. */
+const addSampleMeeting = (
   { calendars }: CalendarContext,
   mailbox: Mailbox,
   message: SampleMessage,

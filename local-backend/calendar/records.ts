@@ -12,7 +12,7 @@ export type Guest = SampleContact &
   Readonly<{
     response: AttendeeResponse
     isOptional?: boolean
-    /** Instants of the other time that this person asks for. */
+    /** The start and the end that this guest proposes instead. */
     proposedStart?: string
     proposedEnd?: string
     comment?: string
@@ -24,16 +24,16 @@ export type OutOfOffice = Readonly<{
   allDay: boolean
 }>
 
-/** Google keeps a link to the file, Outlook the file itself. */
+/** A file of an event. Google stores a link to it, Outlook the file itself. */
 type EventFile = SampleAttachment & Readonly<{ fileUrl?: string }>
 
-/** What one date of a series may have different from the others. */
+/** The fields of an event that can differ between the dates of a series. */
 export type EventFields = Readonly<{
   title: string
   description: string
   descriptionFormat: 'text' | 'html'
   location: string
-  /** The clock in `timeZone`, such as "2027-01-04T09:00:00"; for whole days a midnight. */
+  /** The clock time in `timeZone`, such as "2027-01-04T09:00:00". Midnight for all-day events. */
   start: string
   lengthMs: number
   isAllDay: boolean
@@ -56,44 +56,47 @@ export type EventFields = Readonly<{
 
 export type Exception = Partial<EventFields> &
   Readonly<{
-    /** Counts the writes to this date alone. */
+    /** Increases with each change of this date alone. */
     revision: number
-    /** The rule does not give this date. */
+    /** Set for a date that was added beside those of the rule. */
     isAdded?: true
   }>
 
 export type StoredEvent = EventFields &
   Readonly<{
     id: string
-    /** The same in every calendar that holds the meeting. */
+    /** Identifies the meeting in every calendar that has it. */
     uid: string
     accountId: string
     calendarId: string
-    /** Goes up with each change that the guests hear of. */
+    /** Increases with each change that is sent to the guests. */
     sequence: number
     revision: number
-    /** An RRULE whose end, if it has one, is a time of the event's own clock. */
+    /** The RRULE of a series. Its end, if it has one, is a clock time in the event's zone. */
     rule?: string | undefined
-    /** By the start that the rule gives, or that was added. Null for a date that was taken out. */
+    /** Changes to single dates, by their original start. Null for a deleted date. */
     exceptions: Readonly<Record<string, Exception | null>>
-    /** The message with which the invitation came. */
+    /** The message that contained the invitation. */
     letter?: Readonly<{ id: string; subject: string; sequence?: number; writtenAt?: number | undefined }>
-    /** For the only date of a series to which its owner is invited: the instant by which the series names it. */
+    /**
+     * Set when the owner is invited to only one date of a series: the original start of that date, as an
+     * instant.
+     */
     dateInSeries?: string | undefined
   }>
 
-/** An event as it stands in the calendar: one that is alone, or one date of a series. */
+/** An event as the calendar shows it: a single event, or one date of a series. */
 export type Occurrence = EventFields &
   Readonly<{
     id: string
-    /** What is stored of it. */
+    /** The stored event to which this date belongs. */
     event: StoredEvent
-    /** Absent for an event that is alone, and for a series as a whole. */
+    /** The start that the rule gives for this date. Absent for a single event and for a series as a whole. */
     originalStart?: string
     etag: string
   }>
 
-/** Whose calendars they are: a mailbox with its account, or a source to which the user subscribes. */
+/** The owner of calendars: a connected mailbox, or a source to which the user subscribes. */
 export type CalendarOwner = Readonly<{
   accountId: string
   provider: 'gmail' | 'outlook' | 'imap' | 'caldav' | 'ics'

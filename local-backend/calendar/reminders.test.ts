@@ -4,7 +4,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 import { notificationState } from '../mail/notification-state.ts'
 import { startReminders } from './reminders.ts'
 
-test('a meeting that moves into the time of its reminder reminds at once, but none that was there before, and no whole day', async () => {
+test('a meeting that moves closer than its reminder time reminds at once, unless it was that close before or lasts all day', async () => {
   const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   const startsAt = Math.ceil(Date.now() / 60_000) * 60_000 + 120 * 60_000
   const timeAfter = (minutes: number) => new Date(startsAt + minutes * 60_000).toISOString()

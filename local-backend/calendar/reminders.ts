@@ -1,4 +1,4 @@
-// What falls due while the backend runs reaches the user's devices as a notification.
+// Sends a notification to the user's devices when an event's reminder is due.
 
 import { notificationState } from '../mail/notification-state.ts'
 import { sessions } from '../sessions.ts'
@@ -10,14 +10,14 @@ const LOOK_EVERY_MS = 10_000
 const MINUTE_MS = 60_000
 const LONGEST_MS = 1440 * MINUTE_MS
 
-/** Until then no event reminds anybody, which is what most tests want. A user without sample data stays so. */
+/** Starts the reminders, which most tests do without. Does nothing for a user without sample data. */
 export const startReminders = (
   store: UserStore,
   { lookEveryMs = LOOK_EVERY_MS, now = Date.now } = {},
 ): void => {
   if (!store.sample) return
   let seenUntil = now()
-  /** The meetings that were to come at the last look, each with its time. */
+  /** The meetings that were ahead at the last check, each with its time. */
   let known: ReadonlySet<string> | undefined
   let isLooking = false
   const look = async () => {
@@ -28,7 +28,7 @@ export const startReminders = (
       const coming = await listComing(store, seenUntil, untilMs)
       for (const reminder of coming ?? []) {
         const { dueMs, startMs } = reminder
-        // Its meeting was entered, or moved nearer, when it should have come already.
+        // The meeting was added or moved closer after its reminder would have been due.
         const isLate = dueMs <= seenUntil && startMs > untilMs && known?.has(meetingKey(reminder)) === false
         if (isLate || (dueMs > seenUntil && dueMs <= untilMs)) remind(store, reminder, untilMs)
       }
@@ -51,17 +51,20 @@ type Reminder = Readonly<{
   dueMs: number
 }>
 
-/** Not the reminder's own time: who chooses another one is not reminded of the whole day at once. */
+/**
+ * Identifies a meeting by its start, not by its reminder: a new reminder time must not bring the reminders of
+ * the whole day at once.
+ */
 const meetingKey = ({ id, startMs }: Reminder): string => `${id} ${startMs}`
 
-/** Nothing while nobody would hear of them. */
+/** Lists the reminders of coming events. Undefined while no device would get them. */
 const listComing = async (
   store: UserStore,
   afterMs: number,
   untilMs: number,
 ): Promise<readonly Reminder[] | undefined> => {
   const { enabled, default_reminder_minutes: usualMinutes } = store.of(calendarNotifications).get()
-  // The sample mail is only made when somebody asks.
+  // Opening the calendar generates the sample mail, which is left until it is needed.
   if (!enabled || !store.of(sessions).isAnyOpen()) return undefined
   const calendar = await openCalendar(store)
   return calendar.listReminders(afterMs, untilMs + LONGEST_MS).map(({ reminder, ...event }) => {

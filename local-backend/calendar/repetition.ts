@@ -1,5 +1,5 @@
-// The rules by which events repeat. They are read in the event's own clock time, so that a meeting stays at nine when the
-// clocks change.
+// Reads, writes and changes the rules by which events repeat. They are applied in the event's own clock time,
+// so that a meeting stays at nine when the clocks change.
 
 import ICAL from 'ical.js'
 import { calendarTimeInstant } from '#shared/calendar/event-time.ts'
@@ -15,13 +15,16 @@ const INDEXES: readonly (readonly [WeekdayIndex, number])[] = [
   ['last', -1],
 ]
 
-/** For a series that only lists its dates. */
+/** The rule of a series that has only a list of dates. */
 export const FIRST_DATE_ALONE = 'FREQ=DAILY;COUNT=1'
 
-/** The days between a leap day and the next one on the same weekday, over a century without one. */
+/**
+ * The longest search for a next date, in days: from a leap day to the next one on the same weekday, across a
+ * century year without one.
+ */
 const MOST_STEPS = 40 * 366
 
-/** `start` is the clock time with which the series begins. */
+/** Writes a rule as text. `start` is the clock time at which the series begins. */
 export const writeRule = (
   { frequency, interval, weekdays = [], index, count, until }: RecurrenceRule,
   start: string,
@@ -30,7 +33,7 @@ export const writeRule = (
   const parts = [
     `FREQ=${frequency.toUpperCase()}`,
     `INTERVAL=${interval}`,
-    // The last Friday of a year's month, not of the year.
+    // A yearly rule needs its month: "the last Friday" would otherwise be that of the year.
     frequency === 'yearly' && ordinal && `BYMONTH=${Number(start.slice(5, 7))}`,
     weekdays.length > 0 && `BYDAY=${weekdays.map(day => `${ordinal}${day}`)}`,
     count ? `COUNT=${count}` : until && `UNTIL=${until.replaceAll('-', '')}T235959`,
@@ -41,7 +44,7 @@ export const writeRule = (
 const frequencyOf = ({ freq }: Pick<ICAL.Recur, 'freq'>): RecurrenceFrequency | undefined =>
   FREQUENCIES.find(name => name === freq.toLowerCase())
 
-/** Nothing for a rule that the calendar's records have no form for. */
+/** Reads a rule. Undefined when the calendar's records cannot express it. */
 export const readRule = (text: string): RecurrenceRule | undefined => {
   if (text === FIRST_DATE_ALONE) return undefined
   const rule = ICAL.Recur.fromString(text)
@@ -63,13 +66,13 @@ export const readRule = (text: string): RecurrenceRule | undefined => {
   }
 }
 
-/** The clock times that the rule gives, without an end for most. */
+/** Yields the clock times at which the dates of a series begin. Most series never end. */
 export function* startsOf(rule: string, start: string): Generator<string> {
   const iterator = ICAL.Recur.fromString(rule).iterator(ICAL.Time.fromDateTimeString(start))
   for (let next = iterator.next(); next; next = iterator.next()) yield next.toString()
 }
 
-/** The rule of the dates before this one. */
+/** Ends a rule before this date. */
 export const endRuleBefore = (rule: string, start: string): string => {
   const ended = ICAL.Recur.fromString(rule)
   ended.count = null
@@ -79,14 +82,14 @@ export const endRuleBefore = (rule: string, start: string): string => {
   return ended.toString()
 }
 
-/** The rule of the dates that are left after the first ones. */
+/** Returns the rule for the dates that remain after the first ones. */
 export const skipDates = (rule: string, dates: number): string => {
   const rest = ICAL.Recur.fromString(rule)
   if (rest.count) rest.count -= dates
   return rest.toString()
 }
 
-/** For a series that moves as a whole: its weekdays and its end go along. */
+/** Moves the weekdays and the end of a rule along when the whole series moves. */
 export const moveRule = (rule: string, from: string, to: string): string => {
   const [before, after] = [Temporal.PlainDateTime.from(from), Temporal.PlainDateTime.from(to)]
   const days = before.toPlainDate().until(after.toPlainDate()).days
@@ -107,35 +110,38 @@ export const moveRule = (rule: string, from: string, to: string): string => {
   return moved.toString()
 }
 
-/** Such as "2TU" for the second Tuesday. A fifth one is the last. */
+/** Returns the weekday of a month, such as "2TU" for the second Tuesday. A fifth one counts as the last. */
 const ordinalWeekdayOf = ({ day, dayOfWeek }: Temporal.PlainDateTime): string => {
   const ordinal = Math.ceil(day / 7)
   return `${ordinal > 4 ? -1 : ordinal}${WEEKDAY_CODES[dayOfWeek - 1]}`
 }
 
-/** In a calendar file the end is an instant; for whole days it is a day. */
+/** Converts a rule for a calendar file, where its end is an instant, or a day for all-day events. */
 export const ruleForFile = (rule: string, timeZone: string, isAllDay: boolean): string =>
-  withEnd(rule, end =>
+  convertEnd(rule, end =>
     isAllDay ? end.slice(0, 10) : calendarTimeInstant(end, timeZone).replace(/\.\d+/, ''),
   )
 
-/** Nothing for a rule that no calendar can follow, or that gives many dates a day. The first one then stands alone. */
+/**
+ * Reads the rule of a calendar file. Undefined for one that is invalid or gives many dates a day: only the
+ * first date is then used.
+ */
 export const ruleFromFile = (rule: string, timeZone: string, start: string): string | undefined => {
-  const read = withEnd(rule, end => {
+  const read = convertEnd(rule, end => {
     if (end.length === 10) return `${end}T23:59:59`
     return end.endsWith('Z') ? zonedWallClockISO(new Date(end), timeZone) : end
   })
   try {
     startsOf(read, start).next()
-    if (!comesAgain(read, start)) return undefined
+    if (!givesDates(read, start)) return undefined
   } catch {
     return undefined
   }
   return frequencyOf(ICAL.Recur.fromString(read)) && read
 }
 
-/** False for the 30th of February: the iterator would look for it for ever, day by day or week by week. */
-const comesAgain = (rule: string, start: string): boolean => {
+/** Whether a rule ever gives a date. For the 30th of February the iterator would search for ever. */
+const givesDates = (rule: string, start: string): boolean => {
   const read = ICAL.Recur.fromString(rule)
   const frequency = frequencyOf(read)
   if (frequency !== 'daily' && frequency !== 'weekly') return true
@@ -148,7 +154,7 @@ const comesAgain = (rule: string, start: string): boolean => {
   return false
 }
 
-const withEnd = (rule: string, convert: (end: string) => string): string => {
+const convertEnd = (rule: string, convert: (end: string) => string): string => {
   const converted = ICAL.Recur.fromString(rule)
   if (converted.until) {
     const end = convert(converted.until.toString())

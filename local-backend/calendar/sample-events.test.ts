@@ -51,7 +51,7 @@ test('a search reads only the calendars that were asked for', async () => {
   }
   expect(await search(scopes)).toEqual(['Spring tide'])
   expect(await search(scopes.slice(0, 1))).toEqual([])
-  // Tags are no words.
+  // HTML tags are not searched.
   expect(await search(scopes, '</')).toEqual([])
 })
 

@@ -1,4 +1,4 @@
-// Enters the events that were planned by hand, dated from now.
+// Adds the hand-written sample events to the calendars, with dates relative to now.
 
 import { SCRIPTED_MARK } from '../ai/scripted-text.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
@@ -6,10 +6,10 @@ import { OFFICE_CALENDARS, OFFICE_EVENTS } from '../sample/calendars/office-cale
 import type { PlannedCalendar, PlannedEvent } from '../sample/calendars/planned-event.ts'
 import { STUDIO_CALENDARS, STUDIO_EVENTS } from '../sample/calendars/studio-calendar.ts'
 import type { CalendarContext } from './calendars.ts'
-import { changeEvent, takeOut } from './event-changes.ts'
+import { changeEvent, removeDate } from './event-changes.ts'
 import { createEvent } from './new-event.ts'
 import { instantOf, occurrencesWithin, spanOf } from './occurrences.ts'
-import { declineStanding } from './out-of-office.ts'
+import { declineExistingMeetings } from './out-of-office.ts'
 import { timeOfPlanned } from './planned-time.ts'
 import type { Guest, StoredEvent } from './records.ts'
 
@@ -41,7 +41,7 @@ const fill = (
   for (const planned of plannedCalendars)
     calendars.addCalendar(mailbox, { ...planned, id: calendarIdOf(planned.name) })
   const events = plannedEvents.map(planned => enter(context, mailbox, planned))
-  for (const event of events) if (event.outOfOffice) declineStanding(context, calendars.get(event.id))
+  for (const event of events) if (event.outOfOffice) declineExistingMeetings(context, calendars.get(event.id))
   for (const [index, { isCalledOff }] of plannedEvents.entries()) {
     const event = events[index]
     if (event && isCalledOff)
@@ -86,7 +86,7 @@ const enter = ({ calendars }: CalendarContext, mailbox: Mailbox, planned: Planne
     changeEvent(calendars, moved, { start, title: movedDate.title ?? moved.title }, 'single')
   }
   const leftOut = leftOutDate === undefined ? undefined : coming[leftOutDate]
-  if (leftOut) takeOut(calendars, calendars.get(leftOut.id), 'single')
+  if (leftOut) removeDate(calendars, calendars.get(leftOut.id), 'single')
   if (notes)
     calendars.notes.set(event.id, {
       ...notes,

@@ -1,4 +1,4 @@
-// Who else may look into the user's main calendars. Nobody is there to look: only the lists are kept.
+// Stores with whom the user shares their main calendars. Nobody really gets access.
 
 import { emailDomain, sameEmail } from '#shared/mail/addresses.ts'
 import { accountTroubles, missingPermissions } from '../mail/accounts.ts'
@@ -11,10 +11,10 @@ import type { SharingGrant, SharingRole } from './event-shapes.ts'
 
 type Share = Readonly<{ id: string; email?: string; name?: string; role: ShareRole }>
 
-/** Everyone in the organisation. This row is always there. */
+/** The entry for everyone in the organisation, which always exists. */
 const ORGANISATION_ID = 'organisation'
 
-/** What a person can be given, and how the provider calls it. */
+/** The roles that a person can get, with the provider's own names. */
 const PERSON_ROLES: Readonly<Record<string, Readonly<Partial<Record<ShareRole, string>>>>> = {
   gmail: { freeBusyRead: 'freeBusyReader', read: 'reader', write: 'writer' },
   outlook: { freeBusyRead: 'freeBusyRead', limitedRead: 'limitedRead', read: 'read', write: 'write' },
@@ -23,7 +23,7 @@ const PERSON_ROLES: Readonly<Record<string, Readonly<Partial<Record<ShareRole, s
 export const sharing = ({ store }: CalendarContext) => {
   const lists = new Map<string, readonly Share[]>()
 
-  /** Without an address that of the Outlook mailbox, if there is one. */
+  /** Finds the mailbox of a request. Without an address it is the Outlook one, if there is one. */
   const mailboxFor = (address?: string): Mailbox => {
     const connected = store.of(mailboxes).all.filter(({ provider }) => provider !== 'imap')
     const mailbox = address
@@ -60,7 +60,7 @@ export const sharing = ({ store }: CalendarContext) => {
     return share
   }
 
-  /** In place of the one with the same id. */
+  /** Adds a share, or replaces the one with the same id. */
   const put = (mailbox: Mailbox, share: Share) => {
     if (!rolesFor(mailbox, share).some(([role]) => role === share.role))
       throw calendarRefusal(400, 'invalid_role', 'The provider does not know this role')

@@ -1,5 +1,5 @@
-// What lies behind an address to which the user wants to subscribe. Only the sample's own addresses lead anywhere, and no
-// connection is made. The others are refused in the words that a client tells apart.
+// Finds what is behind an address to which the user wants to subscribe. Only the sample's own addresses
+// exist, and no connection is made. All others are refused with the error codes that clients know.
 
 import { emailDomain } from '#shared/mail/addresses.ts'
 import {
@@ -23,7 +23,7 @@ const REFUSALS = {
   unreachable: [502, 'unreachable', 'The server could not be reached'],
 } as const
 
-/** The feed's server has these besides the feed. */
+/** Other pages on the feed's server, each with the reason why it is refused. */
 const OTHER_PAGES: ReadonlyMap<string, keyof typeof REFUSALS> = new Map([
   ['/', 'notCalendar'],
   ['/archive.ics', 'tooLarge'],

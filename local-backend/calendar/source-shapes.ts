@@ -1,4 +1,4 @@
-// What the requests for subscriptions hold.
+// The shapes of requests about subscriptions.
 
 import { z } from 'zod'
 import { isValidHexColor } from '#shared/calendar/constants.ts'

@@ -1,4 +1,4 @@
-// The feeds and CalDAV accounts to which the sample user subscribes. Their events lie with all others.
+// The feeds and CalDAV accounts to which the sample user subscribes. Their events are stored with all others.
 
 import { readPublishedEvents } from '../mail/invitation-file.ts'
 import {
@@ -22,9 +22,9 @@ type Source = Readonly<{
   name: string
   host: string
   displayUrl: string
-  /** Of a CalDAV account, with the login that the user has given us. */
+  /** The server of a CalDAV account and the login that the user has entered. */
   login?: Readonly<{ server: SampleCalendarServer; username: string; password: string }>
-  /** By its id, whether a list of tasks is shown. */
+  /** Whether a task list is shown, by the id of the list. */
   taskListEnabled: Readonly<Record<string, boolean>>
   pollIntervalS: number
   lastSuccessAt: number
@@ -33,7 +33,10 @@ type Source = Readonly<{
 
 const DEFAULT_POLL_INTERVAL_S = 3600
 
-/** By source id, the passwords that the CalDAV servers take. A test changes one as the user would there. */
+/**
+ * The passwords that the CalDAV servers accept, by source id. Tests change one as if the user had done so at
+ * the server.
+ */
 export const calendarServerPasswords = () =>
   new Map(SAMPLE_CALENDAR_SERVERS.map(({ sourceId, password }) => [sourceId, password]))
 
@@ -79,7 +82,7 @@ export const sources = (context: CalendarContext) => {
     return source
   }
 
-  /** As the server sees it that the user has subscribed to. */
+  /** Checks the stored login at the subscribed server. */
   const logIn = ({ login }: Source): void => {
     if (!login) return
     const { server, username, password } = login
@@ -167,7 +170,7 @@ export const sources = (context: CalendarContext) => {
       }
     },
 
-    /** The same calendar is never subscribed twice. */
+    /** Subscribes to a source. A repeated request does not add the same one twice. */
     connectSource(asked: NewSource) {
       const target = findTarget(asked.url)
       if (target.kind !== asked.kind)
@@ -256,7 +259,7 @@ const rightsOf = (canWrite: boolean) => ({
   can_reply: false,
 })
 
-/** Without the path: that of a private feed is its password. */
+/** Shows only the host of an address, because the path of a private feed is its password. */
 const displayUrlOf = (host: string): string => `https://${host}/`
 
 const readFeed = ({ calendars }: CalendarContext): void => {

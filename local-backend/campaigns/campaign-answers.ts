@@ -10,6 +10,6 @@ export const daysFromStart = (days: number): string => new Date(STARTED_AT + day
 
 export const campaignAnswer = (fields: object): Answer => ok({ api_version: 1, ...fields })
 
-/** Final: the same request would be refused again. */
+/** Refuses for good: the application must not repeat the request. */
 export const campaignRefusal = (httpStatus: number, code: string, message: string, action = 'none'): Answer =>
   json({ status: 1, api_version: 1, error: { code, message, retryable: false, action } }, httpStatus)

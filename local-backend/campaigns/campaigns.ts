@@ -11,7 +11,7 @@ export type Campaigns = {
     endsAt: string
     entitlement: 'free' | 'paid' | 'invitee' | 'none'
     usage: 'below_cap' | 'cap_reached'
-    /** In credits. Without one, nothing is counted. */
+    /** How many credits the user can spend for free. Null means without a limit. */
     usageLimit: number | null
   }
   referral: { state: CampaignState; endsAt: string }
@@ -28,7 +28,10 @@ export const campaigns = (): Campaigns => ({
   referral: { state: 'scheduled', endsAt: daysFromStart(21) },
 })
 
-/** Until then none runs: the application would open its dialog over whatever a test or a picture is about. */
+/**
+ * Starts both campaigns. None runs by itself: the application would open its dialog over what a test or a
+ * picture is about.
+ */
 export const startCampaigns = (store: UserStore): void => {
   const { credit, referral } = store.of(campaigns)
   credit.state = 'active'

@@ -1,4 +1,5 @@
-// The books of the sample user's invitations. An invitation is only booked: no mail is written.
+// Keeps account of whom the sample user has invited to Vedovud. An invitation is only recorded: no mail is
+// sent.
 
 import { createHash } from 'node:crypto'
 import type {
@@ -24,14 +25,14 @@ const HISTORY_PAGE_SIZE = 8
 
 export class Referrals {
   readonly generationId = randomText()
-  /** By idempotency key. */
+  /** Maps an idempotency key to the invitations that were sent with it. */
   readonly sentBatches = new Map<string, SentBatch>()
   limit = 100
-  /** While it is "preparing", the backend has not found out yet whom to propose. */
+  /** "preparing" while the backend is still finding out whom to propose. */
   rosterState: 'ready' | 'preparing' = 'ready'
-  /** The closest first. */
+  /** People who can be invited, those who write most often first. */
   candidates: readonly Candidate[]
-  /** The earliest first, so that a place in it stays the same. */
+  /** People who were invited, the earliest first: cursors are positions in this list. */
   readonly invited: SettlementPerson[]
 
   /** The more distant half of the correspondents was invited over the last weeks. */
@@ -64,7 +65,10 @@ export class Referrals {
     }
   }
 
-  /** The latest first. A cursor is the place at which the next page ends. */
+  /**
+   * Returns one page of the history, the latest first. The cursor is the position at which the next page
+   * ends.
+   */
   historyBefore(place: number) {
     const start = Math.max(0, place - HISTORY_PAGE_SIZE)
     return {

@@ -16,10 +16,10 @@ export type ParametersOf<Text extends string> = Text extends `${string}{${infer 
 
 type Named = Readonly<{ endpoint: Endpoint }>
 
-// Fixed words before parameters, and these before the rest of a path.
+// Fixed words sort before parameters, and parameters before the rest of a path.
 const rank = ({ endpoint }: Named): string => endpoint.replaceAll('{...', '|')
 
-/** For sorting: "/things/new" wins over "/things/{id}". */
+/** Sorts endpoints so that "/things/new" is tried before "/things/{id}". */
 export const byPrecision = (one: Named, other: Named): number => (rank(one) < rank(other) ? -1 : 1)
 
 const decodeParameter = (text: string): string => {
@@ -44,7 +44,10 @@ const pathPattern = (path: string): RegExp => {
 
 type Matcher = (request: Pick<RequestHead, 'method' | 'path'>) => Record<string, string> | undefined
 
-/** Gives the path's parameters, decoded, or nothing when the request is another one. */
+/**
+ * Returns a function that gives the decoded parameters of the path, or undefined when a request is for
+ * another endpoint.
+ */
 export const matcherOf = (endpoint: Endpoint): Matcher => {
   const [method, path = ''] = endpoint.split(' ')
   const pattern = pathPattern(path)

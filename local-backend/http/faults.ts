@@ -4,15 +4,17 @@ import type { ReceivedRequest } from './request.ts'
 
 export type Fault = BodyFault &
   Readonly<{
-    /** Before anything else happens. */
+    /** The request is handled this much later. */
     delayMs?: number
-    /** The request waits until this settles. With a promise that never does, it hangs. */
+    /** The request waits until this settles. A promise that never settles makes it hang. */
     heldUntil?: Promise<unknown>
-    /** Instead of the server's own: the request changes nothing then. */
+    /** Sent in place of the route's own answer. The route does not run, so the request changes nothing. */
     answer?: Answer
-    /** Cuts the connection: before the request had an effect, or after it had but before the answer. */
+    /** Cuts the connection without an answer, before or after the route has run. */
     drop?: 'before-effect' | 'after-effect'
-    /** As if a cache on the way had kept it: from then on it meets every request for the same address and query. */
+    /**
+     * Repeats the fault for every later request with the same address and query, as a cache on the way would.
+     */
     isCached?: boolean
   }>
 
@@ -27,7 +29,7 @@ type PlannedFault = {
 export class Faults {
   #planned: PlannedFault[] = []
 
-  /** For the next request, or for the next `times`. Returns its remover. */
+  /** Lets the next `times` requests to the endpoint fail. Returns a function that cancels this. */
   plan(endpoint: Endpoint, fault: Fault, times = 1): () => void {
     const planned = { matches: matcherOf(endpoint), fault, left: times }
     this.#planned.push(planned)

@@ -4,7 +4,9 @@ import { byPrecision } from './endpoints.ts'
 
 const allRoutes = new URL('../routes/', import.meta.url)
 
-/** The routes of every file below `routes/`, or of one folder there. A new subject is a new file and needs no other line. */
+/**
+ * Loads the routes of every file below `routes/`, or of one folder there. A new file needs no registration.
+ */
 export const loadRoutes = async (subfolder = ''): Promise<Route[]> => {
   const folder = new URL(subfolder, allRoutes)
   const names = await readdir(folder, { recursive: true })

@@ -5,13 +5,13 @@ import type { AddressInfo } from 'node:net'
 /** Where the application looks for the local backend unless it is told another port. */
 export const DEFAULT_PORT = 4870
 
-/** Gives the port. With 0 it is any free one. */
+/** Listens on 127.0.0.1 and returns the port. Port 0 takes any free one. */
 export const listen = async (server: Server, port: number): Promise<number> => {
   await once(server.listen(port, '127.0.0.1'), 'listening')
   return (server.address() as AddressInfo).port
 }
 
-/** Also ends the connections that are still at work. */
+/** Closes the server and every open connection. */
 export const stopListening = async (server: Server): Promise<void> => {
   const closed = once(server, 'close')
   server.close()
@@ -19,7 +19,10 @@ export const stopListening = async (server: Server): Promise<void> => {
   await closed
 }
 
-/** Two neighbouring ports, because an application is told only the first. With 0 any free pair; gives the first. */
+/**
+ * Listens on two neighbouring ports, because an application is told only the first. Returns that one. Port 0
+ * takes any free pair.
+ */
 export const listenSideBySide = async (first: Server, second: Server, wanted: number): Promise<number> => {
   for (;;) {
     const port = await listen(first, wanted)

@@ -1,4 +1,4 @@
 import { randomBytes } from 'node:crypto'
 
-/** Nobody can guess it, and it fits into an address. */
+/** A secret that nobody can guess and that can stand in a URL. */
 export const randomText = (): string => randomBytes(24).toString('base64url')

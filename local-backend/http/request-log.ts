@@ -3,7 +3,7 @@ import type { ReceivedRequest } from './request.ts'
 
 const WAIT_MS = 60_000
 
-/** Every request that arrived whole, in order, also those that met a fault. */
+/** Every request that arrived whole, in order, including those that a planned fault let fail. */
 export class RequestLog {
   readonly all: ReceivedRequest[] = []
   readonly #waiting = new Set<() => void>()
@@ -18,7 +18,10 @@ export class RequestLog {
     return this.all.filter(request => matches(request))
   }
 
-  /** Waits until the endpoint was asked `count` times since the start, and gives the last of these requests. */
+  /**
+   * Waits until the endpoint has been asked `count` times since the start, and returns the last of these
+   * requests.
+   */
   async waitFor(endpoint: Endpoint, count = 1, timeoutMs = WAIT_MS): Promise<ReceivedRequest> {
     const { promise, resolve, reject } = Promise.withResolvers<ReceivedRequest>()
     const look = () => {

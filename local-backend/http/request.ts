@@ -1,4 +1,4 @@
-// The border: what arrives is checked here, and routes get only what has passed.
+// Reads and checks incoming requests. Routes only get what has passed these checks.
 
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http'
 import type { ZodType } from 'zod'
@@ -17,11 +17,14 @@ export type RequestHead = Readonly<{
 export type ReceivedRequest = RequestHead &
   Readonly<{
     body: Buffer
-    /** Unchecked, for tests that look at what was sent. */
+    /** Parses the body without checking its shape, for tests that look at what was sent. */
     json(): unknown
   }>
 
-/** A web page can aim its own host name at 127.0.0.1, or send a request from its origin: neither gets in. */
+/**
+ * Refuses requests from web pages: a page can point its own host name at 127.0.0.1, or send requests from its
+ * origin.
+ */
 export const refuseStrangers = ({ headers, socket }: IncomingMessage): void => {
   const hosts = [`127.0.0.1:${socket.localPort}`, `localhost:${socket.localPort}`]
   if (!hosts.includes(headers.host ?? ''))
@@ -44,7 +47,8 @@ export const receiveBody = async (
 ): Promise<ReceivedRequest> => {
   const pieces: Buffer[] = []
   let size = 0
-  // What is too much is read and dropped: a client that is still sending would not hear the answer.
+  // A body that is too large is read to its end and dropped: a client that is still sending would not see the
+  // answer.
   for await (const piece of message) {
     size += piece.length
     if (size <= maxBodyBytes) pieces.push(piece)

@@ -1,4 +1,5 @@
-// The way of one request: who may ask, its body, a planned fault, its route, the answer.
+// Handles one request from start to end: checks who asks, reads the body, applies a planned fault, runs the
+// route and answers.
 
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -103,7 +104,7 @@ const routeRequestOf = (
 
 const answerToError = (error: unknown, { method, url = '' }: IncomingMessage): Answer => {
   if (error instanceof Refusal) return error.answer
-  // Without the query, which can hold a token or a signature.
+  // The query is left out because it can hold a token or a signature.
   console.error(`[Local backend] ${method} ${url.split('?')[0]} failed`, error)
   return refusal(500, 'internal_error', 'The local backend has failed; its output says why')
 }

@@ -1,9 +1,10 @@
-// Every user of a computer can connect to 127.0.0.1. Linux lists whose each socket is.
+// Finds out which system user a connection belongs to: every user of a computer can connect to 127.0.0.1.
+// Linux lists the owner of each socket.
 
 import { existsSync, readFileSync } from 'node:fs'
 import type { Socket } from 'node:net'
 
-/** A program may reach 127.0.0.1 through an IPv6 socket; the address then has this before it. */
+/** Programs can reach 127.0.0.1 through an IPv6 socket too. There the address has a prefix. */
 const TABLES = [
   { path: '/proc/net/tcp', prefix: '' },
   { path: '/proc/net/tcp6', prefix: '0000000000000000FFFF0000' },
@@ -36,7 +37,7 @@ const findOwner = (socket: Socket): number | undefined => {
   return undefined
 }
 
-/** 127.0.0.1:4870 is "0100007F:1306". */
+/** Writes an address as the kernel's tables do: 127.0.0.1:4870 becomes "0100007F:1306". */
 const tableForm = (address = '', port = 0): string => {
   const bytes = Buffer.from(address.split('.').map(Number).reverse())
   return `${bytes.toString('hex')}:${port.toString(16).padStart(4, '0')}`.toUpperCase()

@@ -1,4 +1,4 @@
-// Who may open a WebSocket: the same people who may ask a route.
+// Accepts WebSockets, with the same checks as for the requests of routes.
 
 import { type IncomingMessage, type Server, STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
@@ -13,7 +13,7 @@ import { isSameSystemUser } from './socket-owner.ts'
 export type SocketRoute = Readonly<{
   path: string
   options?: Pick<ServerOptions, 'autoPong' | 'maxPayload'>
-  /** Why a signed-in user gets no socket. */
+  /** Returns the answer with which a signed-in user is refused, or undefined when the user may connect. */
   refuse?: (store: UserStore) => Answer | undefined
   /** `origin` is the backend's own, as the caller knows it. */
   serve(socket: WebSocket, store: UserStore, origin: string): void
@@ -24,7 +24,7 @@ type Served = Readonly<{
   onRequest(request: ReceivedRequest): void
 }>
 
-/** Takes the upgrades of the backend's servers. The function that it answers ends every open socket. */
+/** Accepts WebSockets on the backend's servers. Returns a function that closes every open one. */
 export const serveSockets = (
   servers: Readonly<Record<LoginEndpoint, Server>>,
   routes: readonly SocketRoute[],
@@ -35,7 +35,7 @@ export const serveSockets = (
     sockets: new WebSocketServer({ ...route.options, noServer: true }),
   }))
 
-  /** Throws the refusal. */
+  /** Finds the route and the user, or throws a `Refusal`. */
   const admit = (message: IncomingMessage, loginEndpoint: LoginEndpoint) => {
     refuseStrangers(message)
     const request = { ...readHead(message, loginEndpoint), body: Buffer.alloc(0), json: () => undefined }

@@ -1,5 +1,5 @@
-// What stands for the provider's consent page: the user picks a sample mailbox, or denies, and is sent back to the
-// application by a link.
+// Replaces the provider's consent page: the user picks a sample mailbox or denies access, and a link leads
+// back to the application.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import type { Answer } from '../answers.ts'
@@ -21,9 +21,12 @@ type ConsentRequest = Readonly<{
   providerName: string
   addresses: readonly string[]
   expiresAt: number
-  /** Of a consent that is not for a mailbox. */
+  /** What the page asks for when the consent is not for a mailbox. */
   wish?: Readonly<{ title: string; text: string }> | undefined
-  /** Runs once, with the address that was allowed or with none. Answers the link back to the application. */
+  /**
+   * Runs once, with the address that the user has allowed, or undefined after a denial. Returns the link back
+   * to the application.
+   */
   decide(address: string | undefined): string
 }>
 
@@ -33,9 +36,9 @@ type Consent = ConsentRequest & { link?: string }
 type ConsentScript = {
   /** The last page does not lead back to the application. */
   losesLink?: boolean
-  /** The requests of a bind answer 404, as an older backend does. */
+  /** The requests that bind a mailbox answer 404, as an older backend does. */
   lacksBind?: boolean
-  /** The code with which a good redeem is refused. */
+  /** The error code with which an otherwise valid redeem is refused. */
   refusal?: string
 }
 
@@ -50,7 +53,7 @@ export const consents = () => {
     for (const [token, { expiresAt }] of open) if (expiresAt <= Date.now()) open.delete(token)
   }
   return {
-    /** Answers the secret in the address of its page. */
+    /** Returns the secret that stands in the address of the consent page. */
     ask(request: ConsentRequest): string {
       forgetExpired()
       const token = randomText()
@@ -64,7 +67,10 @@ export const consents = () => {
   }
 }
 
-/** The hinted mailbox when the provider has it; else a further one, and those that the user has removed. */
+/**
+ * Lists the mailboxes to choose from: the hinted one if the provider has it, otherwise a new one and those
+ * that the user has removed.
+ */
 export const offeredAddresses = (
   store: UserStore,
   provider: OauthProvider,
@@ -80,7 +86,7 @@ export const offeredAddresses = (
   return [furtherAddressOf(platform, own.length), ...removed.map(({ owner }) => owner.address)]
 }
 
-/** Adds the mailbox, brings a removed one back, or heals one whose grant was lost or lacked something. */
+/** Adds a mailbox, restores a removed one, or repairs one whose consent was lost or incomplete. */
 export const connectMailbox = (store: UserStore, provider: OauthProvider, address: string): void => {
   if (!store.sample) throw new Error('Only a user with sample mail has such mailboxes')
   const { platform } = OAUTH_PROVIDERS[provider]

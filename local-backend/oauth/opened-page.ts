@@ -1,4 +1,5 @@
-// A consent page that the application opens in a browser, which may know no sign-in or another one.
+// Shared by consent pages that the application opens in a browser. That browser may be signed out, or signed
+// in as somebody else.
 
 import { z } from 'zod'
 import type { Answer } from '../answers.ts'
@@ -8,7 +9,7 @@ import type { Caller } from '../users.ts'
 import { userToken } from './user-token.ts'
 
 export const OpenedPage = z.object({
-  /** It becomes a link on a page of this backend. */
+  /** Only the application's own scheme is allowed, because this becomes a link on a page of the backend. */
   redirect_url: z.url({ protocol: /^vedovud$/ }),
   /** Missing when the application could not find out. */
   encrypted_dorov_id: z.string().optional(),
@@ -21,7 +22,7 @@ export const refusalPage = (status: number, text: string): Answer => ({
   status,
 })
 
-/** Nothing real can be connected, so only a user with sample data gets further. */
+/** Answers only a user with sample data, because no real service can be connected. */
 export const answerSampleUser = (
   caller: Caller,
   { encrypted_dorov_id: token }: Asked,
@@ -33,7 +34,7 @@ export const answerSampleUser = (
   return answer(store)
 }
 
-/** Leads back to the application. */
+/** Builds the link that leads back to the application. */
 export const returnLink = (asked: Asked, provider: string, isAllowed: boolean): string => {
   const link = new URL(asked.redirect_url)
   link.searchParams.set('provider', provider)

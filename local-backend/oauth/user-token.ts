@@ -1,4 +1,4 @@
 import { randomText } from '../http/random-text.ts'
 
-/** Names the user to a page that the application opens in a browser without a sign-in. */
+/** Identifies the user on pages that the application opens in a browser that is not signed in. */
 export const userToken = () => ({ value: randomText() })

@@ -1,11 +1,15 @@
-// One table of kind, key and JSON value. A write is on the disk when its call returns.
+// Stores a user's records in SQLite: one table of kind, key and JSON value. A write is on the disk when its
+// call returns.
 
 import { DatabaseSync } from 'node:sqlite'
 import { messageOf } from '#shared/outside-values.ts'
 
-/** The start cannot go on. The message is one sentence for the person who started it. */
+/**
+ * Ends the start because the stored data cannot be used. The message is one sentence for the person who
+ * started the backend.
+ */
 export class UnusableData extends Error {
-  /** The file or folder. */
+  /** The file or folder that cannot be used. */
   readonly place: string
 
   constructor(place: string, reason: string, cause: unknown) {
@@ -26,7 +30,7 @@ const BUSY_TIMEOUT_MS = 5000
 export class RecordDatabase {
   readonly #database: DatabaseSync
 
-  /** In memory without a file. A file that is not sound is never written to. */
+  /** Opens the file, or a database in memory. A damaged or foreign file is never written to. */
   constructor(file = ':memory:') {
     this.#database = openChecked(file)
   }
@@ -36,7 +40,7 @@ export class RecordDatabase {
     return row && JSON.parse(String(row.value))
   }
 
-  /** In the order in which their keys were first written. */
+  /** Returns all values of a kind in the order in which their keys were first written. */
   readAll(kind: string): unknown[] {
     const rows = this.#database.prepare('SELECT value FROM records WHERE kind = ? ORDER BY rowid').all(kind)
     return rows.map(row => JSON.parse(String(row.value)))
@@ -48,7 +52,7 @@ export class RecordDatabase {
       .run(kind, key, JSON.stringify(value))
   }
 
-  /** Whether there was one. */
+  /** Returns whether there was a record to delete. */
   delete(kind: string, key: string): boolean {
     return this.#database.prepare('DELETE FROM records WHERE kind = ? AND key = ?').run(kind, key).changes > 0
   }
@@ -78,7 +82,7 @@ const openChecked = (file: string): DatabaseSync => {
     if (database.prepare('PRAGMA integrity_check(1)').get()?.integrity_check !== 'ok')
       throw new Error('it is damaged')
     if (!database.prepare('SELECT 1 FROM sqlite_schema').get()) database.exec(SCHEMA)
-    // Throws for the database of another program.
+    // This throws for the database of another program.
     database.prepare('SELECT kind, key, value FROM records')
     database.exec('PRAGMA synchronous = FULL; PRAGMA secure_delete = ON')
     return database

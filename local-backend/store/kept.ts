@@ -1,15 +1,16 @@
-// Subjects that outlive a restart wherever the user's store has a folder. A value goes through JSON in memory too, so
-// what is read is always a copy, and only `set` changes anything. The kind is its name in the file: never rename one.
+// Creates subjects of a user's store that outlive a restart, if the store has a folder. Values go through
+// JSON in memory too, so what is read is always a copy, and only `set` changes anything. The kind is stored
+// in the file: never rename one.
 
 import type { SampleData } from '../sample/sample-data.ts'
 import type { Subject } from './user-store.ts'
 
 export type KeptRecords<Value> = Readonly<{
   get(key: string): Value | undefined
-  /** In the order in which they were added. */
+  /** Returns all values in the order in which they were added. */
   all(): Value[]
   set(key: string, value: Value): void
-  /** Whether there was one. */
+  /** Returns whether there was a value to delete. */
   delete(key: string): boolean
 }>
 
@@ -25,7 +26,10 @@ const claimKind = (kind: string): void => {
   takenKinds.add(kind)
 }
 
-/** Records by key. A user with sample data begins with `sampleRecords`, anybody else with none. */
+/**
+ * Creates a subject with many values by key. A user with sample data begins with `sampleRecords`, anybody
+ * else with none.
+ */
 export const keptRecords = <Value>(
   kind: string,
   sampleRecords?: (sample: SampleData) => Readonly<Record<string, Value>>,
@@ -43,7 +47,7 @@ export const keptRecords = <Value>(
   }
 }
 
-/** One value a user, such as a group of settings. */
+/** Creates a subject with a single value, such as a group of settings. */
 export const keptValue = <Value>(kind: string, initial: Value): Subject<KeptValue<Value>> => {
   claimKind(kind)
   return ({ database }) => ({

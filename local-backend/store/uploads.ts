@@ -5,9 +5,9 @@ import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 
 export type Uploads = Readonly<{
-  /** Gives the id of the new file, once all of it is stored. */
+  /** Returns the id of the new file once all of it is stored. */
   add(bytes: Uint8Array): Promise<string>
-  /** Takes any text from outside: what is no id of this user's gives nothing. */
+  /** Returns undefined for anything but an id of this user. The id may come from outside. */
   read(id: string): Promise<Buffer | undefined>
   delete(id: string): Promise<void>
 }>

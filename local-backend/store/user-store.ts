@@ -14,10 +14,10 @@ export type Subject<State> = (store: UserStore) => State
 /** Everything that the backend knows of one user. Routes and tests ask it for a subject: `store.of(sessions)`. */
 export class UserStore {
   readonly user: User
-  /** Absent for a user who gets no sample data and no scripted answer. */
+  /** Undefined for a user who gets neither sample data nor scripted answers. */
   readonly sample: SampleData | undefined
   readonly uploads: Uploads
-  /** For `kept.ts`; everybody else goes through a subject. */
+  /** Only for `kept.ts`. All other code uses a subject. */
   readonly database: RecordDatabase
   readonly #states = new Map<Subject<object>, object>()
   readonly #closings: (() => void)[] = []
@@ -29,21 +29,21 @@ export class UserStore {
     this.database = database
   }
 
-  /** Opens the subject at the first call. */
+  /** Returns the state of a subject, which the first call opens. */
   of<State extends object>(subject: Subject<State>): State {
     if (!this.#states.has(subject)) this.#states.set(subject, subject(this))
     return this.#states.get(subject) as State
   }
 
   /**
-   * All of its changes to kept records, or none. `work` must not wait. Open subjects with sample records before it: a
-   * rollback would take those along.
+   * Stores all changes that `work` makes to kept records, or none. `work` must be synchronous. Open subjects
+   * with sample records beforehand: a rollback would remove those records too.
    */
   transaction<Result>(work: () => Result): Result {
     return this.database.transaction(work)
   }
 
-  /** For a subject that has timers or connections. */
+  /** Registers what a subject with timers or connections has to close. */
   onClose(close: () => void): void {
     this.#closings.push(close)
   }

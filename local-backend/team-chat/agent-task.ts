@@ -9,14 +9,14 @@ import { scriptedAgent } from '../agent/scripted-agent.ts'
 import { Turn } from '../agent/turn.ts'
 import type { UserStore } from '../store/user-store.ts'
 
-/** In which a person sees that the agent has not begun yet. */
+/** How long a task stays queued, so that a person can see this state. */
 const QUEUED_MS = 1_200
 
 const PHASES = {
   completed: 'completed',
   aborted: 'aborted',
   error: 'failed',
-  /** It has left before it was done. */
+  /** The agent has left before the task was done. */
   server_closed: 'needs_attention',
 } as const
 
@@ -32,14 +32,17 @@ type Given = Readonly<{
   agentId: string
   ask: AskPayload
   scene: PlayedScene
-  /** Where the application reaches this backend. */
+  /** The origin at which the application reaches this backend. */
   origin: string
-  /** It begins only then. */
+  /** The task stays queued until this settles. */
   heldUntil: Promise<unknown> | undefined
   onAnswer(text: string): void
 }>
 
-/** What an agent of the team does about one message. Nobody is connected to it: whoever asks sees how far it is. */
+/**
+ * The work of a team agent on one message. Clients have no connection to it: they ask for a snapshot to see
+ * its progress.
+ */
 export class AgentTask {
   readonly id = `inbox_${randomUUID()}`
   readonly projectId: string
@@ -98,7 +101,7 @@ export class AgentTask {
     }
   }
 
-  /** Settles with the task, and never rejects. */
+  /** Plays the task to its end. Never rejects. */
   async play(): Promise<void> {
     const { heldUntil, scene } = this.#given
     const { signal } = this.#stopped
@@ -114,7 +117,10 @@ export class AgentTask {
     this.#phase = PHASES[await this.#turn.play(scene)]
   }
 
-  /** Whether it was of any use. What comes after the end is too late, and no fault. */
+  /**
+   * Passes on the user's answer, or stops the task. Returns false when the task has not asked for this
+   * answer. Does nothing after the end.
+   */
   act(action: TaskAction): boolean {
     if (!this.isBusy) return true
     if (action.action === 'stop') {

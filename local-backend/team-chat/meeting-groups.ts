@@ -8,9 +8,9 @@ import { type Channel, peopleOf, type TeamChat, teamChat } from './team-chat.ts'
 
 export type MeetingChat = Readonly<{
   channel: Channel
-  /** Addresses, the organizer's too. */
+  /** Addresses of all guests, including the organizer's. */
   guests: readonly string[]
-  /** Those who do not belong to the workspace. */
+  /** Addresses of guests who do not belong to the workspace. */
   absentGuests: readonly string[]
 }>
 
@@ -22,7 +22,7 @@ export class MeetingChats {
   readonly #chat: TeamChat
   readonly #mailboxes: Mailboxes
   readonly #groups = new Map<string, MeetingChat>()
-  /** Who was asked to join, by channel and address. No mail is written. */
+  /** Who was asked to join, by channel and address. No mail is sent. */
   readonly #invited = new Set<string>()
 
   constructor(chat: TeamChat, mailboxes: Mailboxes) {
@@ -35,7 +35,10 @@ export class MeetingChats {
     return group?.channel.workspace === workspace ? group : undefined
   }
 
-  /** A meeting has one group, wherever that is. Guests who belong to the workspace are in it at once. */
+  /**
+   * Creates the group of a meeting, which has only one across all workspaces. Guests who belong to the
+   * workspace join at once.
+   */
   create(
     workspace: ChatWorkspace,
     meeting: Readonly<{ icalUid: string; title: string; guests: readonly string[] }>,
@@ -57,7 +60,7 @@ export class MeetingChats {
     return { group, isNew: true }
   }
 
-  /** Only addresses that exist nowhere else are asked, and each once. */
+  /** Invites a guest, once only. Addresses that could exist are refused. */
   invite(channel: Channel, email: string): void {
     const [address = ''] = lowerCase([email])
     if (!address.endsWith('.example'))

@@ -17,14 +17,14 @@ type Message = Readonly<{
 
 /** The user's own agents: whether they are there, and what they work on. */
 export class TeamAgents {
-  /** A test changes them, also to a word that no application knows. */
+  /** The status of each agent by its id. Tests change them, also to one that no application knows. */
   readonly statuses = new Map<string, string>(
     CHAT_WORKSPACES.flatMap(({ agents }) => agents).map(({ id, isOnline }) => [
       id,
       isOnline ? 'idle' : 'offline',
     ]),
   )
-  /** The next tasks stay queued until then. */
+  /** New tasks stay queued until this settles. */
   startHeldUntil: Promise<unknown> | undefined
   readonly #store: UserStore
   readonly #tasks: AgentTask[] = []
@@ -42,7 +42,7 @@ export class TeamAgents {
     return status === 'idle' && isBusy ? 'running_turn' : status
   }
 
-  /** Nothing when the agent is away or does not take the message. */
+  /** Gives the message to the agent. Returns undefined when the agent is offline or refuses it. */
   start({ projectId, agent, parts, sessionState, origin, onAnswer }: Message): AgentTask | undefined {
     const scene = findScene(textOf(parts), this.#store.of(scriptedAgent).scenes)
     if (scene.refusal || this.statusOf(agent) === 'offline') return undefined
@@ -60,7 +60,7 @@ export class TeamAgents {
     return task
   }
 
-  /** The latest one of a conversation, unless another is named. */
+  /** Finds an agent's task in a conversation: the named one, or the latest. */
   find(projectId: string, agentId: string, taskId?: string): AgentTask | undefined {
     return this.#tasks.findLast(
       task => task.projectId === projectId && task.agentId === agentId && (!taskId || task.id === taskId),

@@ -128,7 +128,7 @@ test('a task ends as its scene does, or when the user stops it', async () => {
   await waitFor('the request', async () => (await snapshot()).messages[1])
   await act({ inbox_id: working, action: 'stop' })
   expect(await settled(working)).toMatchObject({ phase: 'aborted' })
-  // It has come too late, and is no fault.
+  // A stop that comes too late is accepted.
   expect(await act({ inbox_id: working, action: 'stop' })).toEqual({ accepted: true })
 
   expect(await send('refusal')).toMatchObject({ intercept_status: 'failed', intercept: { recipients: [] } })

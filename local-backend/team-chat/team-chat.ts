@@ -1,4 +1,4 @@
-// Workspaces, channels and what is said there. All of it is in memory.
+// The sample user's team chat: workspaces, channels and posts, all in memory.
 
 import { randomUUID } from 'node:crypto'
 import { Refusal } from '../answers.ts'
@@ -6,7 +6,7 @@ import { CHAT_WORKSPACES, type ChatAgent, type ChatWorkspace } from '../sample/t
 import type { UserStore } from '../store/user-store.ts'
 
 const HOUR_MS = 3_600_000
-/** Ids of posts are numbers that grow with time. */
+/** Ids of posts are numbers that grow with time, and this is the first one. */
 const FIRST_POST_ID = 700_000_001
 
 export type Actor = Readonly<{ type: 'human' | 'agent' | 'system'; id: string; name: string }>
@@ -18,7 +18,7 @@ export type Post = Readonly<{
   sentAt: number
   /** The id that the sender's application has given it. */
   muid?: string | undefined
-  /** What came along. */
+  /** Names of the files that were sent with the post. */
   attachments?: readonly string[]
 }>
 
@@ -28,9 +28,9 @@ export type Channel = Readonly<{
   name: string
   workspace: ChatWorkspace
   members: readonly Actor[]
-  /** Of a thread. */
+  /** The channel to which a thread belongs. */
   parentId?: string
-  /** The oldest first. */
+  /** All posts, the oldest first. */
   posts: Post[]
 }>
 
@@ -46,7 +46,7 @@ export const peopleOf = ({ people }: ChatWorkspace): readonly (Actor & Readonly<
     address,
   }))
 
-/** With names in place of the ids by which members are mentioned. */
+/** Replaces the ids of mentioned members by their names. */
 export const readableText = ({ members }: Channel, text: string): string =>
   text.replace(/<@([\w-]+)>/g, (mention, mentionedId: string) => {
     const member = members.find(({ id }) => id === mentionedId)
@@ -100,7 +100,7 @@ export class TeamChat {
     return channel
   }
 
-  /** The same one each time. */
+  /** Opens the direct channel with a person or an agent. Each has only one. */
   openDirect(workspace: ChatWorkspace, type: 'human' | 'agent', actorId: string): Channel {
     const actors = type === 'agent' ? workspace.agents.map(actorOfAgent) : peopleOf(workspace)
     const actor = actors.find(({ id }) => id === actorId)
@@ -113,7 +113,7 @@ export class TeamChat {
     )
   }
 
-  /** In which an agent works on one of the user's conversations. The same one each time. */
+  /** Opens the thread in which an agent works on one of the user's conversations. Each pair has only one. */
   openThread(parent: Channel, projectId: string, agentId: string): Channel {
     const id = `thread_${projectId}_${agentId}`
     const { workspace, members, name } = parent
@@ -123,7 +123,7 @@ export class TeamChat {
     )
   }
 
-  /** The user writes when no sender is named. */
+  /** Adds a post. Its sender is the user unless another one is named. */
   post({ posts }: Channel, post: Pick<Post, 'text'> & Partial<Post>): Post {
     const sent = { id: String(this.#nextPostId++), sender: this.me, sentAt: Date.now(), ...post }
     posts.push(sent)
@@ -150,5 +150,5 @@ export class TeamChat {
   }
 }
 
-/** The sample user's; nobody else has one. */
+/** The team chat of the sample user. Other users have none. */
 export const teamChat = ({ user }: UserStore): TeamChat => new TeamChat(user.name)

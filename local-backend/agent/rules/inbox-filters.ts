@@ -25,7 +25,7 @@ export const InboxFilter = z.object({
 })
 export type InboxFilter = z.infer<typeof InboxFilter>
 
-export const catches = (
+export const matchesFilter = (
   { conditions }: Pick<InboxFilter, 'conditions'>,
   { from, subject }: Pick<SampleMessage, 'from' | 'subject'>,
 ): boolean => {
@@ -34,12 +34,12 @@ export const catches = (
   return holdsOne(senderText(from), conditions.from) && holdsOne(subject, conditions.subject_contains_any)
 }
 
-/** A filter makes the folder that it names. */
+/** Returns the id of the folder with this name, and creates the folder if it is missing. */
 const folderNamed = (mailbox: Mailbox, name: string): string => {
   const known = mailbox.folders.find(folder => folder.name.toLowerCase() === name.toLowerCase())
   if (known) return known.id
   const unique = randomBytes(16).toString('hex')
-  // The id of a Gmail label tells whether the user has made it.
+  // Gmail labels that a user has created have ids with this prefix.
   const id = mailbox.provider === 'gmail' ? `Label_${unique}` : unique
   mailbox.addFolder({ id, name, wellKnownName: null, parentId: null })
   return id
@@ -71,7 +71,7 @@ class InboxFilters {
       position = change.position
       if (change.type !== 'added' || !change.message.folderIds.includes(change.mailbox.folderId('inbox')))
         return
-      const filter = [...this.#of(change.mailbox).values()].find(one => catches(one, change.message))
+      const filter = [...this.#of(change.mailbox).values()].find(one => matchesFilter(one, change.message))
       if (filter) apply(filter, change.mailbox, change.message)
     })
   }
@@ -86,11 +86,11 @@ class InboxFilters {
     for (const name of [folder, mailbox.provider === 'gmail' && label]) if (name) folderNamed(mailbox, name)
   }
 
-  /** To what lies in the inbox. Answers how many messages that were. */
+  /** Applies a filter to the mail in the inbox. Returns the number of messages that it matched. */
   applyToInbox(mailbox: Mailbox, filter: InboxFilter): number {
     const inbox = mailbox.folderId('inbox')
     const caught = mailbox.messages.filter(
-      message => message.folderIds.includes(inbox) && catches(filter, message),
+      message => message.folderIds.includes(inbox) && matchesFilter(filter, message),
     )
     for (const message of caught) apply(filter, mailbox, message)
     return caught.length

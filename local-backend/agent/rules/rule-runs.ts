@@ -1,10 +1,10 @@
-// What the rules that run by themselves have done. Each run is kept as it was, also when its rule changes or goes.
+// The history of automatic rules. A run stays as it was even when its rule is changed or deleted.
 
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { sampleRuns } from '../../sample/rule-runs.ts'
 import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
-import { isCaught, isReceived, listReceived, type Received } from './rule-matches.ts'
+import { isReceived, listReceived, matchesCondition, type Received } from './rule-matches.ts'
 import { conditionOf, isQuickRule, type SmartRule, smartRules } from './smart-rules.ts'
 
 export type RuleRunRecord = Readonly<{
@@ -26,7 +26,10 @@ const runRecords = keptRecords<RuleRunRecord>('rule-run', ({ isLifelike }) =>
   isLifelike ? sampleRuns() : {},
 )
 
-/** Opened before a rule changes: from then on it notes each run when the mail comes, and before that it looks back. */
+/**
+ * Records the runs of rules. Open this subject before a rule changes: it works out earlier runs when it
+ * opens, and records later ones as mail arrives.
+ */
 export const ruleRuns = (store: UserStore) => {
   const records = store.of(runRecords)
   const run = (received: Received) => {
@@ -34,7 +37,7 @@ export const ruleRuns = (store: UserStore) => {
       if (
         rule.runMode === 'auto_execute' &&
         received.message.date >= rule.createdAt &&
-        isCaught(conditionOf(rule), received.message)
+        matchesCondition(conditionOf(rule), received.message)
       ) {
         const record = runOf(rule, received)
         records.set(record.run_id, record)
@@ -46,7 +49,7 @@ export const ruleRuns = (store: UserStore) => {
   })
 
   return {
-    /** The newest first. */
+    /** Lists the runs, the newest first. */
     list: (wanted: Readonly<{ slug?: string; statuses?: readonly string[] }>) =>
       records
         .all()
@@ -65,7 +68,7 @@ export const ruleRuns = (store: UserStore) => {
 
 const runOf = (rule: SmartRule, { mailbox, message }: Received): RuleRunRecord => ({
   run_id: `${rule.slug}:${message.id}`,
-  // Now and then something has to go wrong, and always the same run.
+  // Some runs fail, and always the same ones.
   status: message.date % 9 === 0 ? 'FAILED' : 'SUCCESS',
   startedAt: message.date,
   finishedAt: message.date + RUN_MS,

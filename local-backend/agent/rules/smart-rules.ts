@@ -1,5 +1,5 @@
-// The rules that the assistant follows. A commit is stored with its receipt in one step, so whoever repeats it, or has lost
-// the answer, finds the same rule.
+// The rules that the assistant follows. A commit and its receipt are stored in one transaction, so that a
+// repeated request returns the same rule.
 
 import { QUICK_ACTION_FENCE } from '#shared/agent/rule-formats.ts'
 import type { RuleRunMode } from '#shared/types/email-rules.ts'
@@ -14,9 +14,9 @@ export type SmartRule = Readonly<{
   triggerCondition: string
   actionBodyMd: string
   runMode: RuleRunMode
-  /** In the words of the user, and in place of `triggerCondition`. */
+  /** A condition in the user's own words, which replaces `triggerCondition`. */
   ownCondition?: string | undefined
-  /** Only of a skill that comes from the catalogue. */
+  /** Set only for a skill from the catalogue. */
   publisherId?: string | undefined
   dezarudAgentId?: string | undefined
   /** Goes up with each change of the condition or the body. */
@@ -26,10 +26,10 @@ export type SmartRule = Readonly<{
 
 type Commit = Readonly<{
   requestId: string
-  /** Of the rule that is changed. */
+  /** The rule to change. Absent for a new one. */
   slug?: string | undefined
   expectedRevision?: string | undefined
-  /** Whether a skill of another kind has this name: schedules know all of them by it alone. */
+  /** Returns whether a skill of another kind has this name. Schedules identify all skills by name alone. */
   isTaken(slug: string): boolean
   content: Omit<SmartRule, 'slug' | 'revision' | 'createdAt' | 'ownCondition' | 'publisherId'>
 }>
@@ -60,7 +60,7 @@ export const smartRules = keptRecords<SmartRule>('smart-rule', () => ({
 export const conditionOf = ({ ownCondition, triggerCondition }: SmartRule): string =>
   ownCondition ?? triggerCondition
 
-/** By request id, what its commit was answered. */
+/** The answers to commits by their request id. */
 const ruleReceipts = keptRecords<object>('rule-receipt')
 
 export const isQuickRule = ({ actionBodyMd }: SmartRule): boolean =>
@@ -81,7 +81,7 @@ export const commitRule = (
 
   const rule: SmartRule = {
     ...content,
-    // Only a new rule names who carries it out.
+    // Only the request for a new rule names the agent that carries it out.
     dezarudAgentId: content.dezarudAgentId ?? before?.dezarudAgentId,
     slug: before?.slug ?? freeSlug(content.title, name => isTaken(name) || rules.get(name) !== undefined),
     revision: (before?.revision ?? 0) + 1,
@@ -101,7 +101,7 @@ export const commitRule = (
   store.transaction(() => {
     rules.set(rule.slug, rule)
     receipts.set(requestId, receipt)
-    // It runs by the clock or when mail comes, never both.
+    // A rule runs either on a schedule or when mail arrives.
     if (rule.runMode === 'auto_execute') schedules.delete(rule.slug)
   })
   return json(receipt)

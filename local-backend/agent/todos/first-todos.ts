@@ -1,4 +1,5 @@
-// The to-dos with which the sample user begins. Those for meetings come with the first request, which loads the calendar.
+// Creates the to-dos with which the sample user begins. Those for meetings are added by the first request,
+// which loads the calendar.
 
 import { timeOfPlanned } from '../../calendar/planned-time.ts'
 import { categoryOf } from '../../mail/mail-category.ts'
@@ -9,7 +10,7 @@ import { SAMPLE_TODOS, type SampleMeeting, type SampleTodo } from '../../sample/
 import type { UserStore } from '../../store/user-store.ts'
 import { type SuggestedTodo, todoOfMail } from './todo-records.ts'
 
-/** Outside lifelike data there is one for the newest message of each inbox. */
+/** Returns the hand-written to-dos for lifelike data, otherwise one for the newest message of each inbox. */
 export const createFirstTodos = (store: UserStore): readonly SuggestedTodo[] => {
   const { all } = store.of(mailboxes)
   return store.sample?.isLifelike
@@ -67,7 +68,7 @@ export const briefOf = ({
   })),
 })
 
-/** What the application needs to enter a proposed meeting with one click. */
+/** Describes a proposed meeting so that the application can add it with one click. */
 const planSchedule = ({ title, location, attendees = [], ...planned }: SampleMeeting): object => {
   const { start, lengthMs, timeZone } = timeOfPlanned(planned)
   const end = Temporal.PlainDateTime.from(start).add({ milliseconds: lengthMs })
@@ -86,7 +87,7 @@ const planSchedule = ({ title, location, attendees = [], ...planned }: SampleMee
   }
 }
 
-/** What automations have done by the clock. */
+/** To-dos that present the results of scheduled automations. */
 const automationResults = (): readonly SuggestedTodo[] =>
   SAMPLE_CONVERSATIONS.filter(({ origin }) => origin === 'scheduled_run').map(
     ({ id, name, said, daysAgo }) => {

@@ -9,7 +9,7 @@ import type { SuggestedTodo } from './todo-records.ts'
 const DAYS_AHEAD = 4
 const MOST_MEETINGS = 3
 
-/** One for each of the next meetings with others. */
+/** Creates a to-do for each of the next meetings with other people. */
 export const createMeetingTodos = async (store: UserStore): Promise<readonly SuggestedTodo[]> => {
   const { calendars } = await openCalendar(store)
   const nowMs = Date.now()
@@ -26,7 +26,7 @@ export const createMeetingTodos = async (store: UserStore): Promise<readonly Sug
     .map(({ mailbox, meeting }) => todoOfMeeting(mailbox, meeting))
 }
 
-/** As the calendar has it now. Null when the meeting does not take place. */
+/** Updates a to-do from the calendar. Null when the meeting no longer takes place. */
 export const renewMeetingTodo = (calendars: Calendars, todo: SuggestedTodo): SuggestedTodo | null => {
   const meeting = calendars.find(`${todo.metadata.event_id}`)
   if (!meeting || meeting.status === 'cancelled') return null

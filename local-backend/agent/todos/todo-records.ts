@@ -19,7 +19,7 @@ export type SuggestedTodo = Readonly<
 
 type Details = Partial<SuggestedTodo> & Pick<SuggestedTodo, 'text'>
 
-/** One that a message asks for. */
+/** Creates a to-do about a message. */
 export const todoOfMail = (
   { provider, owner }: Pick<Mailbox, 'provider' | 'owner'>,
   message: SampleMessage,

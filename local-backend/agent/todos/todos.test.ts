@@ -112,7 +112,7 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
     last_user_action_at: expect.stringMatching(/./),
   })
   expect(meetings.map(({ id }) => id)).not.toContain(`meeting-${gone.id}`)
-  // One that is entered later joins them, here before all others.
+  // A meeting that is added later gets a to-do too, here before all others.
   const longAgo = { start: '2020-01-01T00:00:00', lengthMs: 1e13, rule: undefined }
   calendars.put({ ...gone.event, ...longAgo, id: 'entered' })
   const statuses = new Map((await readTodos()).map(({ id, status }) => [id, status]))

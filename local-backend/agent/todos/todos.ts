@@ -1,4 +1,5 @@
-// The to-dos that the agent suggests, in memory. Whoever waits for a newer version of the list is woken by every change.
+// The to-dos that the agent suggests, in memory. Clients wait for a newer version of the list, and every
+// change wakes them.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
@@ -20,7 +21,10 @@ type Wait = Readonly<{ timeoutMs: number; signal: AbortSignal }>
 
 export class SuggestedTodos {
   readonly #todos: Map<string, SuggestedTodo>
-  /** Begins anew with each start, so that a client's cursor of an earlier one finds a change. */
+  /**
+   * The version of the list. It begins with the time of the start, so that a client's cursor from an earlier
+   * run finds a change.
+   */
   #version = Date.now()
   #changed = new AbortController()
   #changedAtMs = 0
@@ -34,7 +38,7 @@ export class SuggestedTodos {
     return `todos-${this.#version}`
   }
 
-  /** How many clients wait at this moment. */
+  /** The number of clients that are waiting for a change. */
   get waits(): number {
     return this.#waits
   }
@@ -43,7 +47,7 @@ export class SuggestedTodos {
     return this.#todos.get(id)
   }
 
-  /** What the user has dismissed is not suggested any more. Without `days` it does not matter when a to-do came. */
+  /** Lists the to-dos of the last `days`, without those that the user has dismissed. */
   list(days = Number.POSITIVE_INFINITY): SuggestedTodo[] {
     const sinceMs = Date.now() - days * DAY_MS
     return [...this.#todos.values()].filter(
@@ -51,19 +55,22 @@ export class SuggestedTodos {
     )
   }
 
-  /** Adds it, or replaces the one with its id. No two have changed at the same time, so they stand in one order. */
+  /**
+   * Adds a to-do, or replaces the one with the same id. Each gets a different time of change, so that their
+   * order is certain.
+   */
   put(todo: SuggestedTodo): void {
     this.#changedAtMs = Math.max(Date.now(), this.#changedAtMs + 1)
     this.#todos.set(todo.id, { ...todo, updated_at: new Date(this.#changedAtMs).toISOString() })
     this.#advance()
   }
 
-  /** Also takes away one that the agent thinks better of. */
+  /** Removes a to-do that the agent no longer suggests. */
   remove(id: string): void {
     if (this.#todos.delete(id)) this.#advance()
   }
 
-  /** False for a to-do that is gone. */
+  /** Sets the status that the user has chosen. Returns false when the to-do no longer exists. */
   answer(id: string, status: TodoStatus): boolean {
     const todo = this.#todos.get(id)
     if (!todo) return false
@@ -71,7 +78,10 @@ export class SuggestedTodos {
     return true
   }
 
-  /** The messages of an IMAP mailbox have moved. Answers how many to-dos went along. */
+  /**
+   * Updates the message ids of to-dos after messages of an IMAP mailbox have moved. Returns the number of
+   * updated to-dos.
+   */
   follow(moves: ReadonlyMap<string, string>): number {
     const moved = [...this.#todos.values()].flatMap(todo => {
       const { message_id: messageId = '', email_id: emailId = '' } = todo.metadata
@@ -85,7 +95,7 @@ export class SuggestedTodos {
     return moved.length
   }
 
-  /** Until the list has another version than this one, the time is over or the client has gone. */
+  /** Waits until the list has another version than this one, the time is over or the client has gone. */
   async waitForChange(version: string, { timeoutMs, signal }: Wait): Promise<void> {
     if (version !== this.version || signal.aborted) return
     this.#waits += 1
@@ -111,18 +121,21 @@ const isSorted = (store: UserStore, { accountId }: Mailbox): boolean => {
   return isOn && !unsorted.some(id => id.toLowerCase() === accountId.toLowerCase())
 }
 
-/** What the user has answered asks nothing any more. New mail from people does, wherever a person watches. */
+/**
+ * Marks to-dos as outdated once the user has answered their conversation. Lifelike data also gets a new one
+ * for new mail that needs an answer.
+ */
 const followMail = (store: UserStore, todos: SuggestedTodos): void =>
   store.of(mailboxes).onChange(change => {
     if (change.type !== 'added') return
     const { mailbox, message } = change
-    const lies = (key: 'inbox' | 'sent') => message.folderIds.includes(mailbox.folderId(key))
+    const isInFolder = (key: 'inbox' | 'sent') => message.folderIds.includes(mailbox.folderId(key))
     const earlier = todos
       .list()
       .filter(({ status, metadata }) => status === 'active' && metadata.thread_id === message.threadId)
-    if (lies('sent'))
+    if (isInFolder('sent'))
       for (const todo of earlier) todos.put({ ...todo, status: 'stale', stale_reason: 'outbound_replied' })
-    const isAsking = message.unread && lies('inbox') && categoryOf(message) === 'needs_you'
+    const isAsking = message.unread && isInFolder('inbox') && categoryOf(message) === 'needs_you'
     if (!store.sample?.isLifelike || !isAsking || !isSorted(store, mailbox)) return
     for (const { id } of earlier) todos.remove(id)
     const sender = message.from.name || message.from.address
@@ -131,7 +144,7 @@ const followMail = (store: UserStore, todos: SuggestedTodos): void =>
     todos.put(todoOfMail(mailbox, message, { text, brief }))
   })
 
-/** What they ask for could not be opened any more. */
+/** Removes the to-dos of an account that is removed: their messages could not be opened any more. */
 const followRemovals = (store: UserStore, todos: SuggestedTodos): void => {
   store.of(accountRemovals).add(accountId => {
     const mailbox = store.of(mailboxes).find(accountId)
@@ -142,7 +155,7 @@ const followRemovals = (store: UserStore, todos: SuggestedTodos): void => {
   })
 }
 
-/** The user's: `store.of(suggestedTodos)`. */
+/** Opens the user's to-dos: `store.of(suggestedTodos)`. */
 export const suggestedTodos = (store: UserStore): SuggestedTodos => {
   const todos = new SuggestedTodos(createFirstTodos(store))
   followMail(store, todos)
@@ -150,7 +163,7 @@ export const suggestedTodos = (store: UserStore): SuggestedTodos => {
   return todos
 }
 
-/** Ends when the to-dos for meetings follow the calendar, and never again takes time. */
+/** Connects the to-dos for meetings with the calendar. Only the first call takes time. */
 const meetings = (store: UserStore) => {
   const follow = async (): Promise<void> => {
     if (!store.sample?.isLifelike) return
@@ -167,11 +180,13 @@ const meetings = (store: UserStore) => {
   return { followed: follow() }
 }
 
-/** For each request: once a meeting is over another one comes next, and the user plans new ones. */
+/**
+ * Adds to-dos for the next meetings. Runs at each request, because meetings end and the user plans new ones.
+ */
 const enterNextMeetings = async (store: UserStore): Promise<void> => {
   if (!store.sample?.isLifelike) return
   const todos = store.of(suggestedTodos)
-  // What the user has answered stays so.
+  // Existing to-dos keep the status that the user has chosen.
   for (const todo of await createMeetingTodos(store)) if (!todos.get(todo.id)) todos.put(todo)
 }
 

@@ -1,14 +1,14 @@
-// The skills for mail: the user's rules, and what comes from the catalogue. Both are kept as rules.
+// The skills for mail: the user's own rules and those installed from the catalogue. Both are stored as rules.
 
 import { conditionOf, type SmartRule, smartRules } from '../../agent/rules/smart-rules.ts'
 import { SKILL_CATALOGUE } from '../../sample/skills.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { describeSchedule, skillSchedules } from './skill-schedules.ts'
 
-/** How long the assistant thinks about the condition of a skill. A test can change it. */
+/** How long the assistant appears to work on the condition of a skill. Tests change the duration. */
 export const conditionWork = () => ({ durationMs: 2000, endsAtMs: new Map<string, number>() })
 
-/** One that the user has written stands at once. */
+/** Starts the work on a skill's condition. One that the user has written is ready at once. */
 export const workOutCondition = (store: UserStore, { slug, ownCondition }: SmartRule): void => {
   const { durationMs, endsAtMs } = store.of(conditionWork)
   if (ownCondition === undefined) endsAtMs.set(slug, Date.now() + durationMs)
@@ -48,7 +48,10 @@ export const describeSkill = (store: UserStore, rule: SmartRule) => {
   }
 }
 
-/** The text of a rule ends with a list of what it does, unless somebody has written it freely. */
+/**
+ * Reads a rule's actions from the list at the end of its text. A text that the user has written freely has
+ * none.
+ */
 const listActions = ({ actionBodyMd }: SmartRule): string =>
   actionBodyMd
     .slice(actionBodyMd.lastIndexOf('```') + 1)

@@ -1,4 +1,4 @@
-// Learns from what the user has made of a draft, by plain words: how it greets, how it closes, and how long it is.
+// Learns the user's habits from how they edit a draft: its greeting, its closing and its length.
 
 import { textOfHtml } from '../../html-text.ts'
 import { keptRecords } from '../../store/kept.ts'
@@ -8,7 +8,7 @@ import { editItems, itemsOf, persona, WRITING_RULES } from './persona.ts'
 
 export type DraftEdit = Readonly<{ occurredAt: string; draft: string; sent: string }>
 
-/** A habit of the user: the same id always holds the newest one. */
+/** A habit of the user. A newer one replaces the one with the same id. */
 type Habit = Readonly<{ id: string; value: string }>
 
 const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening))\b/i
@@ -79,7 +79,7 @@ const findHabits = (draft: readonly string[], sent: readonly string[]): readonly
   ].flat()
 }
 
-/** A name, a signature or the answered mail may stand below it. */
+/** Finds closings in any line but the first: a name, a signature or the answered mail can follow. */
 const closingsIn = (lines: readonly string[]): readonly string[] =>
   lines.slice(1).flatMap(line => CLOSING.exec(line)?.[1] ?? [])
 

@@ -1,4 +1,4 @@
-// The skills that the user has written for the agent, each a SKILL.md. Nothing runs them.
+// The skills that the user has written for the agent. Each is a SKILL.md, and none is ever run.
 
 import { smartRules } from '../../agent/rules/smart-rules.ts'
 import { OWN_SKILLS } from '../../sample/own-skills.ts'
@@ -10,14 +10,14 @@ export type OwnSkill = Readonly<{
   slug: string
   markdown: string
   icon: string
-  /** It runs by itself when it fits. A skill with a schedule never does. */
+  /** Whether the agent may use the skill whenever it fits. Never set for a skill with a schedule. */
   isAutomatic: boolean
 }>
 
 const MOST_SKILLS = 50
 const SLUG_FORM = /^[a-z0-9]+(-[a-z0-9]+)*$/
 
-/** The lines between the two rows of hyphens with which the text begins. */
+/** Reads the fields of the header, which stands between two lines of hyphens at the start of the text. */
 const readHeader = (markdown: string): ReadonlyMap<string, string> => {
   const [, header = ''] = /^---\r?\n(.*?)\r?\n---(?:\r?\n|$)/s.exec(markdown) ?? []
   return new Map(
@@ -28,7 +28,7 @@ const readHeader = (markdown: string): ReadonlyMap<string, string> => {
   )
 }
 
-/** Nothing when its header does not say who the skill is and what it does. */
+/** Reads the skill's name. Undefined when the header lacks a name or a description. */
 export const slugIn = (markdown: string): string | undefined => {
   const header = readHeader(markdown)
   const slug = header.get('name') ?? ''
@@ -50,7 +50,7 @@ export const ownSkills = keptRecords<OwnSkill>('own-skill', () =>
 
 type Outcome = Readonly<{ skill: OwnSkill; isNew: boolean }>
 
-/** Answers the code of a refusal instead. */
+/** Installs or replaces a skill. Returns an error code when it is refused. */
 export const installSkill = (
   store: UserStore,
   markdown: string,
@@ -60,7 +60,7 @@ export const installSkill = (
   const slug = slugIn(markdown)
   if (!slug) return 'bad_frontmatter'
   const before = skills.get(slug)
-  // Schedules know a skill by this name alone.
+  // Schedules identify a skill by this name alone, so rules and skills cannot share one.
   if ((before && !replaces) || store.of(smartRules).get(slug)) return 'skill_exists'
   if (!before && skills.all().length >= MOST_SKILLS) return 'limit_exceeded'
   const skill = before ? { ...before, markdown } : newSkill(markdown)

@@ -1,4 +1,5 @@
-// What the assistant knows of the sample user: stored, and changed by the user's corrections and edits.
+// What the assistant has learned about the sample user. It is stored, and the user's corrections and edits
+// change it.
 
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
@@ -14,15 +15,15 @@ import { SCRIPTED_MARK, scriptedText } from '../scripted-text.ts'
 
 type Persona = Readonly<{
   sections: readonly PersonaSection[]
-  /** Null until something has changed. */
+  /** When the persona was last changed. Null while it is as at first. */
   updatedAt: string | null
-  /** Since the start, newest first. */
+  /** What the assistant has learned since the start, the newest first. */
   activity: readonly object[]
 }>
 
 export const WRITING_RULES = { id: 'how-you-write', title: 'How you write' } as const
 
-/** The name of a category is its value. */
+/** The section of mail categories. The value of each item is the category's name. */
 export const CATEGORIES = { id: 'todo-classification', title: 'Categories' } as const
 
 export const persona = keptValue<Persona>('persona', {
@@ -33,7 +34,10 @@ export const persona = keptValue<Persona>('persona', {
 
 const HOUR_MS = 3_600_000
 
-/** Their times stay the same while the backend runs. */
+/**
+ * Sample updates from before the start. This is a subject of the store so that their times stay the same
+ * while the backend runs.
+ */
 const earlierUpdates = () => {
   const startMs = Date.now()
   return SAMPLE_UPDATES.map(({ hoursAgo, account, summary, changed, evidence }) => ({
@@ -51,13 +55,13 @@ export const itemsOf = (section: PersonaSection | undefined): readonly PersonaIt
   return section.kind === 'rows' ? section.rows : section.cards
 }
 
-/** The field that an instruction of the user rewrites. */
+/** Returns the field of an item that an instruction of the user rewrites. */
 export const textKeyOf = ({ id, kind }: PersonaSection): 'body' | 'detail' | 'value' => {
   if (kind === 'cards') return 'body'
   return id === CATEGORIES.id ? 'detail' : 'value'
 }
 
-/** The items of one section. It is made as a list of rows, at the end, where it is missing. */
+/** Changes the items of one section. A missing section is added at the end, as a list of rows. */
 export const editItems = (
   store: UserStore,
   { id, title }: Readonly<{ id: string; title: string }>,
@@ -80,7 +84,7 @@ export const editItems = (
 export const describePersona = (store: UserStore, isGenerating = false) => {
   const { all } = store.of(mailboxes)
   const { sections: stored, updatedAt, activity } = store.of(persona).get()
-  const sections = stored.map(section => withPresentMailboxes(section, all))
+  const sections = stored.map(section => fillInMailboxes(section, all))
   const earlier = store.of(earlierUpdates)
   const updated = updatedAt ?? earlier[0]?.at ?? null
   return {
@@ -108,7 +112,7 @@ export const describePersona = (store: UserStore, isGenerating = false) => {
   }
 }
 
-const withPresentMailboxes = (section: PersonaSection, all: readonly Mailbox[]): PersonaSection =>
+const fillInMailboxes = (section: PersonaSection, all: readonly Mailbox[]): PersonaSection =>
   section.id === 'mailboxes' && section.kind === 'rows'
     ? {
         ...section,

@@ -4,7 +4,7 @@ import { persona } from './persona.ts'
 
 const STEP_PERCENT = 30
 
-/** Learning everything anew goes on a step each time somebody asks how far it is. */
+/** The rebuild of the persona. It advances by a step each time a client asks for its progress. */
 export const personaRebuild = (store: UserStore) => {
   let percent = 100
   let isHeld = false
@@ -27,12 +27,15 @@ export const personaRebuild = (store: UserStore) => {
       const state = store.of(persona)
       if (percent === 100) state.set({ ...state.get(), updatedAt: new Date().toISOString() })
     },
-    /** For a test: whoever asks, it stays there until it is held elsewhere. */
+    /** Stops the rebuild at this percentage, however often a client asks. For tests. */
     holdAt(held: number): void {
       percent = held
       isHeld = true
     },
-    /** As the home of the agent reads it too: a new user's first persona is learned in the same way. */
+    /**
+     * Describes the progress. The agent's home reads it too, because a new user's first persona is learned in
+     * the same way.
+     */
     describe() {
       const { all } = store.of(mailboxes)
       const state = findState()

@@ -1,4 +1,4 @@
-// When skills run by the clock. Nothing does run: only the times are kept.
+// The schedules of skills. They are only stored: no skill is ever run.
 
 import { z } from 'zod'
 import { keptRecords } from '../../store/kept.ts'
@@ -7,7 +7,7 @@ import type { UserStore } from '../../store/user-store.ts'
 export type SkillSchedule = Readonly<{
   slug: string
   config: Readonly<{ type: 'cron'; value: string }>
-  /** Of the IANA database, although clients call it a city. */
+  /** A time zone of the IANA database. Clients call this field a city. */
   timeZone: string
   emailDelivery: boolean
   deliveryAccount: string | null
@@ -21,7 +21,7 @@ export const ScheduleRequest = z.object({
   email_delivery_target: z.string().nullish(),
 })
 
-/** "minute hour * * weekday", or a star for every day. */
+/** Matches "minute hour * * weekday", with a star in place of the weekday for every day. */
 const SCHEDULE_RULE = /^([0-5]?\d) ([01]?\d|2[0-3]) \* \* ([0-6]|\*)$/
 
 export const skillSchedules = keptRecords<SkillSchedule>('skill-schedule', () => ({
@@ -43,7 +43,7 @@ export const skillSchedules = keptRecords<SkillSchedule>('skill-schedule', () =>
   },
 }))
 
-/** What the request makes of the skill's schedule. Nothing for a time that does not come every day or week. */
+/** Applies a request to the skill's schedule. Undefined for a schedule that is neither daily nor weekly. */
 export const readSchedule = (
   store: UserStore,
   slug: string,

@@ -1,19 +1,22 @@
-// The built-in rules in words, as a model would be asked. Some can also be decided by plain words and counts: only
-// these ever find something here.
+// The built-in rules of the review before a send, worded as questions to a model. Some can also be checked by
+// plain words and counts, and only these ever find something here.
 
 import type { SendCheckCategory } from '#shared/send-check/constants.ts'
 import type { SendCheckDraft } from '#shared/send-check/draft.ts'
 import type { SendCheckRuleQuestion } from '#shared/send-check/fields.ts'
 
 export type WordRule = Readonly<{
-  /** The place of the message that it is about, empty when there is none to show. Nothing when all is well. */
+  /**
+   * Returns the passage that breaks the rule, or an empty text when there is none to show. Undefined when the
+   * message passes.
+   */
   find: (draft: SendCheckDraft) => string | undefined
   says: string
 }>
 
 type BuiltInRule = Readonly<{ question: SendCheckRuleQuestion; words?: WordRule }>
 
-/** The line of the message in which the pattern is found. */
+/** Finds the first line of the message that matches the pattern. */
 export const findLine = ({ subject, body }: SendCheckDraft, pattern: RegExp): string | undefined =>
   [...body.split('\n'), subject].find(line => pattern.test(line))?.trim()
 
@@ -103,7 +106,8 @@ export const BUILT_IN_RULES: Readonly<Record<SendCheckCategory, BuiltInRule>> = 
       'There is a text or a picture.',
     ),
     words: {
-      // A forward speaks for itself. In a reopened draft the answers may stand between the quoted lines.
+      // A forward needs no text of its own. In a reopened draft the answers may stand between the quoted
+      // lines.
       find: ({ mode, body, quotedBody, bodyFacts }) =>
         when(
           mode !== 'forward' &&

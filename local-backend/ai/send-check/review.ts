@@ -1,4 +1,5 @@
-// Reviews a message by plain words and counts. The answer has the form of a model's, and says that it is none.
+// Reviews a message before it is sent, by plain words and counts. The answer looks like a model's, but says
+// that no model wrote it.
 
 import { SEND_CHECK_CATEGORIES } from '#shared/send-check/constants.ts'
 import type { SendCheckDraft } from '#shared/send-check/draft.ts'
@@ -15,7 +16,10 @@ type Review = SendCheckResult & Pick<SendCheckSimulationEvaluation, 'ruleMatches
 
 const LONGEST_EVIDENCE = 600
 
-/** A rule in the user's own words matches when the message holds a word that the rule quotes. */
+/**
+ * Checks a rule in the user's own words. It matches when the message contains a word that the rule puts in
+ * quotes.
+ */
 const quotedWordRule = ({ instructions }: SendCheckRuleQuestion): WordRule => {
   const words = [...instructions.matchAll(/["“„«]([^"“”„«»]*[^\s"“”„«»])["“”»]/g)].map(
     ([, word = '']) => word,
@@ -85,7 +89,7 @@ const findingOf = (rule: SendCheckRuleRow, detail: string): SendCheckFinding =>
         detail,
       }
 
-/** What one line of the message has caused stands together. */
+/** Groups findings that are about the same line of the message. */
 const groupByEvidence = (
   matches: readonly Readonly<{ evidence: string | undefined }>[],
 ): readonly ReminderGroup[] => {

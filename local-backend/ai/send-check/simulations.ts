@@ -1,4 +1,4 @@
-// Runs over the sample's sent mail, newest first. They are kept as long as the backend runs.
+// Simulated reviews of the sample user's sent mail, the newest first. They are kept until the backend ends.
 
 import { createHash, randomBytes } from 'node:crypto'
 import type { SendCheckDraft } from '#shared/send-check/draft.ts'
@@ -23,14 +23,14 @@ const hexText = (length: number): string => randomBytes(length / 2).toString('he
 export class Simulations {
   readonly #store: UserStore
   readonly #runs = new Map<string, SendCheckSimulationRun>()
-  /** By cursor, the mail that the page before has left. */
+  /** Maps a cursor to the mail that is still to be reviewed. */
   readonly #following = new Map<string, readonly SentMail[]>()
 
   constructor(store: UserStore) {
     this.#store = store
   }
 
-  /** Nothing for a cursor that it has not given out. */
+  /** Reviews the next page of sent mail. Undefined for an unknown cursor. */
   prepare({ locale, limit, cursor }: Page): SendCheckSimulationRun | undefined {
     const mail = cursor === undefined ? this.#listSent() : this.#following.get(cursor)
     if (!mail) return undefined

@@ -25,7 +25,10 @@ export const storedRules = keptValue<StoredRules>('send-check-rules', {
   ],
 })
 
-/** The revision follows from the rules, so whoever repeats a save whose answer was lost gets no conflict. */
+/**
+ * Adds the revision, which is a digest of the rules. A client that repeats a save after a lost answer thus
+ * gets no conflict.
+ */
 export const settingsOf = ({ overrides, customRules }: StoredRules): SendCheckRuleSettings => {
   const rules = { overrides, customRules }
   return { revision: createHash('sha256').update(JSON.stringify(rules)).digest('hex').slice(0, 32), ...rules }

@@ -1,27 +1,33 @@
-// Makes of a model's answer the HTML that goes into the message. Small models often answer in plain text or Markdown,
-// and put a sentence or a fence around it.
+// Turns a model's answer into HTML for the message. Small models often answer in plain text or Markdown, and
+// put a sentence or a code fence around it.
 
 import MarkdownIt from 'markdown-it'
 
-// Indented lines are no code in a mail, and a line below a text makes no heading of it.
+// In mail, indented lines are not code, and a line below a text does not make it a heading.
 const markdown = new MarkdownIt('commonmark', { html: true, xhtmlOut: false, breaks: true }).disable([
   'code',
   'lheading',
   'reference',
 ])
 
-/** Subject, people and questions to the user. */
+/**
+ * Matches the tags at the start of an answer that set the subject and the recipients or ask the user
+ * something.
+ */
 const FIELDS = /^(?:\s*<(subject|to|cc|bcc|clarify)>.*?<\/\1>)*\s*/is
 const UNFINISHED_FIELD = /^<(?:subject|to|cc|bcc|clarify)>/i
 const TEXT_TAG = /<(?:p|br|div|span|ul|ol|li|b|strong|i|em|u|a|h[1-6]|table|blockquote)\b[^<>]*>/i
 const TEXT_FENCE = /^[^\S\n]*```(?:html|xml|markdown|md|text|txt|plaintext|e?mail)?[^\S\n]*(?:\n|(?=<))/im
 const SALUTATION = /^[^\n<`]*[,，]\s*\n/
 
-/** What a model says before the fence with the mail is no longer than that. */
+/** The longest sentence that a model may put before the code fence. */
 const MAX_ANNOUNCEMENT_LENGTH = 200
 const MAX_FENCE_LENGTH = 20
 
-/** Of a text that has arrived so far, the part that nothing can change any more: each answer begins with the last one. */
+/**
+ * Renders what has arrived so far, up to the point that later text cannot change. Each result therefore
+ * begins with the one before.
+ */
 export const readModelAnswer = (text: string, isWhole: boolean): string =>
   toHtml(text.trimStart().replace(isWhole ? /\s*(?:```)?\s*$/ : /\s*`*\s*$/, ''), isWhole)
 
@@ -43,7 +49,9 @@ const toHtml = (text: string, isWhole: boolean): string => {
   return fields + (isWhole ? markdown.render(body).trimEnd() : renderSettledText(body))
 }
 
-/** A new block ends the one before it. Of the last one only the first words of a paragraph are certain. */
+/**
+ * Renders the blocks that are complete. Of the last block, only the first words of a paragraph are certain.
+ */
 const renderSettledText = (text: string): string => {
   const tokens = markdown.parse(text, {})
   const last = tokens.findLastIndex(({ level, nesting }) => level === 0 && nesting >= 0)
@@ -53,5 +61,8 @@ const renderSettledText = (text: string): string => {
   return words ? `${settled}<p>${markdown.renderInline(words)}` : settled.trimEnd()
 }
 
-/** Before the first character that can format something. A line that begins with a letter begins no list. */
+/**
+ * Matches the words before the first character that could be formatting. A line that begins with a letter
+ * cannot start a list.
+ */
 const CERTAIN_WORDS = /^(?=\p{L})(?:[^*_`[\]<&\\\n]|\n(?=\p{L}))*(?=\s)/u

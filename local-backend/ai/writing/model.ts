@@ -1,4 +1,5 @@
-// Has the user's own model write. Mail goes to it as data, apart from the instructions.
+// Lets the model that the user has chosen write mail. Mail is sent to it as data, separate from the
+// instructions.
 
 import { recordOf } from '#shared/outside-values.ts'
 import { stringsIn } from '#shared/read-fields.ts'

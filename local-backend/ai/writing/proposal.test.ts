@@ -20,7 +20,7 @@ const DRAFT = [
   segment('text-below', 'paragraph', '<p>Thanks</p>'),
 ]
 
-/** What a turn brings, without its id. */
+/** Opens the service. The returned function sends a wish and gives the proposed operation without its id. */
 const open = async (user: 'sample' | 'own', hasModel = false) => {
   const model = hasModel ? await startModelEndpoint(response => void response.destroy()) : undefined
   const backend = await startLocalBackend({ port: 0, model, sample: { messagesPerMailbox: 0 } })

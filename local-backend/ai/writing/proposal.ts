@@ -1,5 +1,5 @@
-// What the writing assistant proposes for a draft without a model: the words of the wish choose what is changed, and the
-// text itself only gets other words here and there.
+// Proposes changes to a draft without a model. The words of the user's wish choose what is changed, and only
+// a few words of the text are replaced.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
@@ -11,13 +11,7 @@ import type { UserStore } from '../../store/user-store.ts'
 import type { NamedEvent } from '../event-stream-answer.ts'
 import { scriptedText } from '../scripted-text.ts'
 import { findPerson, findSubject, firstSentenceOf, fittingSentence, writeReply } from './script.ts'
-import {
-  applyChanges,
-  Conversation,
-  readWaitingChanges,
-  standsBeside,
-  WHOLE_BODY,
-} from './waiting-proposal.ts'
+import { applyChanges, Conversation, canCombine, readWaitingChanges, WHOLE_BODY } from './waiting-proposal.ts'
 import { Wish } from './wish.ts'
 
 export const ProposalWish = Wish.extend({
@@ -36,7 +30,7 @@ const CONTRACT_VERSION = 'ai-write-2'
 const PREVIEW_COUNT = 12
 const PREVIEW_MS = 120
 
-/** For people no faster than one can read along. */
+/** Yields the events of a proposal. A person who watches gets them no faster than one can read. */
 export async function* proposeByScript(
   wish: ProposalWish,
   store: UserStore,
@@ -60,7 +54,7 @@ export async function* proposeByScript(
   yield tellStage('writing')
   const waiting = readWaitingChanges(wish)
   const operation = chooseOperation(applyChanges(wish, waiting), store.user.name)
-  const kept = waiting.filter(change => standsBeside(change, operation))
+  const kept = waiting.filter(change => canCombine(change, operation))
   const proposal: DraftMutation = {
     contract_version: CONTRACT_VERSION,
     request_id: crypto.randomUUID(),
@@ -78,7 +72,7 @@ export async function* proposeByScript(
   yield { event: 'done', data: {} }
 }
 
-/** The client then has the model write a plain text. */
+/** The answer that makes the client ask for a plain text instead. */
 export const WITHOUT_PROPOSALS: readonly NamedEvent[] = [
   { event: 'error', data: { message: 'model_writes_text_only', fallback: 'v1' } },
   { event: 'done', data: {} },
@@ -89,7 +83,7 @@ const askBack = (question: string): DraftOperation => ({
   question: scriptedText(question),
 })
 
-/** Whoever is named gets a copy, and everybody else stays. */
+/** Adds the named person to the copy recipients and keeps all others. */
 const addRecipient: Script = ({ user_prompt, to, cc, bcc }) => {
   const person = findPerson(user_prompt)
   if (!person) return askBack('Who shall get a copy?')
@@ -122,7 +116,7 @@ const changeText = (wish: ProposalWish, writer: string): DraftOperation => {
   }
   const text = editor_segments.map(({ kind, html }) => (kind === 'paragraph' ? html : '')).join('')
   const words = textOfHtml(text) ? rewrite(text, prompt) : writeReply(wish, writer)
-  // Nobody has asked for the user's photos to go.
+  // Pictures must stay: the user has not asked to remove them.
   const lostPictures = (text.match(/<img\b[^>]*>/g) ?? []).filter(picture => !words.includes(picture))
   const html = words + lostPictures.join('')
   return { type: 'replace_body', target_id: WHOLE_BODY, html, preview_mode }
@@ -158,7 +152,9 @@ const FORMAL_WORDS: readonly (readonly [words: RegExp, formal: string])[] = [
   [/\b(?:Bye|Cheers)\b/g, 'Kind regards'],
 ]
 
-/** Every tag stays where it is, unless the text gets shorter or has to fit into one line of the draft. */
+/**
+ * Replaces words and keeps all tags, unless the text gets shorter or has to fit into one line of the draft.
+ */
 const rewrite = (html: string, prompt: string, isInLine = false): string => {
   const text = html.replaceAll(scriptedText(''), '')
   const isShorter = /\bshort/i.test(prompt)
@@ -179,7 +175,7 @@ const rephrase = (html: string): string =>
 
 const markStart = (html: string): string => html.replace(/^(?:\s|<[^>]*>)*/, tags => tags + scriptedText(''))
 
-/** What is there after each of a few steps. */
+/** Returns the growing text after each of a few steps. */
 const growInSteps = (html: string): ReadonlySet<string> => {
   const pieces = html.match(/<[^>]*>|\s*[^\s<]+|\s+/g) ?? []
   const ends = Array.from({ length: PREVIEW_COUNT }, (_, step) =>

@@ -1,4 +1,4 @@
-// What the writing assistant says without a model: the words of the wish choose one of a few scripts.
+// The writing assistant without a model. The words of the user's wish choose one of a few scripts.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
@@ -11,7 +11,7 @@ type Script = (wish: Wish, writer: string) => string
 
 const WORD_MS = 30
 
-/** Word by word, and for people no faster than one can read along. */
+/** Yields the text word by word. A person who watches gets it no faster than one can read. */
 export async function* writeByScript(wish: Wish, store: UserStore, signal: AbortSignal) {
   const script = SCRIPTS.find(([words]) => words.test(wish.user_prompt))?.[1] ?? write
   for (const word of script(wish, store.user.name).match(/<!--.*?-->\s*|<[^>]+>|\s*[^\s<]+|\s+/gs) ?? []) {
@@ -51,7 +51,7 @@ export const writeReply: Script = (wish, writer) => {
   return `${paragraph(scriptedText('Hello,'))}${paragraph(reply)}<p>Best wishes 🙂<br>${escapeHtml(writer)}</p>`
 }
 
-/** The same words again, or only the first sentence. */
+/** Returns the selected text as it is, or only its first sentence when it should be shorter. */
 const rewrite: Script = ({ user_selection_text, user_prompt }) => {
   const text = textOfHtml(user_selection_text).replaceAll(scriptedText(''), '')
   const kept = /\bshort/i.test(user_prompt) ? firstSentenceOf(text) : text
@@ -75,7 +75,7 @@ const changeSubject: Script = ({ user_prompt }) =>
 export const findSubject = (prompt: string): string =>
   scriptedText(findQuoted(prompt) ?? 'Our plans for Friday')
 
-/** Whoever is named gets a copy, and everybody else stays. */
+/** Adds the named person to the copy recipients and keeps all others. */
 const addRecipient: Script = ({ user_prompt, to, cc, bcc }) => {
   const person = findPerson(user_prompt)
   if (!person) return askBack('Who shall get a copy?')

@@ -1,10 +1,10 @@
-// A wish that follows a proposal is about the draft as that would leave it. The draft itself is unchanged until the user
-// accepts, so the next proposal brings the changes of the last one along.
+// Handles a wish that follows a proposal which the user has not accepted yet. It is about the draft as the
+// proposal would leave it, so the next proposal repeats the changes of the last one.
 
 import { z } from 'zod'
 import type { DraftOperation } from '#shared/types/ai-write.ts'
 
-/** Names the whole text, whatever parts it has. */
+/** The id of the whole text as the target of a change. */
 export const WHOLE_BODY = 'body'
 
 const addresses = z.array(z.string())
@@ -19,7 +19,7 @@ const Change = z.discriminatedUnion('type', [
 ])
 type Change = z.infer<typeof Change>
 
-/** Only the assistant's entries say what has become of a proposal. */
+/** The chat so far. Only the assistant's entries say what has become of a proposal. */
 export const Conversation = z.array(
   z.object({
     role: z.string(),
@@ -50,12 +50,12 @@ export const readWaitingChanges = ({
   editor_selections,
   editor_anchors,
 }: Draft): readonly Change[] => {
-  // A question or a remark leaves it waiting.
+  // A proposal still waits after a question or a remark of the assistant.
   const last = chat_history.findLast(
     ({ metadata }) => metadata?.status && !['answered', 'completed'].includes(metadata.status),
   )
   if (last?.metadata?.status !== 'previewed') return []
-  // The user may have left the place that it was for.
+  // The user may no longer have selected the place that the change was for.
   const places = new Set([...editor_selections, ...editor_anchors].map(({ id }) => id))
   return (last.metadata.proposal?.operations ?? [])
     .flatMap(operation => Change.safeParse(operation).data ?? [])
@@ -78,8 +78,8 @@ export const applyChanges = <Wish extends Draft>(wish: Wish, changes: readonly C
   return { ...wish, editor_segments: parts, to, cc, bcc }
 }
 
-/** Whether both can stand in one proposal. */
-export const standsBeside = (earlier: Change, operation: DraftOperation): boolean => {
+/** Whether two changes can be part of one proposal. */
+export const canCombine = (earlier: Change, operation: DraftOperation): boolean => {
   if (operation.type === 'ask_clarification' || operation.type === 'no_change') return false
   if (!('html' in earlier && 'html' in operation)) return earlier.type !== operation.type
   if (earlier.type !== 'replace_body' || operation.type !== 'replace_body') return false

@@ -2,13 +2,13 @@ import { z } from 'zod'
 
 const addresses = z.array(z.string()).default([])
 
-/** What the composer tells of the message that is being written. */
+/** What the composer sends about the message that is being written. */
 export const Wish = z.object({
   user_prompt: z.string(),
   chat_history: z.array(z.object({ role: z.string(), content: z.string() })),
   mode: z.string(),
   language: z.string(),
-  /** HTML: what is selected, or the last text of the assistant. */
+  /** The selected text or the assistant's last one, as HTML. */
   user_selection_text: z.string().default(''),
   text_before_cursor: z.string().default(''),
   text_after_cursor: z.string().default(''),
@@ -17,7 +17,7 @@ export const Wish = z.object({
   to: addresses,
   cc: addresses,
   bcc: addresses,
-  /** The answered message. */
+  /** The message that is being answered. */
   from_email: z.string().nullish(),
 })
 

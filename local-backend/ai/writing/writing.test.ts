@@ -35,7 +35,7 @@ const open = async (user: 'sample' | 'own', conduct?: ModelConduct) => {
     events,
     start,
     cancel: () => service.cancel('r'),
-    /** The whole text, and how it ended. */
+    /** Waits for the end, and returns the whole text and how it ended. */
     async write(user_prompt: string, more?: Partial<AiWriteRequest>) {
       start(user_prompt, more)
       await waitFor('the end', () => events.some(({ type }) => type === 'done' || type === 'error'))

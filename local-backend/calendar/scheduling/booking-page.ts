@@ -1,4 +1,5 @@
-// What everybody sees of a booking link. It is no part of the application: just enough to book a time.
+// The public web page of a booking link. It is not part of the application, and only offers what is needed to
+// book a time.
 
 import { isValidTimeZone } from '#shared/calendar/zoned-time.ts'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
@@ -12,7 +13,7 @@ import { scheduleOf, slotsOn } from './slots.ts'
 
 const DAYS_SHOWN = 5
 const DAYS_SEARCHED = 60
-/** The guest's own, which only their browser knows. */
+/** A form field for the guest's time zone, which only the browser knows. */
 const ZONE_FIELD = `<input type="hidden" name="timezone">
 <script>document.currentScript.previousElementSibling.value = Intl.DateTimeFormat().resolvedOptions().timeZone</script>`
 
@@ -35,7 +36,7 @@ export const listPage = (scheduling: Scheduling): Answer => {
   )
 }
 
-/** The next days with free times. */
+/** Shows the next days with free times. */
 export const slotPage = (scheduling: Scheduling, link: Link, from?: string): Answer => {
   const { context } = scheduling
   const { timezone } = scheduleOf(context, link)
@@ -86,7 +87,7 @@ ${ZONE_FIELD}
   )
 }
 
-/** Books what the form holds. */
+/** Books the time that the guest has chosen in the form. */
 export const bookFromForm = (scheduling: Scheduling, link: Link, form: URLSearchParams): Answer => {
   const answers = link.custom_questions.map(({ id }) => [id, form.get(`answer-${id}`) ?? ''] as const)
   const timeZone = form.get('timezone') ?? ''

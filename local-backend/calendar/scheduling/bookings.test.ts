@@ -46,7 +46,7 @@ test('hours can end at midnight, and a booked meeting keeps its own time around 
   const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   const { scheduling } = await openCalendar(backend.store)
   const [schedule = expect.unreachable()] = await api.listSchedulingSchedules()
-  // As the time field writes it.
+  // The application's time field writes the end of the day as 23:59.
   const day = { enabled: true, windows: [{ startTime: '21:00', endTime: '23:59' }] }
   const weeklyHours = Object.fromEntries(Object.keys(schedule.weeklyHours).map(name => [name, day]))
   await api.updateSchedulingSchedule(schedule.id, { weeklyHours, timezone: 'Asia/Kolkata' })
@@ -111,7 +111,7 @@ test('nobody else gets a booked time, also when its calendar does not count or i
   backend.store.of(mailboxes).disconnect(accountId)
   expect(() => book('bea')).toThrow('no longer free')
   expect(book('ada').id).toBe(booking.id)
-  // The meeting is still in that calendar, and the guest has heard nothing.
+  // The meeting is still in that calendar, and the guest has not been told.
   expect(await api.cancelSchedulingBooking(booking.id)).toEqual({ calendarSyncFailed: true })
 })
 

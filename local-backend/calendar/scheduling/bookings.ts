@@ -8,7 +8,7 @@ import { eventWrites } from '../event-writes.ts'
 import { spanOf } from '../occurrences.ts'
 import { getLink, hostsOf, mailboxOf, notFound } from './links.ts'
 import type { Booking, SchedulingContext } from './records.ts'
-import { isCalledOff, scheduleOf, slotsOn, standingBookings } from './slots.ts'
+import { isCalledOff, listValidBookings, scheduleOf, slotsOn } from './slots.ts'
 
 export const BookingQuery = z.object({
   event_type_id: z.string().optional(),
@@ -29,9 +29,12 @@ export const bookings = (context: SchedulingContext) => {
   const { store, calendars, bookings } = context
   const events = eventWrites(context)
 
-  /** The owner may have moved the meeting in the calendar, or deleted it there, and the guest may have declined it. */
-  const asInCalendar = (booking: Booking): Booking => {
-    // That of a mailbox which is not connected now still takes place.
+  /**
+   * Updates a booking from the calendar: the owner may have moved or deleted the meeting there, and the guest
+   * may have declined it.
+   */
+  const updateFromCalendar = (booking: Booking): Booking => {
+    // Includes mailboxes that are not connected: their meetings still take place.
     const event = calendars.findStored(booking.eventId)
     if (!event) return { ...booking, status: 'cancelled' }
     const { startMs, endMs } = spanOf(event)
@@ -44,7 +47,7 @@ export const bookings = (context: SchedulingContext) => {
   }
 
   return {
-    /** An event with everybody who takes part, and its invitation. */
+    /** Books a time: creates the event with all hosts and the guest, and sends the invitation. */
     book(
       linkId: string,
       startMs: number,
@@ -53,13 +56,13 @@ export const bookings = (context: SchedulingContext) => {
     ): Booking {
       const link = getLink(context, linkId)
       if (link.status !== 'active') throw notFound()
-      const earlier = standingBookings(context).find(
+      const earlier = listValidBookings(context).find(
         ({ booking, ...standing }) =>
           booking.event_type_id === link.id &&
           standing.startMs === startMs &&
           sameEmail(booking.invitee_email, guest.email),
       )
-      // The form was sent twice, as by a double click, and the browser shows the last answer.
+      // After a double click the form arrives twice, and the browser shows the second answer.
       if (earlier) return earlier.booking
       const mailbox = mailboxOf(context, link)
       const { timezone } = scheduleOf(context, link)
@@ -119,7 +122,7 @@ export const bookings = (context: SchedulingContext) => {
 
     listBookings({ event_type_id, status, start_after, limit }: z.infer<typeof BookingQuery>) {
       const found = [...bookings.values()]
-        .map(asInCalendar)
+        .map(updateFromCalendar)
         .filter(
           booking =>
             (!event_type_id || booking.event_type_id === event_type_id) &&
@@ -130,7 +133,10 @@ export const bookings = (context: SchedulingContext) => {
       return found.slice(0, limit).map(({ eventId: _, ...record }) => record)
     },
 
-    /** The guest hears of it from the calendar. One that does not answer or is not connected keeps its event. */
+    /**
+     * Cancels a booking. The calendar tells the guest. A calendar that does not answer or is not connected
+     * keeps the event.
+     */
     cancelBooking(id: string, reason?: string) {
       const booking = bookings.get(id)
       if (!booking) throw calendarRefusal(404, 'scheduling_not_found', 'There is no such booking')
@@ -142,7 +148,7 @@ export const bookings = (context: SchedulingContext) => {
       if (!calendars.mailboxes.includes(mailbox) || store.of(accountTroubles).has(mailbox.accountId))
         return { calendar_sync_failed: true }
       const platform = PLATFORMS[mailbox.provider]
-      // The owner may have taken the guest off the meeting: then nobody is left to hear of it.
+      // The owner may have removed the guest from the meeting. Then nobody has to be told.
       if (event.guests.length === 0) events.deleteEvent(booking.eventId, platform, 'all')
       else events.cancelEvent(booking.eventId, platform, { scope: 'all' })
       return { calendar_sync_failed: false }

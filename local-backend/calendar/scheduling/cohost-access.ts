@@ -1,7 +1,10 @@
 import type { UserStore } from '../../store/user-store.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'
 
-/** Without it, further hosts can only be invited the older way: they accept or decline, and lend no calendar. */
+/**
+ * Whether the user can have co-hosts, whose calendars count too. Otherwise further hosts can only accept or
+ * decline.
+ */
 export const cohostAccess = (): { isEnabled: boolean } => ({ isEnabled: true })
 
 export const requireCohostAccess = (store: UserStore): void => {

@@ -1,7 +1,7 @@
-// The links of other people on which the user is a host.
+// Other people's booking links on which the user is a host.
 
 import { calendarRefusal } from '../calendar-refusal.ts'
-import { afterStep, type HostStep } from './host-steps.ts'
+import { applyStep, type HostStep } from './host-steps.ts'
 import { notFound, slugOf } from './links.ts'
 import type { HostRow, OthersLink, SchedulingContext } from './records.ts'
 
@@ -51,7 +51,7 @@ export const cohosting = (context: SchedulingContext) => {
     responded_at: row.responded_at,
   })
 
-  /** What people of other organisations see of the user is the user's to decide. */
+  /** Shares the user's free times with an owner from another organisation, or stops sharing them. */
   const setSharing = (ownerId: string, isShared: boolean) => {
     const concerned = [...othersLinks.values()].filter(
       ({ owner, my_row: row }) =>
@@ -60,12 +60,12 @@ export const cohosting = (context: SchedulingContext) => {
     if (concerned.length === 0)
       throw calendarRefusal(409, 'scheduling_grant_not_applicable', 'There is nothing to share')
     const changed = concerned.filter(({ my_row: row }) => row.shares_availability !== isShared)
-    for (const link of changed) saveOwnRow(link, afterStep(link.my_row, isShared ? 'share' : 'stopSharing'))
+    for (const link of changed) saveOwnRow(link, applyStep(link.my_row, isShared ? 'share' : 'stopSharing'))
     return { changed: changed.length > 0, rows_updated: changed.length }
   }
 
   return {
-    /** Plays an owner. Answers the id of the link. */
+    /** Invites the user to somebody else's link, and returns its id. For tests and sample data. */
     inviteUser({ owner, name, minutes = 30, isColleague = false }: OwnerInvitation): string {
       const id = slugOf(name)
       const ownerId = slugOf(owner.name)
@@ -98,10 +98,10 @@ export const cohosting = (context: SchedulingContext) => {
       return id
     },
 
-    /** Something that happens to the user's part without this client. */
+    /** Changes the user's own participation, as another client or an expiry does. */
     takeOwnStep(eventTypeId: string, step: HostStep): void {
       const link = getOthersLink(eventTypeId)
-      saveOwnRow(link, afterStep(link.my_row, step))
+      saveOwnRow(link, applyStep(link.my_row, step))
     },
 
     listCohosting: () =>
@@ -126,7 +126,7 @@ export const cohosting = (context: SchedulingContext) => {
           'scheduling_invite_not_pending',
           'Invitation is no longer pending; ask the owner to invite you again',
         )
-      if (answer === 'accepted') return invitationRecord(saveOwnRow(link, afterStep(link.my_row, 'accept')))
+      if (answer === 'accepted') return invitationRecord(saveOwnRow(link, applyStep(link.my_row, 'accept')))
       othersLinks.delete(link.event_type_id)
       return { ...invitationRecord(link), status: answer, responded_at: new Date().toISOString() }
     },
@@ -139,7 +139,7 @@ export const cohosting = (context: SchedulingContext) => {
       othersLinks.delete(event_type_id)
     },
 
-    /** Which of the user's schedules counts for somebody else's link. */
+    /** Chooses which of the user's schedules counts for somebody else's link. */
     chooseSchedule(eventTypeId: string, hostKey: string, scheduleId: string | null) {
       const link = getOthersLink(eventTypeId)
       if (link.my_row.host_key !== hostKey || (scheduleId && !schedules.has(scheduleId))) throw notFound()

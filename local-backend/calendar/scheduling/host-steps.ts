@@ -1,11 +1,14 @@
-// What the person behind a host row does, and what becomes of their invitation.
+// The steps that a host's invitation can take, and the status after each.
 
 import type { HostRow } from './records.ts'
 
 const SHARED = { shares_availability: true, check_availability: true }
 const NOT_SHARED = { shares_availability: false, check_availability: false }
 
-/** A refusal is known to the older invitations alone: for a co-host it is one more invitation that is over. */
+/**
+ * What each step changes. Only older invitations know "declined": for a co-host, a refused invitation has
+ * expired.
+ */
 const STEPS = {
   accept: { status: 'accepted', cohost_status: 'joined', ...SHARED },
   decline: { status: 'declined', cohost_status: 'expired', ...NOT_SHARED },
@@ -17,7 +20,7 @@ const STEPS = {
 
 export type HostStep = keyof typeof STEPS
 
-export const afterStep = (row: HostRow, step: HostStep): HostRow => {
+export const applyStep = (row: HostRow, step: HostStep): HostRow => {
   const isAnswer = step === 'accept' || step === 'decline'
   return { ...row, ...STEPS[step], ...(isAnswer && { responded_at: new Date().toISOString() }) }
 }

@@ -1,10 +1,10 @@
-// Who else takes part in the user's links.
+// The other hosts of the user's booking links.
 
 import { randomUUID } from 'node:crypto'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'
 import { nameOf } from '../event-input.ts'
-import { afterStep, type HostStep } from './host-steps.ts'
+import { applyStep, type HostStep } from './host-steps.ts'
 import { getLink, notFound } from './links.ts'
 import type { HostRow, Link, SchedulingContext } from './records.ts'
 
@@ -16,7 +16,7 @@ const notPending = () =>
 export const hosts = (context: SchedulingContext) => {
   const { store, calendars, links } = context
 
-  /** `host` is a user id or a key. */
+  /** Finds a host by user id or by key. */
   const getHost = (eventTypeId: string, host: string) => {
     const link = getLink(context, eventTypeId)
     if (host === store.user.id || host === `owner-${link.id}`)
@@ -85,7 +85,7 @@ export const hosts = (context: SchedulingContext) => {
       availability_schedule_id: null,
     }
     const row =
-      isColleague && joinsAtOnce ? { ...afterStep(invited, 'accept'), check_availability: check } : invited
+      isColleague && joinsAtOnce ? { ...applyStep(invited, 'accept'), check_availability: check } : invited
     const cohosts = link.cohosts.filter(host => !isSame(host))
     return saveHost({ ...link, cohosts, assignment_mode: 'collective' }, row)
   }
@@ -106,11 +106,11 @@ export const hosts = (context: SchedulingContext) => {
   return {
     lookUpHost: lookUp,
 
-    /** Colleagues take part at once; everybody else has to agree. */
+    /** Adds a host. Colleagues join at once, and everybody else has to accept. */
     addHost: (eventTypeId: string, email: string, { check = true }: Readonly<{ check?: boolean }> = {}) =>
       enterHost(eventTypeId, email, { joinsAtOnce: true, check, role: 'optional' }),
 
-    /** The older way: everybody has to agree. */
+    /** Invites a host in the older way, where everybody has to accept. */
     inviteHost(eventTypeId: string, email: string, role: HostRow['role']) {
       const row = enterHost(eventTypeId, email, { joinsAtOnce: false, check: false, role })
       return invitationRecord(getLink(context, eventTypeId), row)
@@ -172,14 +172,14 @@ export const hosts = (context: SchedulingContext) => {
       })
     },
 
-    /** Plays the other person. */
+    /** Lets another host accept, decline and so on. For tests and sample data. */
     takeHostStep(hostKey: string, step: HostStep): HostRow {
       const link = [...links.values()].find(({ cohosts }) =>
         cohosts.some(({ host_key }) => host_key === hostKey),
       )
       const row = link?.cohosts.find(({ host_key }) => host_key === hostKey)
       if (!link || !row) throw notFound()
-      return saveHost(link, afterStep(row, step))
+      return saveHost(link, applyStep(row, step))
     },
   }
 }

@@ -70,10 +70,10 @@ export const getLink = ({ links }: SchedulingContext, id: string): Link => {
   return link
 }
 
-/** The name of the user's page among everybody's. */
+/** The part of a booking address that names the user. */
 export const handleOf = ({ store }: Pick<SchedulingContext, 'store'>): string => slugOf(store.user.name)
 
-/** Whose calendar gets the event. A link names a whole account, or one of its calendars. */
+/** Finds the mailbox whose calendar gets the bookings. A link names an account or one of its calendars. */
 export const mailboxOf = ({ calendars }: SchedulingContext, { calendar_id: id }: Link) =>
   calendars.mailboxes.find(
     mailbox => id && (mailbox.accountId === id || calendars.findCalendar(mailbox, id)),
@@ -114,12 +114,12 @@ const problemsOf = (context: SchedulingContext, link: Link) => {
 const linkRecord = (context: SchedulingContext, link: Link) => {
   const { createdAt: _, cohosts: __, ...fields } = link
   const hosts = hostsOf(context, link)
-  if (!context.store.of(cohostAccess).isEnabled) return { ...fields, hosts: hosts.map(withoutCohost) }
+  if (!context.store.of(cohostAccess).isEnabled) return { ...fields, hosts: hosts.map(toOlderHost) }
   return { ...fields, hosts, problems: problemsOf(context, link) }
 }
 
-/** As servers knew hosts before those lent their calendar. */
-const withoutCohost = (row: HostRow) => {
+/** Reduces a host to the fields that older servers send, which have no co-hosts. */
+const toOlderHost = (row: HostRow) => {
   const { dorov_id, calendar_id, display_name, role, status, invited_at, responded_at } = row
   return { dorov_id, calendar_id, display_name, role, status, invited_at, responded_at }
 }
@@ -158,7 +158,7 @@ export const links = (context: SchedulingContext) => {
 
     createLink({ name = 'Meeting', ...fields }: LinkChanges) {
       const id = randomUUID()
-      // Of a name like "見学" no letter fits into an address.
+      // A name like "見学" leaves no letters for the address.
       const slug = fields.slug ?? (slugOf(name) || id.slice(0, 8))
       return saveLink({ ...NEW_LINK, ...fields, name, slug, id, createdAt: new Date().toISOString() })
     },
@@ -208,7 +208,10 @@ export const links = (context: SchedulingContext) => {
       }
     },
 
-    /** Each provider has its own meetings; others would first have to be connected. */
+    /**
+     * Lists the services for online meetings: only the provider's own, because others would have to be
+     * connected first.
+     */
     listVideoProviders(calendarId = '') {
       const mailbox = mailboxOf(context, { ...NEW_LINK, calendar_id: calendarId } as Link)
       const isOutlook = mailbox?.provider === 'outlook'

@@ -1,4 +1,4 @@
-// Booking links as they are stored and sent: with the keys of the calendar API.
+// The records of booking links. They are stored with the field names of the calendar API.
 
 import { z } from 'zod'
 import { SCHEDULING_VIDEO_PROVIDER_IDS } from '#shared/calendar/constants.ts'
@@ -55,10 +55,10 @@ const ScheduleFields = z.object({
   name: z.string().min(1),
   timezone: z.string().refine(isValidTimeZone),
   is_default: z.boolean(),
-  /** By the English name of the day, such as "monday". */
+  /** The hours of each day, by its English name, such as "monday". */
   weekly_hours: z.record(z.string(), z.object({ enabled: z.boolean(), windows: z.array(hours) })),
   date_overrides: z.array(z.object({ date: z.iso.date(), available: z.boolean(), windows: z.array(hours) })),
-  /** Null for all. */
+  /** The accounts whose events make a time busy. Null means all. */
   busy_account_ids: z.array(z.string()).nullable(),
 })
 
@@ -82,7 +82,7 @@ export type HostRow = Readonly<{
   availability_schedule_id: string | null
 }>
 
-/** Without the owner, who is always there. */
+/** A booking link of the user. `cohosts` does not include the owner. */
 export type Link = z.infer<typeof LinkFields> &
   Readonly<{ id: string; createdAt: string; cohosts: readonly HostRow[] }>
 
@@ -108,7 +108,7 @@ export type Booking = Readonly<{
   eventId: string
 }>
 
-/** Somebody else's link to which the user was invited. */
+/** Somebody else's link to which the user is invited as a host. */
 export type OthersLink = Readonly<{
   event_type_id: string
   name: string
@@ -116,7 +116,7 @@ export type OthersLink = Readonly<{
   owner: Readonly<{ dorov_id: string; display_name: string; avatar_url: null }>
   booking_url: string
   my_row: HostRow
-  /** The owner's account has co-hosts. */
+  /** Whether the owner's account supports co-hosts. */
   owner_cohost_v2: boolean
   owner_link_active: boolean
 }>

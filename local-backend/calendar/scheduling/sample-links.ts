@@ -1,4 +1,4 @@
-// Enters the booking links that were planned by hand, with bookings of the last and the next days.
+// Adds the hand-written booking links, with bookings of the last and the next days.
 
 import { BOOKING_LINKS, LINKS_OF_OTHERS } from '../../sample/calendars/booking-links.ts'
 import type { bookings } from './bookings.ts'
@@ -15,7 +15,7 @@ type Operations = ReturnType<typeof links> &
 
 const DAY_MS = 86_400_000
 const MAX_BUSY_DAYS = 14
-/** Everybody has booked some time before. */
+/** How many days before a meeting its booking was made. */
 const BOOKED_DAYS_BEFORE = 5
 
 export const enterSampleLinks = (context: SchedulingContext, scheduling: Operations): void => {
@@ -41,7 +41,9 @@ export const enterSampleLinks = (context: SchedulingContext, scheduling: Operati
   }
 }
 
-/** Somewhere in the middle of the first free day from then on, or before it when it is past. */
+/**
+ * Finds a free time in the middle of the next day that has one. For a day in the past it searches backwards.
+ */
 const findSlot = (context: SchedulingContext, linkId: string, daysFromNow: number, nowMs: number) => {
   const link = context.links.get(linkId)
   const first = Temporal.Now.plainDateISO().add({ days: daysFromNow })

@@ -1,4 +1,4 @@
-// The user's booking links, in memory, with all that can be asked of them.
+// Joins all operations on booking links, which are in memory.
 
 import { joinOperations } from '#shared/join-operations.ts'
 import type { CalendarContext } from '../calendars.ts'

@@ -1,4 +1,4 @@
-// The times at which a booking link can be booked.
+// Works out the times that a booking link offers.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { spanOf } from '../occurrences.ts'
@@ -7,12 +7,15 @@ import { mailboxOf } from './links.ts'
 import type { Booking, Link, Schedule, SchedulingContext } from './records.ts'
 
 export type Slot = Readonly<{ startMs: number; endMs: number }>
-/** With the time around it that another meeting must leave free. */
+/** A busy time with the pauses that must stay free before and after it. */
 type BusyTime = Slot & Readonly<{ beforeMs: number; afterMs: number }>
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
-/** Every date of a series up to the asked day is worked out: one request for the year 9999 would hold up all others. */
+/**
+ * How far ahead times are offered. Every date of a series up to the requested day is computed, so a request
+ * for the year 9999 would block all others.
+ */
 const FARTHEST_YEARS = 5
 const FARTHEST_DAYS = FARTHEST_YEARS * 366
 const DAYS = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday']
@@ -25,20 +28,23 @@ export const scheduleOf = ({ schedules }: SchedulingContext, link: Link): Schedu
   return schedule
 }
 
-/** The guest has said so in answer to the invitation. */
+/** Whether the guest has cancelled a booking by declining its invitation. */
 export const isCalledOff = ({ guests }: Occurrence, { invitee_email: address }: Booking): boolean =>
   guests.some(guest => sameEmail(guest.address, address) && guest.response === 'declined')
 
-/** With their present times: the owner may have moved a meeting in the calendar, or deleted it there. */
-export const standingBookings = ({ calendars, bookings }: SchedulingContext) =>
+/**
+ * Lists the valid bookings with their present times: the owner may have moved or deleted a meeting in the
+ * calendar.
+ */
+export const listValidBookings = ({ calendars, bookings }: SchedulingContext) =>
   [...bookings.values()].flatMap(booking => {
-    // That of a mailbox which is not connected now still takes place.
+    // Includes mailboxes that are not connected: their meetings still take place.
     const event = calendars.findStored(booking.eventId)
     if (!event || booking.status !== 'confirmed' || isCalledOff(event, booking)) return []
     return [{ booking, isFree: event.isFree, ...spanOf(event) }]
   })
 
-/** On one day of the schedule's zone, for somebody who looks at `nowMs`. */
+/** Lists the free times of one day in the schedule's time zone, as seen at `nowMs`. */
 export const slotsOn = (
   context: SchedulingContext,
   link: Link,
@@ -50,7 +56,7 @@ export const slotsOn = (
   const [dayStart, dayEnd] = [day, day.add({ days: 1 })].map(
     date => date.toZonedDateTime(schedule.timezone).epochMilliseconds,
   ) as [number, number]
-  const booked = standingBookings(context).filter(
+  const booked = listValidBookings(context).filter(
     ({ booking, startMs }) => booking.event_type_id === link.id && startMs >= dayStart && startMs < dayEnd,
   )
   if (link.max_bookings_per_day && booked.length >= link.max_bookings_per_day) return []
@@ -59,7 +65,7 @@ export const slotsOn = (
   const busy = busyTimes(context, link, schedule, dayStart, dayEnd)
   const earliestMs = nowMs + link.min_notice_hours * HOUR_MS
   const slots = openHours(schedule, day).flatMap(hours => cutIntoSlots(hours, link))
-  // The owner's hours may overlap.
+  // The owner's hours can overlap, so the same time may appear twice.
   return [...new Map(slots.map(slot => [slot.startMs, slot])).values()]
     .sort((one, other) => one.startMs - other.startMs)
     .filter(
@@ -105,7 +111,7 @@ const openHours = (schedule: Schedule, day: Temporal.PlainDate): readonly Slot[]
   }
   return windows.map(({ start_time, end_time }) => ({
     startMs: instantOf(start_time),
-    // No time field has a later one for the end of the day.
+    // Time fields cannot enter 24:00, so 23:59 means the end of the day.
     endMs: instantOf(end_time.startsWith('23:59') ? '24:00' : end_time),
   }))
 }
@@ -122,7 +128,10 @@ const cutIntoSlots = (hours: Slot, link: Link): readonly Slot[] => {
   return slots
 }
 
-/** On a day and around it: of the user and of every host whose calendar counts, and whatever is booked. */
+/**
+ * Lists busy times on a day and around it: those of the user and of every host whose calendar counts, and all
+ * bookings.
+ */
 const busyTimes = (
   context: SchedulingContext,
   link: Link,
@@ -140,8 +149,8 @@ const busyTimes = (
     .flatMap(address => calendarOf(address)?.within(dayStart - beforeMs, dayEnd + afterMs) ?? [])
     .filter(({ availability }) => availability !== 'free' && availability !== 'working_elsewhere')
     .map(({ startMs, endMs }) => ({ startMs, endMs, ...buffersOf() }))
-  // Also those in a calendar that does not count: nobody else gets a time that is booked.
-  const booked = standingBookings(context)
+  // Includes bookings in calendars that do not count, so that no time is booked twice.
+  const booked = listValidBookings(context)
     .filter(({ isFree }) => !isFree)
     .map(({ booking, startMs, endMs }) => ({
       startMs,

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { RULE_RUN_MODES } from '#shared/types/email-rules.ts'
 import { InboxFilter, inboxFilters } from '../../agent/rules/inbox-filters.ts'
-import { previewCondition, senderText } from '../../agent/rules/rule-matches.ts'
+import { listMatchingThreads, senderText } from '../../agent/rules/rule-matches.ts'
 import { RETENTION_DAYS, ruleRuns } from '../../agent/rules/rule-runs.ts'
 import { commitRule, readReceipt } from '../../agent/rules/smart-rules.ts'
 import { assistantRoute } from '../../ai/assistant-route.ts'
@@ -58,7 +58,7 @@ const permissionPage = ({ provider }: Mailbox): string =>
 export default [
   assistantRoute(`POST ${SKILLS}/preview`, (request, store) => {
     const { condition, actions, days, limit } = request.readBody(Preview)
-    const matches = previewCondition(store, condition, days)
+    const matches = listMatchingThreads(store, condition, days)
     return json({
       matches: matches.slice(0, limit).map(({ threadId, subject, from, snippet, date }) => ({
         thread_id: threadId,

@@ -52,7 +52,7 @@ const isGuest = ({ mailbox, message, invitation: { record } }: Invited): boolean
 
 /** Also by another invitation, or as a copy. */
 const isEntered = (invited: Invited, calendar: Calendar): boolean =>
-  isGuest(invited) || calendar.findEntered(invited.mailbox, invited.invitation) !== undefined
+  isGuest(invited) || calendar.findInCalendar(invited.mailbox, invited.invitation) !== undefined
 
 const importRefusalOf = (invited: Invited, calendar: Calendar): string | undefined => {
   if (invited.mailbox.provider !== 'gmail') return 'unsupported_provider'

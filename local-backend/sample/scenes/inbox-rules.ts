@@ -1,5 +1,5 @@
 import { INBOX_RULES_FENCE, MAX_SAMPLES } from '#shared/agent/rule-formats.ts'
-import { catches, type InboxFilter } from '../../agent/rules/inbox-filters.ts'
+import { type InboxFilter, matchesFilter } from '../../agent/rules/inbox-filters.ts'
 import { senderText } from '../../agent/rules/rule-matches.ts'
 import type { Scene } from '../../agent/scene.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
@@ -66,7 +66,7 @@ const describeRule = ({ name, from = [], words = [], actions, warning }: Proposa
   const conditions = { from: [...from], subject_contains_any: [...words] }
   const caught = mailbox.messages
     .filter(({ date }) => date > Date.now() - WINDOW_DAYS * DAY_MS)
-    .filter(message => catches({ conditions }, message))
+    .filter(message => matchesFilter({ conditions }, message))
   const { add_label: label } = actions
   return {
     name,
