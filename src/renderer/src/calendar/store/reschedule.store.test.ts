@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
-import { noteGuest } from '#local-backend/calendar/guest-answers.ts'
+import { updateGuest } from '#local-backend/calendar/guest-answers.ts'
 import type { CalendarEvent, CreateEventParams } from '#shared/types/calendar-event.ts'
 import { openWeek } from '#tests/support/store/open-calendar.ts'
 
@@ -99,7 +99,7 @@ test("a move that conflicts with another device's change shows that change, and 
 test('a meeting can be moved although a guest has answered since it was listed', async () => {
   const { world, row, hour, moveTo } = await openMoves({ attendees: ['ben@example.com'] })
   const { calendars } = await openCalendar(world.backend.store)
-  noteGuest(calendars, calendars.get(row().id), 'ben@example.com', { response: 'accepted' })
+  updateGuest(calendars, calendars.get(row().id), 'ben@example.com', { response: 'accepted' })
   expect([await moveTo(12), hour()]).toEqual(['ok', 12])
 })
 
