@@ -5,7 +5,7 @@ import { foldAnswers, RawAgentSocket } from '#tests/support/agent/raw-agent-sock
 import { startBackend } from '#tests/support/local-backend.ts'
 import { openRelay } from '#tests/support/relay.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import { FILE_WRAPPER_PATH, keepAsFile, PRIVATE_URL_PREFIX } from '../mail/files.ts'
+import { FILE_WRAPPER_PATH, PRIVATE_URL_PREFIX, storeAsFile } from '../mail/files.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import { inlinePicture } from '../sample/inline-pictures.ts'
 import { PRIYA } from '../sample/recent/people.ts'
@@ -165,7 +165,7 @@ test('a rule follows from the words of the request, and a change goes on from th
 test('the agent says back the text, the skill and the files that have arrived', async () => {
   const { backend, attachReady } = await openAgent()
   const app = await attachReady()
-  const file = keepAsFile(backend.store, inlinePicture('chart', 'chart.png'))
+  const file = storeAsFile(backend.store, inlinePicture('chart', 'chart.png'))
   const url = file.storageUrl?.replace(PRIVATE_URL_PREFIX, backend.origins.default + FILE_WRAPPER_PATH)
   const parts = [
     { type: 'text', text: '<skill name="recap">\nName *three* things.\n</skill>\n\nslow, please\nand short' },

@@ -7,15 +7,15 @@ import type { Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import {
   archive,
-  fileInto,
   type MessageChange,
+  moveByUser,
   moveTo,
   setRead,
   setStarred,
 } from '../mail/message-changes.ts'
 import { deliverSent } from '../mail/sending/delivery.ts'
 import { draftIdOf, isDraft, saveDraft } from '../mail/sending/drafts.ts'
-import { contentOf, fileAsSent } from '../mail/sending/outgoing.ts'
+import { contentOf, storeAsSent } from '../mail/sending/outgoing.ts'
 import type { SampleMessage } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { scriptedText } from './scripted-text.ts'
@@ -60,7 +60,7 @@ const sendDraft: Tool['run'] = ({ store, mailbox, message }) => {
     ...rest
   } = message
   mailbox.remove(message.id)
-  deliverSent(store, fileAsSent(mailbox, { ...rest, bcc, written, date: Date.now() }))
+  deliverSent(store, storeAsSent(mailbox, { ...rest, bcc, written, date: Date.now() }))
 }
 
 const QUOTED_SUBJECT = /"[^"]+"/g
@@ -69,7 +69,7 @@ const TOOLS: readonly Tool[] = [
   { verb: /\bunread\b/i, name: 'mark_as_unread', run: change(setRead(false)) },
   { verb: /\bread\b/i, name: 'mark_as_read', run: change(setRead(true)) },
   { verb: /\barchive\b/i, name: 'archive_email', run: change(archive) },
-  { verb: /\bmove\b/i, name: 'move_email', run: change(fileInto('spam')) },
+  { verb: /\bmove\b/i, name: 'move_email', run: change(moveByUser('spam')) },
   { verb: /\bdelete\b/i, name: 'delete_email', run: change(moveTo('trash')) },
   { verb: /\bunstar\b/i, name: 'remove_flag', run: change(setStarred(false)) },
   { verb: /\bstar\b/i, name: 'set_flag', run: change(setStarred(true)) },

@@ -2,7 +2,7 @@
 // message. Every text that a model would write is marked.
 
 import { categoryOf } from '../mail/mail-category.ts'
-import { liesIn, type Mailbox } from '../mail/mailbox.ts'
+import { isInFolder, type Mailbox } from '../mail/mailbox.ts'
 import { mailboxes } from '../mail/mailboxes.ts'
 import type { SampleMessage } from '../sample/records.ts'
 import { keptRecords } from '../store/kept.ts'
@@ -55,7 +55,7 @@ export const triageMail = (store: UserStore, hours: number): object => {
 const newestOfThreads = (mailbox: Mailbox, sinceMs: number): readonly Newest[] => {
   const inbox = mailbox.folders.find(({ id }) => id === mailbox.folderId('inbox'))
   const recent = mailbox.messages.filter(
-    message => message.date >= sinceMs && inbox && liesIn(message, inbox),
+    message => message.date >= sinceMs && inbox && isInFolder(message, inbox),
   )
   const threads = Map.groupBy(recent, ({ threadId }) => threadId)
   return [...threads.values()].flatMap(([message]) => (message ? [{ mailbox, message }] : []))

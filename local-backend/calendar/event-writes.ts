@@ -7,7 +7,7 @@ import { changeEvent, type EventChanges, removeDate, withoutProposals } from './
 import { addressOf, nameOf, readChanges, readOutOfOffice } from './event-input.ts'
 import { eventRecord, readOnlyReasonOf, roleIn } from './event-record.ts'
 import type { Attendee, Cancellation, EventUpdate, Forward, NewEvent, UpdateQuery } from './event-shapes.ts'
-import { tellGuests } from './meeting-mail.ts'
+import { mailGuests } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { changedDatesOf, wholeEvent } from './occurrences.ts'
 import { declineExistingMeetings } from './out-of-office.ts'
@@ -79,15 +79,15 @@ export const eventWrites = (context: CalendarContext) => {
 
   /** Sends the changed meeting to its guests, and a cancellation to those who are no longer invited. */
   const mailAllGuests = (changed: Occurrence, guestsBefore: readonly Guest[] = []): void => {
-    tellGuests(context, changed, 'CANCEL', without(guestsBefore, changed.guests))
-    tellGuests(context, changed, 'REQUEST', changed.guests)
+    mailGuests(context, changed, 'CANCEL', without(guestsBefore, changed.guests))
+    mailGuests(context, changed, 'REQUEST', changed.guests)
   }
 
   /** Sends a cancellation to guests who were only invited to single dates and no longer are. */
   const cancelDates = (before: StoredEvent, comment?: string): void => {
     for (const date of changedDatesOf(before)) {
       const guests = calendars.find(date.id)?.guests ?? []
-      tellGuests(context, date, 'CANCEL', without(guestsOfDateAlone(date), guests), comment)
+      mailGuests(context, date, 'CANCEL', without(guestsOfDateAlone(date), guests), comment)
     }
   }
 
@@ -99,11 +99,11 @@ export const eventWrites = (context: CalendarContext) => {
     mailAllGuests(wholeEvent(after.event), before.event.guests)
     cancelDates(before.event)
     for (const date of changedDatesOf(after.event))
-      tellGuests(context, date, 'REQUEST', guestsOfDateAlone(date))
+      mailGuests(context, date, 'REQUEST', guestsOfDateAlone(date))
     // The series was split: the guests are also told of its remaining part.
     if (before.event.id !== after.event.id) {
       const rest = calendars.get(before.event.id)
-      tellGuests(context, rest, 'REQUEST', rest.guests)
+      mailGuests(context, rest, 'REQUEST', rest.guests)
     }
   }
 
@@ -208,10 +208,10 @@ export const eventWrites = (context: CalendarContext) => {
       const rest = calendars.find(event.id)
       if (updates === 'none') return { comment_delivery: 'none' }
       if (scope === 'single' && originalStart !== undefined)
-        tellGuests(context, occurrence, 'CANCEL', occurrence.guests, comment)
+        mailGuests(context, occurrence, 'CANCEL', occurrence.guests, comment)
       else {
-        if (rest) tellGuests(context, rest, 'REQUEST', rest.guests, comment)
-        else tellGuests(context, wholeEvent(event), 'CANCEL', event.guests, comment)
+        if (rest) mailGuests(context, rest, 'REQUEST', rest.guests, comment)
+        else mailGuests(context, wholeEvent(event), 'CANCEL', event.guests, comment)
         cancelDates(event, comment)
       }
       return { comment_delivery: comment ? 'sent' : 'none' }
@@ -234,12 +234,12 @@ export const eventWrites = (context: CalendarContext) => {
       ]
       if (!scope || !isOrganizer) {
         // The new recipients are named as guests, otherwise the meeting would not enter their calendars.
-        tellGuests(context, { ...occurrence, guests }, 'REQUEST', added, comment)
+        mailGuests(context, { ...occurrence, guests }, 'REQUEST', added, comment)
         return { ...resultOf(asked), effect: 'invitation_sent' }
       }
       const organizer = occurrence.organizer ?? calendars.ownerOf(occurrence.event).owner
       const after = changeEvent(calendars, occurrence, { guests, organizer }, scope)
-      tellGuests(context, after, 'REQUEST', added, comment)
+      mailGuests(context, after, 'REQUEST', added, comment)
       return { ...resultOf(calendars.get(id)), effect: 'attendees_added' }
     },
   }

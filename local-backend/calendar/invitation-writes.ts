@@ -11,7 +11,7 @@ import { eventIdOf } from './event-ids.ts'
 import { ownGuest } from './event-record.ts'
 import type { Proposal, Rsvp } from './event-shapes.ts'
 import { recordOwnAnswer, updateGuest } from './guest-answers.ts'
-import { proposeToOrganizer, replyFileOf, tellOrganizer } from './meeting-mail.ts'
+import { mailOrganizer, proposeToOrganizer, replyFileOf } from './meeting-mail.ts'
 import { createEvent } from './new-event.ts'
 import { clockTimeOf, dateIdAt, spanOf, wholeEvent } from './occurrences.ts'
 import {
@@ -38,7 +38,7 @@ export const invitationWrites = (context: CalendarContext) => {
       const occurrence = calendars.get(id, platform)
       const scope = asked ?? (calendars.invitedSeries.has(id) ? 'all' : 'single')
       const { answered, answersDate, changedDates } = answer(occurrence, response, scope)
-      tellOrganizer(context, answered, response, comment)
+      mailOrganizer(context, answered, response, comment)
       return {
         provider_updated: true,
         ...(occurrence.event.rule && {
@@ -157,7 +157,7 @@ export const invitationWrites = (context: CalendarContext) => {
         proposeToOrganizer(context, { ...answered, ...wanted }, message)
       } else {
         const times = `Could it be ${clockTimeOf(start.getTime(), timeZone).replace('T', ' ')} (${timeZone})?`
-        tellOrganizer(context, answered, 'tentative', [times, message].filter(Boolean).join('\n'))
+        mailOrganizer(context, answered, 'tentative', [times, message].filter(Boolean).join('\n'))
       }
       return { delivery: isNative ? 'native' : 'comment' }
     },

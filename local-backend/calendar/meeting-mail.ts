@@ -55,7 +55,7 @@ const send = (
 const organizerOf = ({ calendars }: CalendarContext, { event, organizer }: Occurrence): SampleContact =>
   organizer ?? calendars.ownerOf(event).owner
 
-export const tellGuests = (
+export const mailGuests = (
   context: CalendarContext,
   occurrence: Occurrence,
   method: 'REQUEST' | 'CANCEL',
@@ -88,7 +88,7 @@ export const replyFileOf = (
   return writeReply(file, address, REPLY_RESPONSES[response], comment)
 }
 
-export const tellOrganizer = (
+export const mailOrganizer = (
   context: CalendarContext,
   occurrence: Occurrence,
   response: InvitationAnswer,

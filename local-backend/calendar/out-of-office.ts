@@ -4,7 +4,7 @@ import type { CalendarContext } from './calendars.ts'
 import { changeEvent } from './event-changes.ts'
 import { ownGuest, readOnlyReasonOf, roleIn } from './event-record.ts'
 import { recordOwnAnswer } from './guest-answers.ts'
-import { tellOrganizer } from './meeting-mail.ts'
+import { mailOrganizer } from './meeting-mail.ts'
 import { occurrencesWithin, spanOf, touches } from './occurrences.ts'
 import type { Occurrence, StoredEvent } from './records.ts'
 
@@ -75,6 +75,6 @@ const declineAll = (context: CalendarContext, block: Occurrence, meetings: reado
     const current = calendars.get(meeting.id)
     changeEvent(calendars, current, { declinedBy: { blockId: block.event.id, at: Date.now() } }, 'single')
     const { answered } = recordOwnAnswer(context, calendars.get(meeting.id), 'declined', 'single')
-    tellOrganizer(context, answered, 'declined', block.outOfOffice?.declineMessage ?? undefined)
+    mailOrganizer(context, answered, 'declined', block.outOfOffice?.declineMessage ?? undefined)
   }
 }

@@ -41,9 +41,9 @@ const responseOf = (status: string | undefined): AttendeeResponse => RESPONSES[s
 export const followMail = (context: CalendarContext): void => {
   const mail = context.store.of(mailboxes)
   for (const mailbox of mail.known)
-    for (const message of mailbox.messages.toReversed()) takeMessage(context, mailbox, message)
+    for (const message of mailbox.messages.toReversed()) processMessage(context, mailbox, message)
   mail.onProviderChange(change => {
-    if (change.type === 'added') takeMessage(context, change.mailbox, change.message)
+    if (change.type === 'added') processMessage(context, change.mailbox, change.message)
   })
 }
 
@@ -64,15 +64,15 @@ export const rereadMailAbout = (
       date > (earlier?.date ?? -Infinity) &&
       (dateInSeries === undefined || invitation.dateInSeries === dateInSeries),
   )
-  for (const message of mail.toReversed()) takeMessage(context, mailbox, message)
+  for (const message of mail.toReversed()) processMessage(context, mailbox, message)
 }
 
-const takeMessage = (context: CalendarContext, mailbox: Mailbox, message: SampleMessage): void => {
+const processMessage = (context: CalendarContext, mailbox: Mailbox, message: SampleMessage): void => {
   const { invitation } = message
   const isArrival = !sameEmail(message.from.address, mailbox.owner.address)
   if (!invitation || mailbox.provider === 'imap' || !isArrival) return
   const file = meetingFileOf(message)
-  if (file) takeFile(context, mailbox, message, file)
+  if (file) processMeetingFile(context, mailbox, message, file)
   else addSampleMeeting(context, mailbox, message, invitation)
 }
 
@@ -82,7 +82,7 @@ const takeMessage = (context: CalendarContext, mailbox: Mailbox, message: Sample
 export const meetingFileOf = ({ invitation, attachments }: SampleMessage): InvitationFile | undefined =>
   invitation?.record && readInvitationFile(attachments.find(isCalendarFile)?.text ?? '')
 
-const takeFile = (
+const processMeetingFile = (
   context: CalendarContext,
   mailbox: Mailbox,
   message: SampleMessage,

@@ -1,4 +1,4 @@
-// An account as the listing sends it.
+// Describes accounts for the list of accounts: state, addresses, folders and counts.
 
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'
 import { GROUP_FOLDER } from '../sample/folders.ts'
@@ -17,12 +17,15 @@ import { imapAccounts } from './imap/imap-accounts.ts'
 import { imapLogins } from './imap/imap-logins.ts'
 import { inboxSettings } from './inbox-settings.ts'
 import type { MailAccount } from './mail-account.ts'
-import { liesIn, type Mailbox } from './mailbox.ts'
+import { isInFolder, type Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
 
 export type Wanted = Readonly<{ folders?: boolean; groups?: boolean; stats?: boolean }>
 
-/** While its provider is in trouble, an account comes without anything that the provider would have to tell. */
+/**
+ * Describes one account. While its provider is in trouble, everything that the provider would have to answer
+ * is left out.
+ */
 export const accountRecord = (store: UserStore, account: MailAccount, wanted: Wanted = {}) => {
   const { accountId, provider, address } = account
   const needsReauth = needsSignIn(store, account)
@@ -31,7 +34,7 @@ export const accountRecord = (store: UserStore, account: MailAccount, wanted: Wa
   const { promo_signature_enabled: hasPromo, promo_signature_disabled_accounts: withoutPromo } = store
     .of(inboxSettings)
     .get()
-  const ordered = inUserOrder(store)
+  const ordered = sortAccountsForUser(store)
   return {
     id: accountId,
     email: address,
@@ -49,7 +52,7 @@ export const accountRecord = (store: UserStore, account: MailAccount, wanted: Wa
   }
 }
 
-/** The addresses that may stand in From, the account's own first. */
+/** Lists the addresses from which the account can send, its own first. */
 export const sendAsOf = ({ provider, address }: MailAccount) => [
   { address, display_name: '', source: 'primary', verified: true, owned_by_principal: 'owned' },
   ...(provider === 'gmail'
@@ -66,11 +69,11 @@ export const sendAsOf = ({ provider, address }: MailAccount) => [
 ]
 
 export const countsOf = (mailbox: Mailbox, folder: SampleFolder) => {
-  const inside = mailbox.messages.filter(message => liesIn(message, folder))
+  const inside = mailbox.messages.filter(message => isInFolder(message, folder))
   return { unread_count: inside.filter(message => message.unread).length, total_count: inside.length }
 }
 
-const inUserOrder = (store: UserStore): readonly MailAccount[] => {
+const sortAccountsForUser = (store: UserStore): readonly MailAccount[] => {
   const order = store.of(accountOrder).get()
   const rankOf = ({ accountId }: MailAccount) =>
     order.includes(accountId) ? order.indexOf(accountId) : order.length
@@ -87,7 +90,7 @@ const imapFields = (store: UserStore, { accountId, address }: MailAccount) => {
   }
 }
 
-/** Gmail and Outlook. */
+/** Describes the consent for a Gmail or Outlook account. */
 const grantFields = (store: UserStore, account: MailAccount) => {
   const { accountId, provider, address } = account
   const { owner, sharedThrough } = store.of(mailboxes).find(accountId) ?? {}
@@ -152,7 +155,7 @@ const folderTree = (mailbox: Mailbox) => {
     ...folderRecord(mailbox, folder),
     children: below(folder.id).map(branchOf),
   })
-  // `more` is for system folders without a use of their own, which the sample mailboxes lack.
+  // `more` is for system folders that no mail program uses. The sample mailboxes have none.
   return { primary: below(null).map(branchOf), more: [] }
 }
 

@@ -9,26 +9,26 @@ import type { MailAccount } from './mail-account.ts'
 import { mailboxes } from './mailboxes.ts'
 import { snoozes } from './snoozes.ts'
 
-/** What the user has chosen for the mail that a mailbox sends. */
+/** The sender address and name that the user has chosen for a mailbox. */
 export type SenderSettings = Readonly<{ preferredFromAddress?: string | null; senderName?: string | null }>
 
-/** How the provider answers for a mailbox. A healthy one has no entry. */
+/** What is wrong with an account at its provider. A healthy account has no entry. */
 export type AccountTrouble = Readonly<{
   needsReauth?: true
-  /** The grant is dead, and unlike with `needsReauth` the account list does not know it yet. */
+  /** The consent was withdrawn. Unlike with `needsReauth`, the account list does not show it yet. */
   isGrantRevoked?: true
   isTenantBlocked?: true
-  /** Set by `dropAccount`. */
+  /** The provider has deleted the mailbox. Set by `dropAccount`. */
   isGone?: true
   degradedReason?: string
 }>
 
-/** Account ids, the primary one first. It need not name them all. */
+/** The user's order of accounts by id, the primary one first. Accounts that are not listed come last. */
 export const accountOrder = keptValue<readonly string[]>('account-order', [])
 
-/** By account id, like what follows. */
+/** Sender settings by account id. */
 export const senderSettings = keptRecords<SenderSettings>('sender-settings')
-/** What the user has not allowed Vedovud to do with a Gmail or Outlook mailbox. */
+/** The permissions that the user has not given for a Gmail or Outlook mailbox, by account id. */
 export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts' | 'rules')[]>(
   'missing-permissions',
   sample =>
@@ -40,12 +40,12 @@ export const missingPermissions = keptRecords<readonly ('calendar' | 'contacts' 
     ),
 )
 
-/** Forget what they keep of the account that is removed. */
+/** Functions that delete what other subjects store about a removed account. */
 export const accountRemovals = (): Set<(accountId: string) => void> => new Set()
 
 export const accountTroubles = (): Map<string, AccountTrouble> => new Map()
 
-/** The reason why the calendars of an account cannot be read, although its mail can. */
+/** Why the calendars of an account cannot be read although its mail can, by account id. */
 export const calendarTroubles = (): Map<string, 'reauth_required' | 'provider_read_failed'> => new Map()
 
 export const findAccount = (store: UserStore, accountId: string): MailAccount | undefined => {
@@ -55,7 +55,7 @@ export const findAccount = (store: UserStore, accountId: string): MailAccount | 
   return mailbox && { accountId, provider: mailbox.provider, address: mailbox.owner.address }
 }
 
-/** A shared mailbox has the troubles of the one through which it is reached. */
+/** Finds the trouble of an account. A shared mailbox has those of the mailbox through which it is reached. */
 const troubleOf = (store: UserStore, accountId: string): AccountTrouble | undefined => {
   const { known } = store.of(mailboxes)
   const through = known.find(mailbox => mailbox.accountId === accountId)?.sharedThrough
@@ -64,12 +64,14 @@ const troubleOf = (store: UserStore, accountId: string): AccountTrouble | undefi
   return troubles.get(accountId) ?? (owner ? troubles.get(owner.accountId) : undefined)
 }
 
-/** Also after a restart that has taken the password. */
+/**
+ * Whether the user has to sign in again. After a restart this can be because the password was only in memory.
+ */
 export const needsSignIn = (store: UserStore, { accountId }: Pick<MailAccount, 'accountId'>): boolean =>
   troubleOf(store, accountId)?.needsReauth ??
   (store.of(imapAccounts).find(accountId) !== undefined && store.of(imapPasswords).isLost(accountId))
 
-/** In the order in which they were connected. */
+/** Lists all accounts in the order in which they were connected. */
 export const allAccounts = (store: UserStore): readonly MailAccount[] =>
   [...store.of(mailboxes).all, ...store.of(imapAccounts).all()].flatMap(
     ({ accountId }) => findAccount(store, accountId) ?? [],
@@ -82,7 +84,10 @@ export const findAccountByAddress = (
 ): MailAccount | undefined =>
   allAccounts(store).find(account => account.provider === provider && sameEmail(account.address, address))
 
-/** With its settings, and the shared mailboxes that are reached through it. False when there is no such account. */
+/**
+ * Removes an account with its settings and the shared mailboxes that are reached through it. Returns false
+ * when there is no such account.
+ */
 export const removeAccount = (store: UserStore, accountId: string): boolean =>
   store.transaction(() => {
     const order = store.of(accountOrder)
@@ -100,13 +105,13 @@ export const removeAccount = (store: UserStore, accountId: string): boolean =>
     return store.of(imapAccounts).remove(accountId) || store.of(mailboxes).disconnect(accountId)
   })
 
-/** As if the provider had deleted it: whoever still asks for its mail hears that it is gone. */
+/** Removes an account as if its provider had deleted it: later requests for its mail are told so. */
 export const dropAccount = (store: UserStore, accountId: string): void => {
   removeAccount(store, accountId)
   store.of(accountTroubles).set(accountId, { isGone: true })
 }
 
-/** Ends the route when the provider would not let it at the account's mail. */
+/** Throws a refusal when the provider would not give access to the account's mail. */
 export const assertProviderAdmits = (store: UserStore, accountId = ''): void => {
   const { needsReauth, isGrantRevoked, isTenantBlocked, isGone } = troubleOf(store, accountId) ?? {}
   if (isGone) throw new Refusal(404, 'account_not_found', 'This mailbox no longer exists')

@@ -1,4 +1,4 @@
-// The mailbox and the message that a request names, and the answers for those that are not there.
+// Finds the mailbox and the message that a request names, and answers when they do not exist.
 
 import { z } from 'zod'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -12,7 +12,7 @@ import type { Mailbox } from './mailbox.ts'
 import { mailboxes } from './mailboxes.ts'
 import { notConnected } from './missing-account.ts'
 
-/** By the id of its account, or else by its address. */
+/** Names a mailbox by the id of its account, or else by its address. */
 export const OfMailbox = z.object({ account_id: z.string().optional(), email: z.string().optional() })
 export const OfMessage = OfMailbox.extend({ email_id: z.string() })
 
@@ -25,7 +25,7 @@ export const findMailbox = (store: UserStore, { account_id: accountId, email }: 
       accountId ? mailbox.accountId === accountId : sameEmail(mailbox.owner.address, email),
     )
 
-/** The mail of such an account lies on a real server, which only the user's devices ask. */
+/** Whether the account's mail is on a real IMAP server, which only the user's devices read. */
 export const isOnMailServer = (store: UserStore, { account_id: accountId = '' }: OfMailbox): boolean =>
   store.of(imapAccounts).find(accountId) !== undefined
 

@@ -1,19 +1,19 @@
-// The user's cloud drives. A test can add to each list of items.
+// The sample user's cloud drives. Tests can add items to each list.
 
 import { type Answer, json, ok, Refusal } from '../answers.ts'
 import { createSampleDrives, type DriveItem } from '../sample/cloud-drives.ts'
 import type { UserStore } from '../store/user-store.ts'
-import { keepAsFile } from './files.ts'
+import { storeAsFile } from './files.ts'
 
 type CloudDrives = ReturnType<typeof createSampleDrives>
 
 export const cloudDrives = ({ sample }: UserStore): CloudDrives =>
   sample ? createSampleDrives(Date.now()) : { orvisto: [], google: [], sharePoint: [], sites: [] }
 
-/** The consent page for Google Drive gives a new one. */
+/** Whether the consent for Google Drive has expired. Its consent page renews it. */
 export const googleDriveGrant = () => ({ hasExpired: false })
 
-/** The connectors tell of a failure within a success. */
+/** Refuses with HTTP status 200, as these services do. */
 export const connectorRefusal = (message: string): Answer => json({ status: 3, message })
 
 export const findPickedFile = (items: readonly DriveItem[], id: string | undefined) => {
@@ -22,9 +22,9 @@ export const findPickedFile = (items: readonly DriveItem[], id: string | undefin
   return file
 }
 
-/** Copies the file into the blob store, where a send finds it. */
+/** Copies a file from a drive into the blob store, so that it can be attached to mail. */
 export const answerPrivateCopy = (store: UserStore, items: readonly DriveItem[], id: string): Answer => {
-  const { filename, mimeType, size, storageUrl } = keepAsFile(store, findPickedFile(items, id))
+  const { filename, mimeType, size, storageUrl } = storeAsFile(store, findPickedFile(items, id))
   return ok({
     data: { private_storage_url: storageUrl, file_name: filename, mime_type: mimeType, size },
   })

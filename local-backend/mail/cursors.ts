@@ -1,9 +1,10 @@
-// A cursor names a place in the changes of a mailbox: of all of it at Gmail, of one folder elsewhere.
+// Reads and writes cursors. A cursor is a position in the changes of a whole Gmail mailbox, or of one folder
+// elsewhere.
 
 import querystring from 'node:querystring'
 import { wireList } from '#shared/read-fields.ts'
 import type { SampleFolder } from '../sample/records.ts'
-import { liesIn, type Mailbox } from './mailbox.ts'
+import { isInFolder, type Mailbox } from './mailbox.ts'
 import type { MailboxChange } from './mailboxes.ts'
 
 const LINK = 'https://delta.example/me/mailFolders'
@@ -22,7 +23,7 @@ export const cursorText = (
     : Buffer.from(JSON.stringify([accountId, folder.id, position])).toString('base64url')
 }
 
-/** Nothing for a text that is no cursor of this mailbox. */
+/** Reads a cursor. Undefined for a text that is not a cursor of this mailbox. */
 export const readCursor = (mailbox: Mailbox, text: unknown): MailCursor | undefined => {
   const cursor = String(text)
   if (mailbox.provider === 'gmail') return /^\d+$/.test(cursor) ? { position: Number(cursor) } : undefined
@@ -45,18 +46,18 @@ const readList = (cursor: string): readonly unknown[] => {
   }
 }
 
-/** What a change means for one folder: a message that is moved away is deleted there. */
+/** Translates a change for one folder: a message that was moved away counts as deleted there. */
 export const changeIn = (
   folder: SampleFolder | undefined,
   change: MailboxChange,
 ): 'added' | 'updated' | 'deleted' | undefined => {
   if (change.type === 'snooze') return undefined
   if (!folder) return change.type
-  const isThere = change.type !== 'deleted' && liesIn(change.message, folder)
+  const isThere = change.type !== 'deleted' && isInFolder(change.message, folder)
   const wasThere =
     change.type === 'deleted'
-      ? liesIn(change.message, folder)
-      : change.type === 'updated' && liesIn(change.before, folder)
+      ? isInFolder(change.message, folder)
+      : change.type === 'updated' && isInFolder(change.before, folder)
   if (isThere) return wasThere ? 'updated' : 'added'
   return wasThere ? 'deleted' : undefined
 }

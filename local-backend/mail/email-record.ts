@@ -1,4 +1,5 @@
-// Messages as the mail API sends them. The records of the three providers differ a little, as the providers do.
+// Turns messages into the records that the mail API sends. These differ a little between Gmail, Outlook and
+// IMAP.
 
 import { unifiedFallbackCategory } from '#shared/mail/categories.ts'
 import { isGroupFolderId } from '#shared/mail/folder-ids.ts'

@@ -10,28 +10,33 @@ import type { UserStore } from '../store/user-store.ts'
 export const PRIVATE_URL_PREFIX = 'private://files/'
 export const FILE_WRAPPER_PATH = '/api/files/s/'
 
-/** A link into the user's cloud drive ends. A message that was written with it keeps its file. */
+/**
+ * A file in the blob store. A link into a cloud drive expires, but a message that was written with it keeps
+ * its file.
+ */
 type StoredFile = SampleAttachment & Readonly<{ linkEndsAt?: number }>
 
-/** By the id with which their addresses end. */
+/** Stored files by the id at the end of their addresses. */
 export const storedFiles = keptRecords<StoredFile>('file')
 
-/** Takes a private reference or a file-wrapper URL. Nothing is ever fetched from such an address. */
+/**
+ * Finds a file by its private reference or file-wrapper URL. Nothing is ever downloaded from such an address.
+ */
 export const findStoredFile = (store: UserStore, storageUrl: string): StoredFile | undefined => {
   const path = storageUrl.startsWith('private:') ? storageUrl : (URL.parse(storageUrl)?.pathname ?? '')
   const prefix = [PRIVATE_URL_PREFIX, FILE_WRAPPER_PATH].find(known => path.startsWith(known))
   return prefix ? store.of(storedFiles).get(path.slice(prefix.length)) : undefined
 }
 
-/** Makes an attachment a file of its own, which outlives its message. */
-export const keepAsFile = (store: UserStore, attachment: SampleAttachment): SampleAttachment => {
+/** Stores an attachment as a file of its own, which remains when the message is deleted. */
+export const storeAsFile = (store: UserStore, attachment: SampleAttachment): SampleAttachment => {
   if (attachment.storageUrl) return attachment
   const id = randomUUID()
   store.of(storedFiles).set(id, { ...attachment, id })
   return { ...attachment, storageUrl: PRIVATE_URL_PREFIX + id }
 }
 
-/** Only for files whose addresses nobody else can hold: drafts, signatures and sent mail keep theirs. */
+/** Deletes files and their bytes. Only for files that no draft, signature or sent message can refer to. */
 export const deleteStoredFiles = async (store: UserStore, ids: readonly string[] = []): Promise<void> => {
   const files = store.of(storedFiles)
   const uploadIds = ids.flatMap(id => files.get(id)?.uploadId ?? [])
@@ -39,7 +44,7 @@ export const deleteStoredFiles = async (store: UserStore, ids: readonly string[]
   await Promise.all(uploadIds.map(store.uploads.delete))
 }
 
-/** Nothing for an upload that is gone. */
+/** Reads the bytes of a file. Undefined when its upload no longer exists. */
 export const readFileBytes = async (store: UserStore, file: SampleAttachment) =>
   file.uploadId ? store.uploads.read(file.uploadId) : sampleBytesOf(file)
 
@@ -48,7 +53,9 @@ export const answerStoredFile = async (store: UserStore, file: StoredFile | unde
     ? refusal(403, 'link_expired', 'This link has ended')
     : fileAnswer(store, file)
 
-/** As a download: no browser shows what a stranger has sent as a page of this backend. */
+/**
+ * Answers with a file as a download, so that no browser shows a stranger's file as a page of this backend.
+ */
 export const fileAnswer = async (store: UserStore, file: SampleAttachment | undefined): Promise<Answer> => {
   const bytes = file && (await readFileBytes(store, file))
   if (!file || !bytes) return refusal(404, 'file_not_found', 'There is no such file')

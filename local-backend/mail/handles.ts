@@ -1,4 +1,5 @@
-// The agent gets short names in place of the providers' long ids. They mean something only in the turn that has listed them.
+// Short names that the agent uses in place of the providers' long message ids. Each is only valid in the turn
+// that has listed it.
 
 export const handleOf = (index: number): string => `m${index + 1}`
 

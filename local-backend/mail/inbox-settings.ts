@@ -7,12 +7,15 @@ export const InboxSettings = z.object({
   promo_signature_enabled: z.boolean(),
   promo_signature_disabled_accounts: z.array(z.string()),
   unified_category_settings: Categories,
-  /** Whether the agent sorts the user's mail into to-dos, and for which accounts it does not. */
+  /**
+   * Whether the agent turns new mail into to-dos. `triage_disabled_accounts` lists the accounts that are left
+   * out.
+   */
   auto_sort_enabled: z.boolean(),
   triage_disabled_accounts: z.array(z.string()),
 })
 
-/** Shared by all clients of the user. */
+/** Settings that all devices of the user share. */
 export const inboxSettings = keptValue<z.infer<typeof InboxSettings>>('inbox-settings', {
   promo_signature_enabled: true,
   promo_signature_disabled_accounts: [],

@@ -28,7 +28,7 @@ test.each([
     '07-05T11:00',
     false,
   ],
-  // In this night the clocks go back.
+  // The clocks go back during this night.
   [['DTSTART;TZID=Europe/Berlin:20271030T220000', 'DURATION:PT8H'], '10-30T20:00', '10-31T04:00', false],
   [['DTSTART;TZID=Europe/Berlin:20271030T220000', 'DURATION:P1DT1H'], '10-30T20:00', '10-31T22:00', false],
   [['DTSTART;VALUE=DATE:20270705'], '07-05T00:00', '07-06T00:00', true],
@@ -68,7 +68,7 @@ test.each<[what: string, write: (lines: readonly string[]) => string]>([
   })
 })
 
-/** Clocks of the American east, under a name of its own. */
+/** Defines a time zone with the clock of New York under another name. */
 const definedZone = (name: string): readonly string[] => [
   'BEGIN:VTIMEZONE',
   `TZID:${name}`,
@@ -108,7 +108,7 @@ test.each<[zone: string, isDefined: boolean, instant: string]>([
   )
   const { start_time: start, timezone = '' } = file?.record ?? {}
   expect(start?.slice(0, 16)).toBe(instant)
-  // A series keeps its hour by this zone, also when the clocks have changed.
+  // The chosen zone must keep the hour of a series after a clock change.
   const inSummer = Temporal.Instant.from('2027-07-01T13:00Z').toZonedDateTimeISO(timezone)
   expect(inSummer.hour).toBe(name.startsWith('Nepal') ? 18 : 9)
 })
@@ -156,7 +156,7 @@ test.each([
   expect(() => read(...lines)).toThrow('Unreadable')
 })
 
-test('a meeting with further dates is told from a single one', () => {
+test('a meeting with additional dates counts as a series', () => {
   const start = 'DTSTART:20270705T100000Z'
   const dates = 'RDATE:20270707T100000Z,20270709T100000Z'
   expect([read(start), read(start, dates)].map(({ record }) => record.recurrence)).toEqual(['none', 'custom'])
@@ -194,7 +194,7 @@ test.each([
   expect(read(...lines).record).toMatchObject({ description: text, description_html: html })
 })
 
-test('a long link that nothing closes holds up nobody', () => {
+test('a long link that is never closed does not block the reader', () => {
   const address = `https://x.example/${'x'.repeat(200_000)}`
   expect(read(`DESCRIPTION:<b>Call</b> <a href="${address}`).record.description).toContain(address)
 })

@@ -1,4 +1,4 @@
-// The iCalendar text of an invitation: what it says, and the reply to it.
+// Reads the iCalendar files of invitations, which come from many programs, and writes the replies.
 
 import { randomUUID } from 'node:crypto'
 import ICAL from 'ical.js'
@@ -18,9 +18,9 @@ type Property = InstanceType<typeof ICAL.Property>
 
 export type InvitationFile = NonNullable<ReturnType<typeof readInvitationFile>>
 
-/** In days from a start. */
+/** Four days of a year, as days from a start, at which the clocks of two time zones are compared. */
 const QUARTERS = [0, 91, 182, 273]
-/** Further dates can be listed without a rule. */
+/** Properties that make an event a series even without a rule. */
 const SERIES_MARKS = ['recurrence-id', 'rdate']
 const PLAIN_FREQUENCIES = ['daily', 'weekly', 'monthly', 'yearly']
 const READ_LIMIT_MS = 2000
@@ -36,8 +36,8 @@ const ECHOED_IN_REPLY = [
 ]
 
 /**
- * Nothing for a text that is broken or holds no meeting. The library would count the days of a meeting of a million years,
- * and every change of a clock that changes each minute.
+ * Reads the meeting of a calendar file. Undefined for a file that is broken or has no meeting. Reading has a
+ * time limit: the library would count every day of a meeting that lasts a million years.
  */
 export const readInvitationFile = (ics: string) => {
   try {
@@ -50,7 +50,7 @@ export const readInvitationFile = (ics: string) => {
 const readMeeting = (ics: string) => {
   const calendar = parseCalendar(ics)
   const events = calendar.getAllSubcomponents('vevent')
-  // A series comes with its changed occurrences, and is what the message is about.
+  // A file with a series also contains its changed dates. The message is about the series.
   const event = events.find(candidate => !candidate.hasProperty('recurrence-id')) ?? events[0]
   const writtenAt = event?.getFirstPropertyValue('dtstamp')
   return (
@@ -64,8 +64,9 @@ const readMeeting = (ics: string) => {
 }
 
 /**
- * Programs also write several calendars, texts with plain line breaks, dates left empty, days not marked as such, and
- * zones like "tzone://Microsoft/Utc" without quotes.
+ * Parses a calendar file. Tolerates what programs write besides the standard: several calendars, unescaped
+ * line breaks, empty dates, dates that are not marked as such, and zones like "tzone://Microsoft/Utc" without
+ * quotes.
  */
 const parseCalendar = (ics: string): Component => {
   const text = ics
@@ -81,7 +82,7 @@ const parseCalendar = (ics: string): Component => {
   return new ICAL.Component(ICAL.parse(text))
 }
 
-/** Every event of a calendar that somebody publishes. Nothing for a text that is no calendar. */
+/** Reads every event of a published calendar. Undefined for a text that is not a calendar. */
 export const readPublishedEvents = (ics: string) => {
   try {
     const calendar = parseCalendar(ics)
@@ -97,12 +98,12 @@ const datedRecord = (calendar: Component, event: Component) => {
   return { recurrenceId, record: meetingRecord(calendar, event) }
 }
 
-/** What a series has besides its rule: the dates that are different, and instants of those that are added or left out. */
+/** Reads what a series has besides its rule: changed dates, and the instants of added and deleted ones. */
 export const readChangedDates = ({ calendar, event, record }: InvitationFile) => ({
   changed: calendar
     .getAllSubcomponents('vevent')
     .filter(other => other !== event)
-    .flatMap(other => unlessBroken(() => datedRecord(calendar, other)))
+    .flatMap(other => readOrSkip(() => datedRecord(calendar, other)))
     .filter(({ record: { uid }, recurrenceId }) => uid === record.uid && recurrenceId !== undefined),
   added: listInstants(event, 'rdate'),
   leftOut: listInstants(event, 'exdate'),
@@ -112,7 +113,7 @@ const listInstants = (event: Component, name: string): readonly string[] =>
   event
     .getAllProperties(name)
     .flatMap(dates =>
-      unlessBroken(() =>
+      readOrSkip(() =>
         dates
           .getValues()
           .map((date: unknown) => instantOf(dates, date instanceof ICAL.Period ? date.start : date)),
@@ -120,8 +121,8 @@ const listInstants = (event: Component, name: string): readonly string[] =>
     )
     .flat()
 
-/** The meeting is worth more than one of its dates that nobody can read. */
-const unlessBroken = <Read>(read: () => Read): readonly Read[] => {
+/** Leaves out a single date that cannot be read, instead of losing the whole meeting. */
+const readOrSkip = <Read>(read: () => Read): readonly Read[] => {
   try {
     return [read()]
   } catch {
@@ -129,7 +130,7 @@ const unlessBroken = <Read>(read: () => Read): readonly Read[] => {
   }
 }
 
-/** Of the first calendar file among the attachments, if it holds a meeting. */
+/** Reads the invitation in the first calendar file of a message, if it contains a meeting. */
 export const readAttachedInvitation = (
   attachments: readonly SampleAttachment[],
 ): SampleInvitation | undefined => {
@@ -162,7 +163,10 @@ export const attachCalendarFile = (ics: string): SampleAttachment => ({
 export const isCalendarFile = ({ mimeType, text }: SampleAttachment): boolean =>
   mimeType === 'text/calendar' && text !== undefined
 
-/** It names one attendee, whether the invitation has named them or has reached them through a list. */
+/**
+ * Writes a reply to an invitation. It names one attendee, who may have been invited through a mailing list
+ * and not by name.
+ */
 export const writeReply = (
   { calendar, event }: InvitationFile,
   address: string,
@@ -209,7 +213,7 @@ const meetingRecord = (calendar: Component, event: Component) => {
   }
 }
 
-/** Some programs write HTML where only text belongs. */
+/** Returns the description as text and HTML. Some programs write HTML into the field for plain text. */
 const descriptionFields = (text: string | null, html: string | null) =>
   text && (isHtml(text) || /<\/[abiu]>/i.test(text))
     ? { description: textOfDescription(text), description_html: addLineBreaks(text) }
@@ -222,7 +226,10 @@ const attendeeRecord = (person: Property) => ({
   is_optional: person.getParameter('role') === 'OPT-PARTICIPANT',
 })
 
-/** A name with a colon that is not in quotes runs into the address. Some calendars write a path of theirs in its place. */
+/**
+ * Reads a person's address. An unquoted name with a colon runs into it, and some calendars write an internal
+ * path in its place.
+ */
 const addressOf = (person: Property): string => {
   const written = textOf(person.getFirstValue()).replace(/^.*mailto:/i, '')
   return (
@@ -234,27 +241,30 @@ const timeFields = (event: Component) => {
   const start = event.getFirstProperty('dtstart')
   if (!start) return {}
   const { startDate, endDate } = new ICAL.Event(event, { exceptions: [] })
-  const timezone = zoneOf(start, startDate) ?? zoneLike(startDate) ?? 'UTC'
-  // Outlook can write whole days as times from midnight to midnight.
+  const timezone = zoneOf(start, startDate) ?? findSimilarZone(startDate) ?? 'UTC'
+  // Outlook can write all-day events as times from midnight to midnight.
   if (startDate.isDate || event.getFirstPropertyValue('x-microsoft-cdo-alldayevent') === 'TRUE') {
     const dayAfter = startDate.clone()
     dayAfter.adjust(1, 0, 0, 0)
     const [first = '', end = '', leastEnd = ''] = [startDate, endDate, dayAfter].map(
       time => `${time.toString().slice(0, 10)}T00:00:00.000Z`,
     )
-    // Some programs let a day end on itself.
+    // Some programs give the first day as the end.
     return { start_time: first, end_time: end > first ? end : leastEnd, timezone, is_all_day: true }
   }
   return {
     start_time: instantOf(start),
-    end_time: endOfLength(event, start) ?? instantOf(event.getFirstProperty('dtend') ?? start, endDate),
+    end_time: endOfDuration(event, start) ?? instantOf(event.getFirstProperty('dtend') ?? start, endDate),
     timezone,
     is_all_day: false,
   }
 }
 
-/** Of a meeting that names its length: an hour is one also while the clocks change, a day then lasts as long as it does. */
-const endOfLength = (event: Component, start: Property): string | undefined => {
+/**
+ * Computes the end of a meeting that has a duration. Across a clock change, hours keep their length and days
+ * do not.
+ */
+const endOfDuration = (event: Component, start: Property): string | undefined => {
   const length = event.getFirstPropertyValue('duration')
   const day = start.getFirstValue()
   if (event.hasProperty('dtend') || !(length instanceof ICAL.Duration) || !(day instanceof ICAL.Time))
@@ -286,8 +296,9 @@ const instantOf = (property: Property, time: unknown = property.getFirstValue())
 const isUtc = ({ isDate, zone }: ICAL.Time): boolean => isDate || zone === ICAL.Timezone.utcTimezone
 
 /**
- * Nothing for one that only the file knows. A place is better known here than in many files; "EST" there may well have
- * summer time. Without a zone, a time is meant by the clock of its calendar, or else of this device.
+ * Finds the time zone of a property. Undefined for one that only the file defines. The name of a place is
+ * preferred to the file's own definition, but "EST" is not: there it may have summer time. A time without a
+ * zone belongs to the zone of its calendar, or else of this device.
  */
 const zoneOf = (property: Property, time: ICAL.Time): string | undefined => {
   const names = knownZonesOf(property)
@@ -297,15 +308,21 @@ const zoneOf = (property: Property, time: ICAL.Time): string | undefined => {
   return names[0] ?? (isValidTimeZone(ofCalendar) ? ofCalendar : systemTimeZone())
 }
 
-/** Some programs write a path of their own before the name, and those of Microsoft have other names. */
+/**
+ * Lists the known zones that a name may mean. Some programs put a path before the name, and Microsoft has
+ * names of its own.
+ */
 const knownZonesOf = (property: Property): readonly string[] => {
   const name = textOf(property.getParameter('tzid'))
   const paths = name.split('/').map((_, index, parts) => parts.slice(index).join('/'))
   return [...paths, ...findIana(name)].filter(isValidTimeZone)
 }
 
-/** Of a zone that only the file defines: one with the same clock throughout the year, so that a series keeps its hour. */
-const zoneLike = (start: ICAL.Time): string | undefined => {
+/**
+ * Replaces a zone that only the file defines by a known one with the same clock all year, so that a series
+ * keeps its hour.
+ */
+const findSimilarZone = (start: ICAL.Time): string | undefined => {
   if (isUtc(start)) return undefined
   const clocks = QUARTERS.map(days => {
     const time = start.clone()

@@ -3,10 +3,10 @@ import { eventIdOf } from '../calendar/event-ids.ts'
 import type { SampleContact, SampleMessage } from '../sample/records.ts'
 import type { Mailbox } from './mailbox.ts'
 
-/** What the other guests have answered by now. */
+/** The answers of the other guests. */
 const GUEST_ANSWERS = ['ACCEPTED', 'ACCEPTED', 'TENTATIVE', 'NEEDS-ACTION'] as const
 
-/** The meeting of a message, as the mail API sends it. */
+/** Describes the meeting of a message as the mail API sends it. */
 export const invitationRecord = (
   { invitation, from, to }: SampleMessage,
   { owner, accountId, provider }: Mailbox,

@@ -1,4 +1,4 @@
 import type { Mailbox } from './mailbox.ts'
 
-/** What a sample mailbox and a mailbox on a real IMAP server have in common. */
+/** The common fields of sample mailboxes and mailboxes on a real IMAP server. */
 export type MailAccount = Readonly<{ accountId: string; provider: Mailbox['provider']; address: string }>

@@ -10,10 +10,10 @@ import { conversation } from '../sample/threads.ts'
 export type MailChange =
   | Readonly<{ type: 'added' | 'deleted'; message: SampleMessage }>
   | Readonly<{ type: 'updated'; message: SampleMessage; before: SampleMessage }>
-  /** As the change feed sends it. */
+  /** A change of a snooze, in the form that the change feed sends. */
   | Readonly<{ type: 'snooze'; event: Readonly<Record<string, unknown>> }>
 
-/** No label of its own: mail that lies nowhere else. */
+/** Gmail's archive. It is no real label, but stands for mail without any other place. */
 const GMAIL_ARCHIVE: SampleFolder = {
   id: GMAIL_SYNTHETIC_ARCHIVE_ID,
   name: 'Archive',
@@ -21,7 +21,7 @@ const GMAIL_ARCHIVE: SampleFolder = {
   parentId: null,
 }
 
-export const liesIn = ({ folderIds, starred }: SampleMessage, folder: SampleFolder): boolean => {
+export const isInFolder = ({ folderIds, starred }: SampleMessage, folder: SampleFolder): boolean => {
   if (folder === GMAIL_ARCHIVE) return isGmailArchivedFolderSet(folderIds)
   if (folder.wellKnownName !== 'starred') return folderIds.includes(folder.id)
   return starred && !folderIds.some(id => id === 'SPAM' || id === 'TRASH')
@@ -32,20 +32,23 @@ type Changeable = Pick<SampleMessage, 'unread' | 'starred' | 'folderIds'>
 const newestFirst = (one: SampleMessage, other: SampleMessage): number =>
   other.date - one.date || (one.id < other.id ? -1 : 1)
 
-/** One mailbox, with everything that can happen to its mail. */
+/** A sample mailbox with its folders and messages, and the operations that change them. */
 export class Mailbox {
   readonly accountId: string
   readonly provider: SampleMailbox['provider']
   readonly owner: SampleMailbox['owner']
   readonly sharedThrough: SampleMailbox['sharedThrough']
-  /** Addresses of the newsletters that the owner no longer wants. */
+  /** Addresses of newsletters from which the owner has unsubscribed. */
   readonly unsubscribedSenders = new Set<string>()
-  /** By message, the Gmail labels that it does not show while it lies in spam or trash. */
+  /** Maps a message in spam or trash to the Gmail labels that it gets back when it is restored. */
   readonly hiddenLabels = new Map<string, readonly string[]>()
   readonly #folders: SampleFolder[]
   readonly #messages: Map<string, SampleMessage>
   #record: (change: MailChange) => void
-  /** Not by the clock: mailboxes that open in the same moment would give their new mail the same ids. */
+  /**
+   * Seeded at random and not by the clock: mailboxes that are opened at the same moment would give their new
+   * mail the same ids.
+   */
   readonly #random = new Random(randomInt(2 ** 32))
   readonly #ids: IdMaker
   #newestFirst: readonly SampleMessage[] | undefined
@@ -68,12 +71,12 @@ export class Mailbox {
     return this.#folders
   }
 
-  /** With Gmail's archive, which is listed and counted like its labels. */
+  /** All folders, including Gmail's archive, which is listed and counted like a label. */
   get listedFolders(): readonly SampleFolder[] {
     return this.provider === 'gmail' ? [...this.#folders, GMAIL_ARCHIVE] : this.#folders
   }
 
-  /** Newest first. */
+  /** All messages, the newest first. */
   get messages(): readonly SampleMessage[] {
     this.#newestFirst ??= [...this.#messages.values()].sort(newestFirst)
     return this.#newestFirst
@@ -83,7 +86,7 @@ export class Mailbox {
     return this.#messages.get(String(emailId))
   }
 
-  /** Its members in every folder, oldest first. */
+  /** Returns the messages of a conversation from all folders, the oldest first. */
   thread(threadId: string): readonly SampleMessage[] {
     return this.messages.filter(message => message.threadId === threadId).reverse()
   }
@@ -92,7 +95,7 @@ export class Mailbox {
     this.#folders.push(folder)
   }
 
-  /** By its id, or by a name that folders of every account have. Nothing when this mailbox has none. */
+  /** Finds a folder by its id, or by a common name such as "inbox". */
   findFolder(asked: unknown): SampleFolder | undefined {
     const name = String(asked)
     const key = folderKeyOfName(name)
@@ -107,7 +110,10 @@ export class Mailbox {
     return folder.id
   }
 
-  /** A new message from somebody, unread in the inbox unless said otherwise. With `previous` it is an answer. */
+  /**
+   * Adds a message from somebody else. By default it is unread and in the inbox. With `previous` it is an
+   * answer.
+   */
   deliver(given: Partial<SampleMessage> = {}): SampleMessage {
     const { previous } = given
     const now = Date.now()
@@ -134,7 +140,7 @@ export class Mailbox {
     return message
   }
 
-  /** Gives the message as it then is. Nothing happens when nothing is different. */
+  /** Changes a message and returns it. Does nothing when no value is different. */
   update(emailId: string, changes: Partial<Changeable>): SampleMessage {
     const before = this.#messages.get(emailId)
     if (!before) throw new Error(`${this.accountId} has no message ${emailId}`)
@@ -147,7 +153,10 @@ export class Mailbox {
     return message
   }
 
-  /** The message itself stays the same, so the feed tells nothing. */
+  /**
+   * Changes what is known about an invitation. The message itself stays the same, so the change feed does not
+   * report it.
+   */
   updateInvitation(emailId: string, changes: Partial<SampleInvitation>): void {
     const message = this.#messages.get(emailId)
     if (message?.invitation) this.#put({ ...message, invitation: { ...message.invitation, ...changes } })
@@ -161,7 +170,10 @@ export class Mailbox {
     this.#record({ type: 'deleted', message })
   }
 
-  /** Whatever `change` does to this mailbox reaches no change feed and wakes no stream, as when a provider loses events. */
+  /**
+   * Runs a change that neither the change feed nor the long poll reports, as when a provider loses events.
+   * For tests.
+   */
   withoutEvents<Result>(change: () => Result): Result {
     const record = this.#record
     this.#record = () => undefined
@@ -172,12 +184,12 @@ export class Mailbox {
     }
   }
 
-  /** Snoozing changes no message, but the feed tells of it. */
+  /** Reports a snooze in the change feed. It does not change a message. */
   announceSnooze(event: Readonly<Record<string, unknown>>): void {
     this.#record({ type: 'snooze', event })
   }
 
-  /** On an IMAP server a moved message is a new one in its new folder. */
+  /** Moves a message of an IMAP mailbox, where it gets a new id in its new folder. */
   #moveToNewId(before: SampleMessage, changes: Partial<Changeable>): SampleMessage {
     this.remove(before.id)
     const { id } = this.#ids.ofMessage(before.from.address)

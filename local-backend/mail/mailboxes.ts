@@ -1,5 +1,5 @@
-// The mail that the server holds, in memory only. It begins as the sample mail. Whatever changes it makes one entry in
-// `changes`, from which the feeds answer and at which held requests wake.
+// The sample user's mail, in memory only. Every change of it is recorded in `changes`: the change feeds
+// answer from there, and waiting requests wake up.
 
 import type { SampleMailbox } from '../sample/records.ts'
 import type { UserStore } from '../store/user-store.ts'
@@ -13,12 +13,15 @@ const transfer = (accountId: string, from: Mailbox[], to: Mailbox[]): boolean =>
   return index >= 0
 }
 
-/** Those of one user, and what has happened to them. Without sample data there are none. */
+/** All mailboxes of one user and their changes. A user without sample data has none. */
 export class Mailboxes {
   readonly #connected: Mailbox[] = []
   readonly #disconnected: Mailbox[] = []
   readonly changes: MailboxChange[] = []
-  /** Begins anew with each start of the server, so that cursors of an earlier one are void. */
+  /**
+   * The position of the newest change. It begins with the time of the start, so that cursors of an earlier
+   * run are invalid.
+   */
   #position = Date.now()
   #oldestCursor = this.#position
   readonly #listeners = new Set<(change: MailboxChange) => void>()
@@ -31,7 +34,7 @@ export class Mailboxes {
     return this.#connected
   }
 
-  /** Also those that the user has removed. */
+  /** All mailboxes, including those that the user has removed. */
   get known(): readonly Mailbox[] {
     return [...this.#connected, ...this.#disconnected]
   }
@@ -42,7 +45,7 @@ export class Mailboxes {
     return mailbox
   }
 
-  /** Its mail stays, as it would at the provider. False for a mailbox that is not connected. */
+  /** Disconnects a mailbox and keeps its mail, as a provider does. Returns false when it is not connected. */
   disconnect(accountId: string): boolean {
     return transfer(accountId, this.#connected, this.#disconnected)
   }
@@ -61,24 +64,27 @@ export class Mailboxes {
     return mailbox
   }
 
-  /** That of the newest change: where a cursor begins that is made now. */
+  /** The position of the newest change, at which new cursors begin. */
   get position(): number {
     return this.#position
   }
 
-  /** In order. Nothing for a position that the server does not remember. */
+  /**
+   * Returns the changes after a position, in order. Undefined for a position that the server does not
+   * remember.
+   */
   since(position: number): readonly MailboxChange[] | undefined {
     const isKnown = position >= this.#oldestCursor && position <= this.#position
     return isKnown ? this.changes.filter(change => change.position > position) : undefined
   }
 
-  /** Voids every cursor that was given out. */
+  /** Makes every cursor invalid that was given out so far. */
   expireCursors(): void {
     this.#position += 1
     this.#oldestCursor = this.#position
   }
 
-  /** Until a later change matches, the time is over or the client has gone. */
+  /** Waits until a later change matches, the time is over or the client has gone. */
   async waitForChange(
     position: number,
     matches: (change: MailboxChange) => boolean,
@@ -100,14 +106,17 @@ export class Mailboxes {
     this.#listeners.delete(look)
   }
 
-  /** For as long as the store is open. Nobody follows a mailbox that the user has removed. */
+  /** Registers a listener for changes of connected mailboxes. */
   onChange(listener: (change: MailboxChange) => void): void {
     this.onProviderChange(change => {
       if (this.all.includes(change.mailbox)) listener(change)
     })
   }
 
-  /** For what a provider does by itself, also in a mailbox that the user has removed here. */
+  /**
+   * Registers a listener for changes of all mailboxes, including removed ones. For what a provider does by
+   * itself.
+   */
   onProviderChange(listener: (change: MailboxChange) => void): void {
     this.#listeners.add(listener)
   }

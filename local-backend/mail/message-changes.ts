@@ -1,14 +1,14 @@
-// What the actions of the mail API do to a message, at each provider in its own way.
+// Carries out the actions of the mail API on a message, in the way of its provider.
 
 import { GMAIL_SYNTHETIC_ARCHIVE_ID, isGmailUserLabel } from '#shared/mail/folder-ids.ts'
 import { type Answer, ok, Refusal } from '../answers.ts'
 import type { SampleMessage } from '../sample/records.ts'
 import type { Mailbox } from './mailbox.ts'
 
-/** Gives the message as it then is; nothing when it is gone for good. */
+/** Changes a message and returns it. Undefined when it was deleted for good. */
 export type MessageChange = (message: SampleMessage, mailbox: Mailbox) => SampleMessage | undefined
 
-/** Labels of which a Gmail message has one at most. */
+/** Labels that exclude each other on a Gmail message. */
 const GMAIL_PLACES: readonly string[] = ['INBOX', 'SPAM', 'TRASH']
 
 export const setRead =
@@ -21,7 +21,7 @@ export const setStarred =
   ({ id }, mailbox) =>
     mailbox.update(id, { starred })
 
-/** Takes the id of a folder, or a name that folders of every account have. */
+/** Moves a message to a folder, given by its id or by a common name such as "inbox". */
 export const moveTo =
   (asked: string): MessageChange =>
   (message, mailbox) => {
@@ -33,8 +33,11 @@ export const moveTo =
     return mailbox.update(message.id, { folderIds })
   }
 
-/** A move that the user has chosen. Unlike a return from spam or trash, it takes Gmail's labels off, also for the inbox. */
-export const fileInto =
+/**
+ * Moves a message to a folder that the user has chosen. Unlike restoring from spam or trash, this removes
+ * Gmail's other labels, also for a move to the inbox.
+ */
+export const moveByUser =
   (asked: string): MessageChange =>
   (message, mailbox) => {
     const isHidden = ['SPAM', 'TRASH'].includes(mailbox.findFolder(asked)?.id ?? '')
@@ -43,28 +46,30 @@ export const fileInto =
     return moveTo(asked)({ ...message, folderIds }, mailbox)
   }
 
-/** At Gmail this only takes the message out of the inbox: spam and trash stay where they are. */
+/**
+ * Archives a message. At Gmail this only removes it from the inbox, so messages in spam and trash stay there.
+ */
 export const archive: MessageChange = (message, mailbox) =>
   mailbox.provider === 'gmail'
     ? mailbox.update(message.id, { folderIds: message.folderIds.filter(label => label !== 'INBOX') })
     : moveTo('archive')(message, mailbox)
 
-/** Removes what lies in the trash already, and moves everything else there. */
+/** Deletes a message that is already in the trash, and moves any other there. */
 export const deleteOrTrash: MessageChange = (message, mailbox) => {
   if (!message.folderIds.includes(mailbox.folderId('trash'))) return moveTo('trash')(message, mailbox)
   mailbox.remove(message.id)
   return undefined
 }
 
-/** A success with the times between which the change was made. */
+/** Makes a change, and answers with the times before and after it. */
 export const timedChange = (change: () => object | undefined): Answer => {
   const startedAt = new Date()
   return ok({ ...change(), provider_request_started_at: startedAt, accepted_at: new Date() })
 }
 
 /**
- * Spam and trash show under no other label, and a message that returns to the inbox has its labels again. A move into a
- * label replaces the user's others.
+ * Returns the labels of a Gmail message after a move. In spam and trash it has no other label, and gets its
+ * labels back when it returns to the inbox. A move to one of the user's labels replaces the others.
  */
 const labelsAfterMove = (
   { hiddenLabels }: Mailbox,

@@ -7,7 +7,7 @@ import { notificationState } from './notification-state.ts'
 const SERVER = { host: 'mail.example', port: 993, tls: 'implicit' } as const
 const LOGIN = { address: 'ann@mail.example', username: 'ann', imap: SERVER, smtp: SERVER, password: 'secret' }
 
-test('devices hear that nobody classifies the mail of an IMAP mailbox that is connected while they listen', () => {
+test('listening devices are told when a new IMAP mailbox is connected, whose mail is not classified', () => {
   const users = new Users({ sample: { messagesPerMailbox: 0 } })
   afterUse(() => users.close())
   const state = users.sample.of(notificationState)

@@ -20,7 +20,7 @@ type Modes = Readonly<{
 
 type Change = Partial<Modes> & Readonly<{ enhanced_notifications_enabled?: boolean }>
 
-/** With the version that it has made. */
+/** An entry and the version of the state in which it was added. */
 type Versioned<Entry> = Readonly<{ version: number; entry: Entry }>
 
 const USER_MODES: Modes = { default_mode: 'all', accounts: {} }
@@ -29,8 +29,8 @@ const deviceModes = keptRecords<Modes>('device-notification-modes')
 const enhancedOptIn = keptValue('enhanced-notifications', false)
 
 /**
- * Which new mail raises a notification: for the user, and for devices that have chosen differently. While the user
- * wants it, new sample mail is classified, and what deserves a notification is delivered.
+ * Decides which new mail brings a notification. Devices can have settings of their own. While the user has
+ * enhanced notifications on, new sample mail is classified, and notifications are sent for what matters.
  */
 class NotificationState {
   readonly #store: UserStore
@@ -39,7 +39,7 @@ class NotificationState {
   readonly #firstVersion = Date.now()
   #version = this.#firstVersion
   #settingsVersion = this.#firstVersion
-  /** Their ids, as devices were last told them. */
+  /** The ids of IMAP accounts that devices were last told. */
   #imapAccounts: readonly string[] = []
   #changed = new AbortController()
 
@@ -48,12 +48,12 @@ class NotificationState {
     store.of(mailboxes).onChange(change => this.#takeMail(change))
   }
 
-  /** Aborted by the next change. */
+  /** Aborts at the next change. */
   get changed(): AbortSignal {
     return this.#changed.signal
   }
 
-  /** As this device sees them. */
+  /** Returns the settings that apply to a device. */
   settings(deviceId: string) {
     const own = this.#store.of(deviceModes).get(deviceId)
     return {
@@ -65,7 +65,10 @@ class NotificationState {
     }
   }
 
-  /** The opt-in is the user's; modes belong to the device that sends them. */
+  /**
+   * Changes settings. Enhanced notifications are switched on for the user, and modes only for the device that
+   * sends them.
+   */
   change(deviceId: string, { enhanced_notifications_enabled: isEnhanced, ...modes }: Change): void {
     const devices = this.#store.of(deviceModes)
     this.#store.transaction(() => {
@@ -81,7 +84,7 @@ class NotificationState {
     this.#settingsVersion = this.#advance()
   }
 
-  /** Also changes the verdict on a message that has one. Nobody is notified. */
+  /** Sets or changes the category of a message, without a notification. */
   classify({ provider, owner }: Mailbox, message: SampleMessage, category: MailCategory): void {
     const entry: NotificationAnchor = {
       ...placeOf(provider, owner.address, message),
@@ -93,7 +96,7 @@ class NotificationState {
     this.#anchors.push({ version: this.#advance(), entry })
   }
 
-  /** For a test: an event of the user's calendar is near. */
+  /** Sends the reminder of a calendar event. Its details can be chosen for tests. */
   remind(details: Partial<Omit<CalendarReminderDelivery, 'delivery_type'>> = {}): CalendarReminderDelivery {
     const reminder: CalendarReminderDelivery = {
       delivery_type: 'calendar_reminder',
@@ -111,12 +114,15 @@ class NotificationState {
     return reminder
   }
 
-  /** Once more for a repeated one. */
+  /** Sends a notification. A repeated entry is sent again. */
   deliver(entry: NotificationDelivery): void {
     this.#deliveries.push({ version: this.#advance(), entry })
   }
 
-  /** Everything for a device that knows no version of this run, and nothing for one that knows the present one. */
+  /**
+   * Returns what a device does not know yet: everything when its version is from another run, nothing when it
+   * is up to date.
+   */
   snapshotAfter(knownVersion: string, deviceId: string) {
     this.#noteImapAccounts()
     const version = Number(knownVersion)
@@ -137,7 +143,7 @@ class NotificationState {
     }
   }
 
-  /** Nobody classifies their mail. Devices also have to hear of one that is connected while they listen. */
+  /** Notices new IMAP accounts. Devices have to know them, because their mail is not classified here. */
   #noteImapAccounts(): void {
     const present = allAccounts(this.#store)
       .filter(({ provider }) => provider === 'imap')

@@ -1,4 +1,5 @@
-// The signatures of a user with their defaults. They are one value, so a default never names a deleted signature.
+// The signatures of a user and the defaults for each account. All are stored as one value, so that a default
+// never names a deleted signature.
 
 import { randomUUID } from 'node:crypto'
 import { Refusal } from '../answers.ts'
@@ -18,7 +19,7 @@ type Signature = Content & Readonly<{ id: string; created_at: string; updated_at
 type Signatures = Readonly<{
   list: readonly Signature[]
   defaultId: string | null
-  /** By address: a signature's id, or `NO_SIGNATURE`. */
+  /** The default signature of each address: a signature's id, or `NO_SIGNATURE`. */
   accountDefaults: Readonly<Record<string, string>>
 }>
 
@@ -62,7 +63,7 @@ export const signatures = (store: UserStore) => {
       kept.set(withDefaults({ ...before, list }, id, { is_default: false, is_default_for: [] }))
     },
 
-    /** Null deletes the entry of an address; one that is not named stays. */
+    /** Changes the defaults of the named addresses. Null removes the default of an address. */
     changeAccountDefaults(changes: Readonly<Record<string, string | null>>): void {
       const before = kept.get()
       const defaults = new Map(Object.entries(before.accountDefaults))
@@ -73,7 +74,7 @@ export const signatures = (store: UserStore) => {
       kept.set({ ...before, accountDefaults: Object.fromEntries(defaults) })
     },
 
-    /** As every answer sends them. */
+    /** Returns the signatures and defaults in the form that every answer contains. */
     payload() {
       const { list, defaultId, accountDefaults } = kept.get()
       return {

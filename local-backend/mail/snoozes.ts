@@ -22,10 +22,10 @@ type BadTime = 'snoozed_until_in_past' | 'snoozed_until_too_far'
 const keptSnoozes = keptRecords<Snooze>('snooze')
 
 const DAY_MS = 86_400_000
-/** Timers stand still while the computer sleeps, so the clock is looked at often. */
+/** Timers stop while the computer sleeps, so the clock is checked often. */
 const LOOK_EVERY_MS = 30_000
 
-/** Without a zone, as this server writes the times of its records. */
+/** Writes a time as the hosted backend does, in UTC without a zone. */
 const timeText = (ms: number | undefined): string | null =>
   ms === undefined ? null : new Date(ms).toISOString().slice(0, -1)
 
@@ -45,16 +45,19 @@ export const snoozeRecord = (snooze: Snooze) => ({
   version: snooze.version,
 })
 
-/** New mail, or the user, has ended it before its time. Its end was moved to that moment then. */
+/** Whether new mail or the user has ended a snooze early. Its end was then set to that moment. */
 const wasEndedEarly = ({ snoozedUntil, resurfacedAt }: Snooze): boolean => snoozedUntil === resurfacedAt
 
-/** No change feed tells a device about an IMAP account. It asks when it expects a conversation back, and finds no record. */
+/**
+ * Whether the snooze of an IMAP conversation is over. No change feed reports it: the device asks when the
+ * conversation is due, and must then find no record.
+ */
 const isOver = ({ account, snoozedUntil }: Snooze): boolean =>
   account.provider === 'imap' && snoozedUntil <= Date.now()
 
 const keyOf = ({ accountId }: AccountName, threadId: string): string => `${accountId} ${threadId}`
 
-/** The conversations that wait for a later time. The change feed tells of each that leaves or comes back. */
+/** The snoozed conversations of a user. The change feed reports each one that leaves the inbox or returns. */
 class Snoozes {
   readonly #store: UserStore
   readonly #kept: KeptRecords<Snooze>
@@ -79,7 +82,10 @@ class Snoozes {
     return snooze && !isOver(snooze) ? snooze : undefined
   }
 
-  /** Those that wait or have not been opened since, the next one first. */
+  /**
+   * Lists the snoozes of an account that still wait or whose conversation has not been opened since, the next
+   * one first.
+   */
   listOf({ accountId }: AccountName): readonly Snooze[] {
     return this.#kept
       .all()
@@ -90,10 +96,10 @@ class Snoozes {
   }
 
   /**
-   * What every reader of the feed is told again, wherever its cursor stands: a device may have passed over a snooze, or
-   * have had no cursor yet. Mail that has left the inbox since does not come back to it.
+   * Events that the change feed repeats for every cursor, because a device may have missed a snooze or had no
+   * cursor yet. Conversations that have left the inbox since are not included.
    */
-  standingEventsOf(mailbox: Mailbox): readonly Readonly<Record<string, unknown>>[] {
+  listRepeatedEvents(mailbox: Mailbox): readonly Readonly<Record<string, unknown>>[] {
     const inboxId = mailbox.folderId('inbox')
     return this.listOf(mailbox)
       .filter(({ threadId }) => mailbox.thread(threadId).some(({ folderIds }) => folderIds.includes(inboxId)))
@@ -115,17 +121,17 @@ class Snoozes {
     })
   }
 
-  /** Its time has come. */
+  /** Ends a snooze at its time. */
   resurface(snooze: Snooze, resurfacedAt = Math.max(Date.now(), snooze.snoozedUntil + 1)): void {
     this.#saveNextVersion({ ...snooze, resurfacedAt })
   }
 
-  /** The user wants it back now: nothing is left to be told when it is opened. */
+  /** Ends a snooze because the user wants the conversation back now. It needs no acknowledgement. */
   cancel(snooze: Snooze): void {
     this.#endEarly({ ...snooze, isAcknowledged: true })
   }
 
-  /** An account that is added again begins without them, as its mail lies in the inbox then. */
+  /** Deletes the snoozes of a removed account. If it is added again, its mail is in the inbox. */
   forgetAccount(accountId: string): void {
     for (const { account, threadId } of this.#kept.all()) {
       if (account.accountId !== accountId) continue
@@ -138,7 +144,7 @@ class Snoozes {
     return this.#saveNextVersion({ ...snooze, isAcknowledged: true }, 'snooze_resurface_acknowledged')
   }
 
-  /** An answer to a snoozed conversation brings it back. */
+  /** Ends the snooze of a conversation that somebody has answered. */
   #wakeAnswered({ type, mailbox, ...change }: MailboxChange): void {
     if (type !== 'added' || !('message' in change)) return
     const { threadId, folderIds } = change.message
@@ -167,7 +173,10 @@ class Snoozes {
     return { type, ...snoozeRecord(snooze), effective_sort_at: timeText(this.#sortTimeOf(snooze)) }
   }
 
-  /** On top at its return, unless it has ended early. Later answers keep their place above. */
+  /**
+   * The time by which a returned conversation is sorted. It comes back on top, unless it was ended early.
+   * Later mail stays above it.
+   */
   #sortTimeOf(snooze: Snooze): number | undefined {
     const { account, threadId, resurfacedAt } = snooze
     if (resurfacedAt === undefined) return undefined

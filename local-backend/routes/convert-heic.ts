@@ -4,7 +4,7 @@ import { route } from '../router.ts'
 const LARGEST_UPLOAD_BYTES = 26 * 2 ** 20
 const JPEG_QUALITY = 0.85
 
-/** For the composer, on machines that cannot read these pictures themselves. */
+/** Converts HEIC pictures for the composer, on machines that cannot read them. */
 export default [
   route(
     'POST /convert-heic',
@@ -16,7 +16,7 @@ export default [
         const file = (await form.formData()).get('file')
         if (!(file instanceof File)) return refusal(400, 'missing_file')
         const buffer = new Uint8Array(await file.arrayBuffer())
-        // Its decoder is large and seldom needed.
+        // Loaded only here, because the decoder is large and seldom needed.
         const { default: convertHeic } = await import('heic-convert')
         const jpeg = await convertHeic({ buffer, format: 'JPEG', quality: JPEG_QUALITY })
         return { status: 200, headers: { 'content-type': 'image/jpeg' }, body: new Uint8Array(jpeg) }

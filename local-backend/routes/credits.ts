@@ -3,7 +3,10 @@ import { userRoute } from '../router.ts'
 
 const BALANCE = 1250
 
-/** The sample user has credits and a quota of the organisation, which also keeps a pool. Others have none. */
+/**
+ * The sample user has credits of their own, a quota from their organisation and a share in its pool. Others
+ * have none.
+ */
 export default [
   userRoute('GET /api/credit_audit/availability', (_, { sample }) => {
     if (!sample) return ok({ data: { remaining: 0 } })

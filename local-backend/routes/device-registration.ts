@@ -4,7 +4,7 @@ import { userRoute } from '../router.ts'
 
 const Device = z.looseObject({ device_id: z.string().min(1) })
 
-/** The devices on which the user runs the application, each as it has described itself last. */
+/** The devices on which the user runs the application, each with its latest description of itself. */
 export const registeredDevices = (): Map<string, z.infer<typeof Device>> => new Map()
 
 export default [

@@ -18,11 +18,11 @@ const Item = z.object({
 
 type Feedback = Omit<z.infer<typeof Item>, 'images'> &
   Readonly<{
-    /** The ids of their uploads. */
+    /** The ids of the uploaded pictures. */
     images: readonly string[]
   }>
 
-/** What the user has told the makers, by its id. Nobody else gets to read it. */
+/** The user's feedback by its id. It is only stored here and sent to nobody. */
 export const feedback = keptRecords<Feedback>('feedback')
 
 export default [

@@ -56,7 +56,7 @@ test('the blob store takes only what is signed, and without the headers of the a
   ]).toEqual([403, 403, 403, 400, 400, 201])
 })
 
-test("another user's file, ids that climb and bodies of another shape are refused", async () => {
+test("another user's file, ids that lead out of the folder and bodies of another shape are refused", async () => {
   const { api, backend, auth, environment } = await openMailApi()
   const { fileWrapperUrl } = await api.uploadInlineImage(file)
   const stranger = backend.users.add(

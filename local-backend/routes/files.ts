@@ -1,4 +1,5 @@
-// Uploads: signed addresses, the blob store behind them, and the way through the backend for those who cannot reach it.
+// Uploads of files: signed addresses, the blob store behind them, and uploads through the backend for clients
+// that cannot reach the blob store.
 
 import { randomBytes, randomUUID } from 'node:crypto'
 import { z } from 'zod'
@@ -22,7 +23,7 @@ type Grant = Readonly<{ fileId: string; hints: Hints; expiresAt: number }>
 const SIGNATURE_LIFETIME_MS = 120_000
 const LARGEST_BLOB_BYTES = 100 * 2 ** 20
 
-/** By signature. */
+/** Permissions to upload, by the signature in their address. */
 const uploadGrants = (): Map<string, Grant> => new Map()
 
 const originOf = ({ headers }: RouteRequest): string => `http://${headers.host}`

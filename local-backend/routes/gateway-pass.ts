@@ -4,7 +4,7 @@ import { userRoute } from '../router.ts'
 
 const LIFETIME_SECONDS = 300
 
-/** The pass with which an application that is no browser gets through the backend's gateway. */
+/** Issues the pass with which applications other than browsers get through the backend's gateway. */
 export default [
   userRoute('POST /api/native-waf/pass', () => {
     const expiresAt = Math.floor(Date.now() / 1000) + LIFETIME_SECONDS

@@ -2,7 +2,7 @@ import { json } from '../answers.ts'
 import { route } from '../router.ts'
 import { SAMPLE_HOLIDAYS } from '../sample/holidays.ts'
 
-/** In place of a public provider of holidays. It knows no user. */
+/** Replaces a public service for holidays, so it needs no session. */
 export default [
   route('GET /holidays/AvailableCountries', () =>
     json(

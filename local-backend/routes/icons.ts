@@ -2,7 +2,7 @@ import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { Answer } from '../answers.ts'
 import { route } from '../router.ts'
 
-/** The logos belong to others: a tile with the first letter stands for each. */
+/** Draws a tile with the first letter in place of a logo, because the logos belong to others. */
 const iconTile = (path: string): Answer => {
   const [letter = ''] = path.slice(path.lastIndexOf('/') + 1).toUpperCase()
   const hue = ([...path].reduce((sum, character) => sum + character.charCodeAt(0), 0) * 47) % 360

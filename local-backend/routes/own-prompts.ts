@@ -33,7 +33,7 @@ const shortcuts = keptRecords<Shortcut>('ai-shortcut', () =>
 const listAnswer = (store: UserStore) => ok({ shortcuts: store.of(shortcuts).all() })
 const notFound = () => refusal(404, 'shortcut_not_found', 'There is no such prompt')
 
-/** These are settings, so everybody has them, also without an assistant. */
+/** The user's own prompts. They are settings, so users without an assistant have them too. */
 export default [
   userRoute(`GET ${SHORTCUTS}`, (_, store) => listAnswer(store)),
 

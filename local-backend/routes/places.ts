@@ -5,7 +5,7 @@ import { SAMPLE_PLACES, type SamplePlace } from '../sample/places.ts'
 
 const DEFAULT_LIMIT = 15
 
-/** In place of a public place search and a public map. They know no user. */
+/** Replaces a public place search and a public map, so it needs no session. */
 export default [
   route('GET /places', ({ query }) => {
     const limit = Number(query.get('limit')) || DEFAULT_LIMIT
@@ -21,7 +21,10 @@ export default [
   }),
 ]
 
-/** Those in which every word begins some word: first what is called just that, then what is near. */
+/**
+ * Finds places in which every word of the search begins some word. Exact names come first, then the nearest
+ * places.
+ */
 const findPlaces = (query: string, distanceTo: (place: SamplePlace) => number): readonly SamplePlace[] => {
   const words = wordsOf(query)
   if (words.length === 0) return []
@@ -35,13 +38,13 @@ const findPlaces = (query: string, distanceTo: (place: SamplePlace) => number): 
   )
 }
 
-/** Good enough to sort by, and the same for all when nobody says where they are. */
+/** Returns a rough distance for sorting. Without a position all places are equally far away. */
 const distanceFrom = (latitude: string | null, longitude: string | null) => (place: SamplePlace) =>
   latitude && longitude
     ? Math.hypot(place.latitude - Number(latitude), place.longitude - Number(longitude))
     : 0
 
-/** Without accents, so that "Koln" finds Köln. */
+/** Splits a text into words without accents, so that "Koln" finds Köln. */
 const wordsOf = (text: string): readonly string[] =>
   text
     .normalize('NFD')

@@ -1,6 +1,6 @@
 import { route } from '../router.ts'
 
-/** An application that lost the network asks for this file until somebody answers. */
+/** Applications that have lost the network request this file until they get an answer. */
 export default [
   route('GET /robots.txt', () => ({
     status: 200,

@@ -53,7 +53,9 @@ const previewOf = ({ name }: User) => {
   }
 }
 
-/** Only of the plainest names: nobody wants to be greeted as "Dr.". */
+/**
+ * Returns the first name for a greeting. Only simple names are shortened, so that nobody is greeted as "Dr.".
+ */
 const salutationOf = (name: string): string => /^(\p{L}+) [\p{L}'’-]+$/u.exec(name)?.[1] ?? name
 
 const languageOf = (name: string): string | undefined => {

@@ -16,7 +16,7 @@ const Registration = z.object({
   file_format: z.literal('zip').optional(),
 })
 
-/** Reports and logs that the application has sent, by their id. They go no further. */
+/** Reports and logs that the application has sent, by their id. They are only stored. */
 export const registeredFeedback = keptRecords<z.infer<typeof Registration>>('registered feedback')
 
 export default [

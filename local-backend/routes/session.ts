@@ -3,7 +3,10 @@ import { route } from '../router.ts'
 import { sessionIdOf, sessions } from '../sessions.ts'
 
 export default [
-  /** Whose session this is: asked at every start, when a request was refused, and before anybody has signed in. */
+  /**
+   * Returns the signed-in user. Applications ask at every start and after a refused request, also before
+   * anybody has signed in.
+   */
   route('GET /api/is_login', (_, { signedIn }) => {
     const user = signedIn()?.user
     const gates = { gk_vedovud_login_select: true }

@@ -1,4 +1,4 @@
-// Signing in through the browser. Every page ends in a link that brings the application a code or a token.
+// The web pages for signing in. Each ends with a link that gives the application a code or a token.
 
 import { type Answer, json, ok } from '../answers.ts'
 import { htmlPage } from '../http/html-page.ts'
@@ -16,13 +16,18 @@ const withSession = (answer: Answer, sessionId: string): Answer => ({
   headers: { ...answer.headers, 'set-cookie': `session_id=${sessionId}; Path=/; HttpOnly` },
 })
 
-/** Names the page where the user goes on, and opens a session for the way there that belongs to nobody yet. */
+/**
+ * Answers with the page on which the sign-in continues, and with a session cookie that belongs to nobody yet.
+ */
 const sendToProvider = (provider: string): Answer => {
   const query = new URLSearchParams({ provider, state: randomText() })
   return withSession(ok({ redirect_url: `/login/continue?${query}` }), randomText())
 }
 
-/** A link to the application leaves its page standing, so the page has to ask how it went. */
+/**
+ * The browser stays on the page after a link to the application, so this script asks whether the sign-in has
+ * worked.
+ */
 const outcomeScript = (pageId: string): string => `
   addEventListener('click', async () => {
     while (!(await (await fetch('/login/outcome/${pageId}')).json()).signed_in)
@@ -33,7 +38,7 @@ const outcomeScript = (pageId: string): string => `
 const choiceText = ({ user, sample }: UserStore): string =>
   sample ? `${user.name} (sample mail, begins anew at each start)` : user.name
 
-/** One link for each user. It brings the application `values` and a code or token. */
+/** A page with a link for each user. The link gives the application `values` and a code or token. */
 const choicePage = (caller: Caller, terms: GrantTerms, values: Readonly<Record<string, string>>): Answer => {
   const pageId = randomText()
   const links = caller.reachableUsers().map(store => {
@@ -57,7 +62,7 @@ const shownGrant = (query: URLSearchParams): ShownGrant => {
   return { kind: 'token', secret: token, verifier: query.get('code_verifier') }
 }
 
-/** Like many servers, this one repeats in its refusal what it was sent. */
+/** Exchanges a code or token for a session. A refusal repeats what was sent, as many servers do. */
 const exchange = ({ query }: RouteRequest, caller: Caller): Answer => {
   const store = caller.reachableUsers().find(user => user.of(signInGrants).redeem(shownGrant(query)))
   if (store) return withSession(ok(), store.of(sessions).open())
@@ -78,7 +83,7 @@ export default [
     ok({ signed_in: reachableUsers().some(store => store.of(signInGrants).hasSucceeded(parameters.pageId)) }),
   ),
 
-  /** Companies have a login endpoint of their own. */
+  /** Tells whether an address signs in through its company. Companies have a login endpoint of their own. */
   route('GET /api/saml/check-sso', ({ loginEndpoint }) =>
     json(
       loginEndpoint === 'enterprise'

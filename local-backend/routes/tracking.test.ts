@@ -10,7 +10,7 @@ const event = (name: string, extra = {}) => ({
   properties: { event_id: crypto.randomUUID(), ...extra },
 })
 
-test('a session decides what is taken; a batch that is too large or malformed is refused whole', async () => {
+test('some events need a session, and a batch that is too large or malformed is refused as a whole', async () => {
   const { origins, store, faults, trackedEvents } = await startBackend()
   const session = store.of(sessions).open()
   const send = async (events: unknown[], cookie = '') => {

@@ -19,7 +19,7 @@ const Batch = z.object({
   ),
 })
 
-/** Answers like the backend: without a living session it takes only the events that it takes from anybody. */
+/** Accepts usage events. Without a valid session only those that are allowed before a sign-in. */
 export default [
   route(
     'POST /api/tracking/',

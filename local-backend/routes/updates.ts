@@ -6,7 +6,10 @@ import { route } from '../router.ts'
 
 const releaseFolder = () => process.env.VEDOVUD_UPDATE_FOLDER
 
-/** The releases that `npm run pack` has put into `VEDOVUD_UPDATE_FOLDER`. Without that folder there is never an update. */
+/**
+ * Serves the releases that `npm run pack` has put into `VEDOVUD_UPDATE_FOLDER`. Without that folder there is
+ * never an update.
+ */
 export default [
   route('GET /api/vedovud/checkupdate/{channel}/{...file}', async ({ parameters: { file } }) => {
     const folder = releaseFolder()
@@ -22,7 +25,7 @@ export default [
     }
   }),
 
-  /** For those whose application cannot update itself. */
+  /** The download page for applications that cannot update themselves. */
   route('GET /vedovud', async () => {
     const files = await readdir(releaseFolder() ?? '').catch(() => [])
     const archives = files.filter(file => file.endsWith('.tar.gz')).sort()

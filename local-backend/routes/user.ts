@@ -7,10 +7,10 @@ import { keptValue } from '../store/kept.ts'
 
 const MONTH_MS = 30 * 86_400_000
 
-/** What works with any mailbox. */
+/** Features that work with any mailbox. */
 const MAIL_GATES = { gk_snooze: true, gk_ai_inbox_send_by_draft_revision: true }
 
-/** The sample user is an internal one, and has everything else that the backend can switch on. */
+/** All other features of the backend. Only the sample user has them. */
 const SAMPLE_GATES = {
   gk_dogfood: true,
   gk_vedovud_referral_demo: true,
@@ -23,7 +23,7 @@ const SAMPLE_GATES = {
 
 const LanguageChange = z.object({ agent_language: z.string() })
 
-/** In which the assistant writes. */
+/** The language in which the assistant writes. */
 const assistantLanguage = keptValue<string | null>('assistant-language', null)
 
 const languageAnswer = (chosen: string | null) =>
@@ -56,7 +56,7 @@ export default [
 
   userRoute('GET /api/user/agent-language', (_, store) => languageAnswer(store.of(assistantLanguage).get())),
 
-  /** A language that the assistant does not write leaves the one before. */
+  /** Sets the assistant's language. One that it does not support changes nothing. */
   userRoute('POST /api/user/agent-language', (request, store) => {
     const wanted = normalizeLocale(request.readBody(LanguageChange).agent_language)
     const language = store.of(assistantLanguage)

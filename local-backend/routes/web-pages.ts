@@ -1,7 +1,7 @@
 import { htmlPage } from '../http/html-page.ts'
 import { route } from '../router.ts'
 
-/** Pages that the application opens in the browser. Nobody does anything there but look. */
+/** Pages that the application opens in the browser. They only show a text. */
 const PAGES = {
   'GET /account': ['Your account', 'Here you manage your sign-in and what your mailboxes allow.'],
   'GET /account/upgrade': ['Upgrade', 'Here you choose a plan.'],

@@ -1,8 +1,8 @@
 // The mailbox of a day as its server has it, whatever the application believes, and another device that works in it.
 
 import type { ImapFlow } from 'imapflow'
-import { liesIn, type Mailbox } from '#local-backend/mail/mailbox.ts'
-import { archive, fileInto, moveTo } from '#local-backend/mail/message-changes.ts'
+import { isInFolder, type Mailbox } from '#local-backend/mail/mailbox.ts'
+import { archive, moveByUser, moveTo } from '#local-backend/mail/message-changes.ts'
 import { snoozes, stateOf } from '#local-backend/mail/snoozes.ts'
 import type { SampleMessage } from '#local-backend/sample/records.ts'
 import type { UserStore } from '#local-backend/store/user-store.ts'
@@ -58,7 +58,7 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
   const readFolder = (folderId: string) => {
     const folder = mailbox.findFolder(folderId)
     if (!folder) throw new Error(`No folder ${folderId}`)
-    return mailbox.messages.filter(message => liesIn(message, folder))
+    return mailbox.messages.filter(message => isInFolder(message, folder))
   }
   const isGmail = mailbox.provider === 'gmail'
   for (const { id } of [...mailbox.messages]) mailbox.remove(id)
@@ -101,7 +101,7 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
       const message = find(subject)
       if (!message) return
       if (place === 'archive') archive(message, mailbox)
-      else if (place === 'own') fileInto(folderIds.own)(message, mailbox)
+      else if (place === 'own') moveByUser(folderIds.own)(message, mailbox)
       else moveTo(folderIds[place])(message, mailbox)
     },
   }

@@ -1,7 +1,7 @@
 // The three mailboxes as the scenario needs them: what their servers hold, whatever the application believes.
 
 import { simpleParser } from 'mailparser'
-import { liesIn, type Mailbox } from '#local-backend/mail/mailbox.ts'
+import { isInFolder, type Mailbox } from '#local-backend/mail/mailbox.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import type { World } from '../world.ts'
 
@@ -53,7 +53,7 @@ const openBackendDesk = (mailbox: Mailbox): Desk => {
   const readServer = async () =>
     mailbox.messages.filter(isOfScenario).flatMap(message =>
       folders
-        .filter(({ folder }) => liesIn(message, folder))
+        .filter(({ folder }) => isInFolder(message, folder))
         .map(({ place }) => {
           const { subject, unread, starred, written } = message
           return { subject, place, unread, starred, text: written?.html ?? written?.text ?? '' }

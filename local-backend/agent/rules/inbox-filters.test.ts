@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { afterUse } from '#tests/support/after-use.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
-import { fileInto } from '../../mail/message-changes.ts'
+import { moveByUser } from '../../mail/message-changes.ts'
 import { Users } from '../../users.ts'
 import { inboxFilters } from './inbox-filters.ts'
 
@@ -18,6 +18,6 @@ test('Gmail mail leaves the label that a filter has made when the user moves it 
   const foldersOf = () => gmail.find(id)?.folderIds
   expect(foldersOf()).toEqual([bills?.id])
   const message = gmail.find(id)
-  if (message) fileInto('Label_1')(message, gmail)
+  if (message) moveByUser('Label_1')(message, gmail)
   expect(foldersOf()).toEqual(['Label_1'])
 })

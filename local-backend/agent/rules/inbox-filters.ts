@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
-import { archive, fileInto, setRead } from '../../mail/message-changes.ts'
+import { archive, moveByUser, setRead } from '../../mail/message-changes.ts'
 import type { SampleMessage } from '../../sample/records.ts'
 import type { UserStore } from '../../store/user-store.ts'
 import { senderText } from './rule-matches.ts'
@@ -56,7 +56,7 @@ const apply = ({ actions }: InboxFilter, mailbox: Mailbox, { id }: SampleMessage
     change(({ folderIds }) =>
       mailbox.update(id, { folderIds: [...new Set([...folderIds, folderNamed(mailbox, label)])] }),
     )
-  if (folder) change(message => fileInto(folderNamed(mailbox, folder))(message, mailbox))
+  if (folder) change(message => moveByUser(folderNamed(mailbox, folder))(message, mailbox))
   else if (actions.archive) change(message => archive(message, mailbox))
 }
 

@@ -7,7 +7,7 @@ import { imapPasswords } from './imap-passwords.ts'
 
 export type MailServer = Readonly<{ host: string; port: number; tls: 'implicit' | 'starttls' }>
 
-/** A mailbox on a real mail server. The backend knows how to get in; the mail stays there. */
+/** A mailbox on a real mail server. The backend only stores its login, not its mail. */
 export type ImapAccount = Readonly<{
   accountId: string
   address: string
@@ -15,7 +15,7 @@ export type ImapAccount = Readonly<{
   imap: MailServer
   smtp: MailServer
   username: string
-  /** Begins at 1 and rises with each new login, by which devices notice that theirs is old. */
+  /** Increases with each new login, from 1 on, so that devices notice when theirs is outdated. */
   credentialGeneration: number
 }>
 
@@ -31,7 +31,7 @@ export const imapAccounts = (store: UserStore) => {
     all: kept.all,
     find: kept.get,
 
-    /** Adds the account, or gives the one of that address a new login. */
+    /** Adds an account, or stores a new login for the one with the same address. */
     put({ address, profile = 'custom', imap, smtp, username, password }: ImapLogin): ImapAccount {
       const accountId = imapAccountIdOf(address)
       const credentialGeneration = (kept.get(accountId)?.credentialGeneration ?? 0) + 1
@@ -50,7 +50,7 @@ export const imapAccounts = (store: UserStore) => {
   }
 }
 
-/** As a device gets them, and as the client's own connections take them. */
+/** Returns the credentials in the form that devices and the connection code expect. */
 export const credentialsOf = (account: ImapAccount, password: string): MailCredentials => ({
   account_id: account.accountId,
   email: account.address,

@@ -1,5 +1,5 @@
-// Checks the logins of IMAP mailboxes at their servers. Only the sample's two servers do not exist: they take the
-// login that is named here.
+// Checks the logins of IMAP mailboxes at their servers. The two servers of the sample mailbox do not exist:
+// for them, the login is compared with one that is known here.
 
 import { SAMPLE_IMAP_LOGIN } from '../../sample/identities.ts'
 import type { UserStore } from '../../store/user-store.ts'
@@ -31,7 +31,10 @@ export const imapLogins = ({ sample }: UserStore) => {
   }
 
   return {
-    /** Discovery then finds its servers. Also for a sample password that was changed at the provider. */
+    /**
+     * Makes a login known that needs no real server. Discovery then finds its servers too. Tests also use
+     * this to change the sample password.
+     */
     name: (login: ImapLogin): void => void named.set(login.address, login),
     keepToLoopback(): void {
       isLoopbackOnly = true
@@ -41,7 +44,10 @@ export const imapLogins = ({ sample }: UserStore) => {
 
     tryServer: tryAt,
 
-    /** Nothing when both servers take it. SMTP comes second, so a wrong password costs one failed login, not two. */
+    /**
+     * Tries a login at both servers. Undefined when both accept it. SMTP is tried second, so that a wrong
+     * password causes only one failed login.
+     */
     async tryLogin(login: ImapLogin): Promise<LoginFailure | undefined> {
       const failure = (await tryAt('imap', login)) ?? (await tryAt('smtp', login))
       if (!failure) validatedAt.set(login.address, new Date().toISOString())

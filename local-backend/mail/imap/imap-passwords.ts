@@ -1,5 +1,5 @@
-// The passwords of the user's IMAP mailboxes. Only encrypted ones are stored: without a key they are in memory, and gone
-// after a restart.
+// The passwords of the user's IMAP mailboxes. They are only stored encrypted. Without a key they are in
+// memory, and lost after a restart.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { messageOf } from '#shared/outside-values.ts'
@@ -7,10 +7,12 @@ import { keptRecords } from '../../store/kept.ts'
 import type { Subject, UserStore } from '../../store/user-store.ts'
 import type { PasswordKey } from './password-key.ts'
 
-/** How a user's key is opened, which can ask them for the password of their keychain. Absent for a user without one. */
+/**
+ * Opens the user's key, which may ask for the password of the keychain. Undefined for a user without a key.
+ */
 export const passwordKey: Subject<{ open?: (() => PasswordKey) | undefined }> = () => ({})
 
-/** By account id, in base64. */
+/** The encrypted passwords in base64, by account id. */
 const encryptedPasswords = keptRecords<string>('imap-password')
 
 const KEY_LIMIT_MS = 3000
@@ -24,7 +26,7 @@ export const imapPasswords = (store: UserStore) => {
   const openKey = (): PasswordKey | undefined => {
     if (key) return key
     key = store.of(passwordKey).open?.()
-    void key?.ready.then(encryptWhatIsKnown)
+    void key?.ready.then(encryptKnownPasswords)
     return key
   }
   store.onClose(() => {
@@ -32,7 +34,7 @@ export const imapPasswords = (store: UserStore) => {
     key = undefined
   })
 
-  const encryptWhatIsKnown = (): void => {
+  const encryptKnownPasswords = (): void => {
     if (!key?.isAvailable()) return
     for (const [accountId, password] of known)
       if (kept.get(accountId) === undefined)
@@ -45,7 +47,7 @@ export const imapPasswords = (store: UserStore) => {
     try {
       return key?.decrypt(Buffer.from(encrypted, 'base64'))
     } catch (error) {
-      // Another key than before. The user is asked for the password again.
+      // The key is a different one than before, so the user has to enter the password again.
       console.warn(`[Local backend] A stored password cannot be read: ${messageOf(error)}`)
       kept.delete(accountId)
       return undefined
@@ -55,8 +57,8 @@ export const imapPasswords = (store: UserStore) => {
   const find = (accountId: string): string | undefined => {
     const password = known.get(accountId) ?? decrypt(accountId)
     if (password !== undefined) known.set(accountId, password)
-    // On a slow machine the keychain comes when nobody waits for it any more.
-    encryptWhatIsKnown()
+    // On a slow machine the keychain may become available after we have stopped waiting for it.
+    encryptKnownPasswords()
     return password
   }
 
@@ -67,12 +69,12 @@ export const imapPasswords = (store: UserStore) => {
   return {
     find,
 
-    /** Before a new password arrives: with the key at hand, it is on the disk as soon as it is set. */
+    /** Opens the key before a new password is set, so that the password is stored at once. */
     prepare,
 
     /**
-     * Before `isLost` is asked for the user: only with the key it shows that a stored password cannot be read any more. A
-     * keychain that stays locked holds up only the first look.
+     * Opens the key if there are stored passwords. Call it before `isLost`, which needs the key to notice
+     * that a password can no longer be read. Only the first call waits for a locked keychain.
      */
     async prepareStored(): Promise<void> {
       if (kept.all().length === 0) return
@@ -84,10 +86,10 @@ export const imapPasswords = (store: UserStore) => {
       known.set(accountId, password)
       kept.delete(accountId)
       openKey()
-      encryptWhatIsKnown()
+      encryptKnownPasswords()
     },
 
-    /** Whether only the user can tell it. */
+    /** Whether the password is gone, so that the user has to enter it again. */
     isLost: (accountId: string): boolean =>
       find(accountId) === undefined && (kept.get(accountId) === undefined || !key?.isAwaited()),
 

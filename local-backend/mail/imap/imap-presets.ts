@@ -1,5 +1,5 @@
-// The servers of the providers that a device reaches by itself with a password. Those that only the hosted backend can
-// serve are left out.
+// The mail servers of well-known providers that devices can reach with a password. Providers that need the
+// hosted backend are left out.
 
 import type { ImapProfile } from '#shared/mail/imap-profiles.ts'
 import type { MailServer } from './imap-accounts.ts'

@@ -1,4 +1,5 @@
-// Which device watches the inbox of an IMAP mailbox, and how far new mail has been reported.
+// Remembers which device watches the inbox of an IMAP mailbox, and up to which message new mail has been
+// reported.
 
 import { randomUUID } from 'node:crypto'
 import { keptRecords } from '../../store/kept.ts'
@@ -8,7 +9,7 @@ export type WatchLease = Readonly<{ token: string; deviceId: string; epoch: numb
 
 const LEASE_MS = 3 * 60_000
 
-/** By account id. */
+/** The newest reported message of each inbox, by account id. */
 export const watchProgress = keptRecords<InboxHead>('watch-progress')
 
 export const watchLeases = () => {
@@ -20,7 +21,7 @@ export const watchLeases = () => {
     return extended
   }
   return {
-    /** Nothing once it has lapsed. */
+    /** Finds the lease of an account. Undefined after it has expired. */
     find(accountId: string): WatchLease | undefined {
       const lease = leases.get(accountId)
       return lease && Date.now() < lease.lapsesAt ? lease : undefined

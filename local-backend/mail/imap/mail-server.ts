@@ -1,4 +1,4 @@
-// The few things that the backend does on the real server of an IMAP mailbox.
+// Everything that the backend itself reads or writes on the real server of an IMAP mailbox.
 
 import type { ImapFlow } from 'imapflow'
 import { identityInFolder } from '#main/mail-api/direct/message-ref.ts'
@@ -8,7 +8,7 @@ import { credentialsOf, type ImapAccount, imapAccounts } from './imap-accounts.t
 
 export type InboxHead = Readonly<{ uidvalidity: number; lastUid: number }>
 
-/** Among them is whatever has just been filed. */
+/** How many of the newest messages are searched for one that has just been added. */
 const NEWEST_MESSAGES = 100
 
 export const readInboxHead = (store: UserStore, account: ImapAccount): Promise<InboxHead> =>
@@ -17,7 +17,10 @@ export const readInboxHead = (store: UserStore, account: ImapAccount): Promise<I
     return { uidvalidity: Number(uidValidity), lastUid: uidNext - 1 }
   })
 
-/** With its name; empty when the message has no such header, and nothing when there is no such message. */
+/**
+ * Reads a header of a message, including its name. Empty when the message has no such header, undefined when
+ * there is no such message.
+ */
 export const readHeader = (store: UserStore, account: ImapAccount, emailId: string, name: string) =>
   onMailServer(store, account, async (client): Promise<string | undefined> => {
     for (const { path } of await client.list()) {
@@ -31,11 +34,11 @@ export const readHeader = (store: UserStore, account: ImapAccount, emailId: stri
     return undefined
   })
 
-/** As new mail, and once, however often it is called. */
+/** Adds a message to the inbox as new mail. Repeated calls add it only once. */
 export const appendToInbox = (store: UserStore, account: ImapAccount, raw: Buffer, messageId: string) =>
   onMailServer(store, account, async client => {
     const { exists } = await client.mailboxOpen('INBOX')
-    // Not by a search, which some servers answer with all mail.
+    // This compares the newest messages, because some servers answer a search with all mail.
     const range = `${Math.max(1, exists - NEWEST_MESSAGES + 1)}:*`
     const newest = exists > 0 ? await client.fetchAll(range, { envelope: true }) : []
     if (newest.some(({ envelope }) => envelope?.messageId === messageId)) return
@@ -49,7 +52,7 @@ export const holdsMessage = (store: UserStore, account: ImapAccount, folder: str
     return (await findByMessageId(client, credentialsOf(account, ''), messageId)).length > 0
   })
 
-/** Ends the route with a 503 when the server cannot be asked. */
+/** Runs `look` on a connection to the account's server. Throws a 503 when the server cannot be reached. */
 const onMailServer = async <Result>(
   store: UserStore,
   account: ImapAccount,

@@ -14,10 +14,13 @@ const SECRETS = {
   interface: 'org.freedesktop.Secret.Service',
 }
 
-/** The keychain tells only the program that has asked. */
+/**
+ * Matches the end of a password prompt. It is only sent to the program that has asked, so the test has to
+ * eavesdrop.
+ */
 const PROMPT_CLOSED = { interface: 'org.freedesktop.Secret.Prompt', member: 'Completed', eavesdrop: 'true' }
 
-/** As another program would, with the user's password. */
+/** Unlocks the keychain with the user's password, as another program would. */
 const unlock = async (bus: MessageBus): Promise<void> => {
   const algorithm = ['plain', new Variant('s', '')]
   const [, session] = await bus.call({

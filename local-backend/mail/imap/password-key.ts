@@ -1,4 +1,4 @@
-// The key of the passwords that lie on the disk. Only the system's keychain holds it.
+// Opens the key that encrypts stored mailbox passwords. The key is only in the system's keychain.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#platform/keychain/keychain.ts'
@@ -7,18 +7,18 @@ import type { Log } from '#shared/types/log.ts'
 
 export type PasswordKey = Pick<Keychain, 'isAvailable' | 'encrypt' | 'decrypt' | 'close'> &
   Readonly<{
-    /** Settles when the key is there, or when it is clear that none will come. */
+    /** Settles when the key is available, or when it is clear that there will be none. */
     ready: Promise<void>
-    /** Whether it can still come, as while the keychain is locked. */
+    /** Whether the key may still become available, as while the keychain is locked. */
     isAwaited(): boolean
   }>
 
 const LOOK_AGAIN_MS = 5000
 
-// The application says the same about the same keychain.
+// The application logs the same about the same keychain.
 const NO_LOG: Log = { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} }
 
-/** Each data folder has a key of its own. */
+/** Opens the key of a data folder. Each folder has one of its own. */
 export const openPasswordKey = (dataFolder: string): PasswordKey => {
   const end = new AbortController()
   let keychain: Keychain | undefined
@@ -35,9 +35,9 @@ export const openPasswordKey = (dataFolder: string): PasswordKey => {
       const wasLocked = await isLocked()
       keychain = openKeychain({ userDataFolder: dataFolder, sessionBus, log: NO_LOG })
       await keychain.ready
-      // It may have been unlocked just now, after this attempt.
+      // The keychain may have been unlocked right after this attempt.
       if (keychain.isAvailable() || !(wasLocked || (await isLocked()))) return
-      // The user has closed the question for its password, and may still open it for another program.
+      // The user has closed the password prompt, but may still unlock the keychain for another program.
       while (await isLocked()) await pause(LOOK_AGAIN_MS, undefined, { ref: false })
     } while (!end.signal.aborted)
   }

@@ -1,5 +1,5 @@
-// Tries a login at a real IMAP or SMTP server, with the client's own connection code: the password leaves only inside
-// TLS, to a server with a valid certificate.
+// Tries a login at a real IMAP or SMTP server. Uses the application's own connection code, which sends the
+// password only over TLS to a server with a valid certificate.
 
 import { recordOf, textOf } from '#shared/outside-values.ts'
 import type { ImapLogin } from './imap-accounts.ts'
@@ -7,11 +7,11 @@ import type { ImapLogin } from './imap-accounts.ts'
 export type Protocol = 'imap' | 'smtp'
 
 export type LoginFailure = Readonly<{
-  /** Only a "refused" login has shown the password to the server for certain. */
+  /** Only "refused" means for certain that the server has seen the password. */
   kind: 'refused' | 'throttled' | 'unreachable'
   server: Protocol
   reason?: string | undefined
-  /** Without user name and password. */
+  /** The server's message, with user name and password removed. */
   providerMessage?: string
 }>
 
@@ -23,7 +23,7 @@ const CONNECTION_REASONS: readonly (readonly [code: RegExp, reason: string])[] =
   [/TLS|SSL/, 'tls_failed'],
 ]
 
-/** Nothing when the server lets the user in. */
+/** Tries a login. Undefined when the server accepts it. */
 export const tryServerLogin = async (
   server: Protocol,
   login: ImapLogin,
@@ -70,13 +70,13 @@ const findConnectionReason = (error: unknown): string | undefined => {
   const isUpgradeRefused = command === 'STARTTLS' && response !== undefined
   const isUpgradeNotOffered = tlsFailed === true && code === undefined
   if (isUpgradeRefused || isUpgradeNotOffered) return 'starttls_missing'
-  // The SMTP client puts a code of its own over that of the system.
+  // The SMTP client replaces the system's error code by its own.
   const cause = textOf(originalCode) || textOf(code)
   const known = CONNECTION_REASONS.find(([pattern]) => pattern.test(cause))?.[1]
   return known ?? (tlsFailed === true ? 'tls_failed' : undefined)
 }
 
-/** A plain wrong password has none. */
+/** Finds a special reason for a refused login. A wrong password has none. */
 const findRefusalReason = (server: Protocol, said: string): string | undefined => {
   if (/\bapp(lication)?[- ](specific )?password/i.test(said)) return 'app_password_required'
   if (!/\b(disabled|not enabled)\b/i.test(said)) return undefined

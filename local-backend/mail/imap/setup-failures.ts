@@ -1,4 +1,4 @@
-// The routes below `imap-smtp/` fail without the envelope.
+// Failures of the routes below `imap-smtp/`, which have another form than those of all other routes.
 
 import { type Answer, json } from '../../answers.ts'
 

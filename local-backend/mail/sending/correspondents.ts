@@ -1,4 +1,4 @@
-// The people of the sample, as far as they answer mail.
+// Writes the answers of the sample's people to the user's mail.
 
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { SAMPLE_ALIAS } from '../../sample/identities.ts'
@@ -11,7 +11,10 @@ import { wording } from '../../sample/wording.ts'
 import type { Mailbox } from '../mailbox.ts'
 import { createReplyHeaders, type TravellingMail } from './travelling-mail.ts'
 
-/** From the first recipient who has ever written to the user, in their language. Nothing when there is none. */
+/**
+ * Writes an answer from the first recipient who has ever written to the user, in that person's language.
+ * Undefined when there is none.
+ */
 export const createAnswer = (
   mailboxes: readonly Mailbox[],
   mail: TravellingMail,
@@ -34,7 +37,7 @@ export const createAnswer = (
     paragraphs,
     snippet: snippetOf(paragraphs),
     written: answerBodyOf(paragraphs, { ...mail, language }),
-    // The quote shows them.
+    // Inline pictures are needed by the quote.
     attachments: mail.attachments.filter(({ contentId }) => mail.written.html?.includes(`cid:${contentId}`)),
   }
 }
@@ -42,7 +45,7 @@ export const createAnswer = (
 const findLetterFrom = (mailboxes: readonly Mailbox[], address: string): SampleMessage | undefined => {
   const ownContacts = [SAMPLE_ALIAS, ...mailboxes.map(({ owner }) => owner)]
   if (ownContacts.some(own => sameEmail(own.address, address))) return undefined
-  // Mail that was delivered here is no sign of a person: it may be a bounce.
+  // Delivered mail does not prove that the sender is a person: it may be a bounce.
   return mailboxes
     .flatMap(({ messages }) => messages)
     .find(({ from, isBulk, references }) => !isBulk && !references && from.address === address.toLowerCase())

@@ -21,7 +21,7 @@ const openDelivery = async (options?: DeliveryOptions | 'off') => {
   const write = ({ accountId, owner }: Mailbox, given: Partial<ComposeEmailData>) =>
     composeData({ accountId, accountEmail: owner.address, ...given })
   const send = (from: Mailbox, given: Partial<ComposeEmailData>) => api.sendEmail(write(from, given))
-  /** As the change feed tells them, oldest first. */
+  /** Lists the mail that has arrived since the start, the oldest first. */
   const arrivals = (box: Mailbox) =>
     (mail.since(start) ?? []).flatMap(change =>
       change.mailbox === box &&
@@ -100,11 +100,11 @@ test('an outside address bounces in the conversation of its mail, and no socket 
     },
   ])
   expect(arrivals(outlook)).toHaveLength(1)
-  // The one connection is that of the send's own request.
+  // The only connection is that of the request to send.
   expect([sockets.countOpened(), sockets.listOpenPorts()]).toEqual([1, [backend.port]])
 })
 
-test('mail that the IMAP server does not take comes back', async () => {
+test('mail that the IMAP server refuses bounces', async () => {
   const address = 'mara@ellison-home.example'
   const append = () => Promise.reject(new Error('Over quota'))
   const { send, arrivals, gmail, imap } = await openDelivery({ imapInbox: { address, append } })

@@ -1,4 +1,5 @@
-// What becomes of mail that the sample user sends. It reaches their other mailboxes or nobody: nothing here opens a connection.
+// Delivers the mail that the sample user sends, to their other mailboxes only. Nothing here opens a
+// connection.
 
 import { emailDomain, sameEmail } from '#shared/mail/addresses.ts'
 import { messageOf } from '#shared/outside-values.ts'
@@ -14,17 +15,17 @@ import { createBounce, type TravellingMail } from './travelling-mail.ts'
 
 export type DeliveryOptions = Readonly<{
   answerDelayMs?: number | undefined
-  /** Until invited people answer. */
+  /** The time until invited people answer. */
   guestAnswerDelayMs?: number | undefined
-  /** The inbox of an address whose mail lies on a real IMAP server. */
+  /** Adds mail to the inbox of an address that is on a real IMAP server. */
   imapInbox?: Readonly<{ address: string; append(mail: TravellingMail): Promise<void> }> | undefined
 }>
 
 type Delivery = {
   options?: DeliveryOptions
-  /** By the Message-ID with which they begin. */
+  /** Conversations that somebody has answered, by the Message-ID with which they begin. */
   readonly answeredConversations: Set<string>
-  /** Who has answered which meeting. */
+  /** Pairs of a person and a meeting that they have answered. */
   readonly answeredMeetings: Set<string>
   readonly answerTimers: Set<NodeJS.Timeout>
 }
@@ -41,12 +42,15 @@ const delivery = (store: UserStore): Delivery => {
   return { answeredConversations: new Set(), answeredMeetings: new Set(), answerTimers }
 }
 
-/** Until then a send is only filed in Sent, which is what most tests want. A user without sample data stays so. */
+/**
+ * Starts the delivery. Before that, sent mail is only stored in Sent, which is enough for most tests. Does
+ * nothing for a user without sample data.
+ */
 export const startDelivery = (store: UserStore, options: DeliveryOptions = {}): void => {
   if (store.sample) store.of(delivery).options = options
 }
 
-/** Never rejects: what cannot be delivered comes back to its sender. */
+/** Delivers a message. Never rejects: what cannot be delivered bounces. */
 export const deliver = async (
   store: UserStore,
   mail: TravellingMail,
@@ -67,7 +71,7 @@ export const deliver = async (
     await returnToSender(store, mail, `${STAYS_HERE}. It was not delivered to ${outside.join(', ')}.`)
 }
 
-/** For a message that a mailbox has just filed in Sent. Its recipients never learn of the blind copies. */
+/** Delivers a message that a mailbox has just stored in Sent. Recipients do not see the blind copies. */
 export const deliverSent = (
   store: UserStore,
   sent: SampleMessage,
@@ -80,7 +84,7 @@ export const deliverSent = (
   void deliver(store, mail, recipients)
 }
 
-/** Each mailbox gets one copy, however often the mail names it. */
+/** Adds the mail to the inbox of each recipient, once for each mailbox. */
 const putIntoInboxes = async (store: UserStore, mail: TravellingMail, recipients: readonly string[]) => {
   const { imapInbox } = store.of(delivery).options ?? {}
   const { known } = store.of(mailboxes)
@@ -115,7 +119,7 @@ const putIntoInbox = (mailbox: Mailbox, mail: TravellingMail & Pick<SampleMessag
 const returnToSender = (store: UserStore, mail: TravellingMail, reason: string): Promise<void> =>
   sendBack(store, createBounce(mail, reason))
 
-/** For bounces and answers, which must cause neither in their turn. */
+/** Delivers a bounce or an answer, which must not cause further ones. */
 const sendBack = (store: UserStore, mail: TravellingMail): Promise<void> => {
   const recipients = mail.to.map(({ address }) => address)
   return putIntoInboxes(store, mail, recipients).catch(error =>
@@ -133,7 +137,7 @@ const planAnswer = (store: UserStore, mail: TravellingMail, recipients: readonly
   sendBackLater(store, answer, options?.answerDelayMs ?? ANSWER_DELAY_MS)
 }
 
-/** Whoever is invited says once whether they come. */
+/** Lets each invited person answer once. */
 const planGuestAnswers = async (store: UserStore, mail: TravellingMail, recipients: readonly string[]) => {
   const { options, answeredMeetings } = store.of(delivery)
   const { createGuestAnswers } = await import('./invited-guests.ts')

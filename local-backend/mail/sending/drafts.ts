@@ -5,7 +5,7 @@ import type { Mailbox } from '../mailbox.ts'
 export const isDraft = ({ folderIds }: SampleMessage, mailbox: Mailbox): boolean =>
   folderIds.includes(mailbox.folderId('drafts'))
 
-/** At Gmail a draft has an id of its own, which outlives the ids of its message. */
+/** Returns the id of a draft. At Gmail it stays the same when the draft's message gets a new id. */
 export const draftIdOf = (message: SampleMessage, { provider }: Mailbox): string =>
   message.draft?.id ?? (provider === 'gmail' ? `r${message.id}` : message.id)
 
@@ -20,7 +20,10 @@ export const findDraft = (
   )
 }
 
-/** Replaces the earlier version whole. At Gmail that is another message, whose files have other ids. */
+/**
+ * Saves a draft in place of its earlier version. At Gmail it becomes a new message, and its files get new
+ * ids.
+ */
 export const saveDraft = (
   mailbox: Mailbox,
   content: Partial<SampleMessage>,

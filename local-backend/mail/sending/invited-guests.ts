@@ -1,4 +1,4 @@
-// The people of the sample, as far as they answer invitations.
+// Writes the answers of the sample's people to invitations.
 
 import { SAMPLE_GROUP } from '../../sample/identities.ts'
 import { type InviteResponse, replySubject } from '../invitation-answers.ts'
@@ -8,13 +8,16 @@ import { createReplyHeaders, type TravellingMail } from './travelling-mail.ts'
 
 const HABITS: readonly InviteResponse[] = ['ACCEPTED', 'ACCEPTED', 'TENTATIVE', 'DECLINED']
 
-/** Everybody always answers alike. */
+/** Returns how a person answers invitations, which is always the same. */
 export const habitOf = (address: string): InviteResponse => {
   const sum = [...address.toLowerCase()].reduce((total, letter) => total + (letter.codePointAt(0) ?? 0), 0)
   return HABITS[sum % HABITS.length] ?? 'ACCEPTED'
 }
 
-/** `meeting` is the same for every message about it to the same person. */
+/**
+ * Writes the answers to an invitation. `meeting` identifies a meeting and a person, in every message about
+ * it.
+ */
 export const createGuestAnswers = (mail: TravellingMail, people: readonly string[]) => {
   const file = readInvitationFile(mail.attachments.find(isCalendarFile)?.text ?? '')
   const organizer = file?.record.organizer

@@ -1,4 +1,4 @@
-// A message that the user has written: from a request to what a mailbox files as a draft or as sent.
+// Turns a request with a written message into what a mailbox stores as a draft or as sent mail.
 
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'
@@ -17,7 +17,7 @@ import { OfMailbox } from '../asked-mailbox.ts'
 import { findStoredFile } from '../files.ts'
 import type { Mailbox } from '../mailbox.ts'
 
-/** Pictures that were pasted into a body can make it large. */
+/** Pasted pictures can make the body of a message large. */
 export const LARGE_BODY = { maxBodyBytes: 32 * 2 ** 20 }
 
 const optionalText = z.string().optional()
@@ -68,7 +68,7 @@ export type Outgoing = z.infer<typeof Outgoing>
 export type Composed = Partial<SampleMessage> &
   Required<Pick<SampleMessage, 'from' | 'to' | 'cc' | 'bcc' | 'attachments' | 'written'>>
 
-/** Refuses the request when the sender is not the user's, or the bytes of an attachment are nowhere. */
+/** Composes a message. Refuses a sender address that is not the user's, and attachments that do not exist. */
 export const compose = (
   store: UserStore,
   mailbox: Mailbox,
@@ -98,7 +98,7 @@ export const compose = (
   }
 }
 
-/** A draft may hold half an address, a message that leaves may not. */
+/** Checks the recipients of a message that is sent. Only a draft may contain incomplete addresses. */
 export const assertDeliverable = ({ to, cc, bcc }: Pick<Outgoing, 'to' | 'cc' | 'bcc'>): void => {
   const recipients = [...to, ...cc, ...bcc]
   if (recipients.length === 0) throw finalRefusal('no_recipients', 'The message has no recipient')
@@ -109,7 +109,7 @@ export const assertDeliverable = ({ to, cc, bcc }: Pick<Outgoing, 'to' | 'cc' | 
     })
 }
 
-export const fileAsSent = (mailbox: Mailbox, message: Composed): SampleMessage =>
+export const storeAsSent = (mailbox: Mailbox, message: Composed): SampleMessage =>
   mailbox.deliver({ ...message, folderIds: [mailbox.folderId('sent')], unread: false })
 
 export const contentOf = (
@@ -163,7 +163,7 @@ const resolveAttachment = (
     ...source,
     id: kept?.id ?? randomBytes(8).toString('hex'),
     filename: entry.filename,
-    // A sample file is made by its type.
+    // Sample files are generated from their type, so they keep it.
     mimeType: (source.uploadId && entry.content_type) || source.mimeType,
     storageUrl: entry.storage_url ?? source.storageUrl,
     contentId: entry.content_id,

@@ -1,19 +1,20 @@
-// Outlook's answer to a send only says that it has taken the message. What becomes of it shows later, in the mailbox.
+// Sends Outlook drafts. The provider only confirms that it has accepted a draft, and the result appears later
+// in the mailbox.
 
 import type { SampleMessage } from '../../sample/records.ts'
 import type { Mailbox } from '../mailbox.ts'
-import { type Composed, fileAsSent } from './outgoing.ts'
+import { type Composed, storeAsSent } from './outgoing.ts'
 import { createBounceReport } from './travelling-mail.ts'
 
-/** Without a Sent copy the draft stays where it is. */
+/** What becomes of an accepted draft. Without a copy in Sent, the draft stays where it is. */
 export type OutlookOutcome = 'copy with another id' | 'copy with the same id' | 'bounce' | 'silence'
 
 type OutlookScript = { outcome: OutlookOutcome }
 
-/** What becomes of the drafts that are sent from now on. A test changes it. */
+/** What becomes of the next drafts. Tests change it. */
 export const outlookSends = (): OutlookScript => ({ outcome: 'copy with another id' })
 
-/** Answers the id that the sender is told. */
+/** Sends a draft. Returns the id that the application is told. */
 export const submitOutlookDraft = (
   mailbox: Mailbox,
   message: Composed,
@@ -24,7 +25,7 @@ export const submitOutlookDraft = (
   if (outcome === 'bounce' || outcome === 'silence') return draft.id
   const copy = { ...message, messageId: draft.messageId }
   mailbox.remove(draft.id)
-  return fileAsSent(mailbox, outcome === 'copy with the same id' ? { ...copy, id: draft.id } : copy).id
+  return storeAsSent(mailbox, outcome === 'copy with the same id' ? { ...copy, id: draft.id } : copy).id
 }
 
 export const deliverBounce = (

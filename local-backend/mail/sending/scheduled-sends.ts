@@ -3,17 +3,17 @@ import type { UserStore } from '../../store/user-store.ts'
 import type { MailAccount } from '../mail-account.ts'
 import { mailboxes } from '../mailboxes.ts'
 import { deliverSent } from './delivery.ts'
-import { type Composed, fileAsSent, type Outgoing } from './outgoing.ts'
+import { type Composed, type Outgoing, storeAsSent } from './outgoing.ts'
 
 type Plan = Readonly<{ account: MailAccount; dueAt: number; asked: Outgoing; message: Composed }>
 
 export type ScheduledSend = Plan &
   Readonly<{ id: string; status: 'PENDING' | 'SUCCESS' | 'FAILED' | 'CANCELLED' }>
 
-/** Timers stand still while the computer sleeps, so the clock is looked at often. */
+/** Timers stop while the computer sleeps, so the clock is checked often. */
 const LOOK_EVERY_MS = 30_000
 
-/** In memory, like the mailboxes from which they are sent. */
+/** The scheduled mail of sample mailboxes, in memory like those. */
 class ScheduledSends {
   readonly #store: UserStore
   readonly #sends = new Map<string, ScheduledSend>()
@@ -30,7 +30,7 @@ class ScheduledSends {
     return this.#sends.get(id)
   }
 
-  /** In every state, the next one first. */
+  /** Lists the sends of an account in every state, the next one first. */
   listOf(accountId: string): readonly ScheduledSend[] {
     return [...this.#sends.values()]
       .filter(({ account }) => account.accountId === accountId)
@@ -56,7 +56,7 @@ class ScheduledSends {
       return
     }
     const mailbox = this.#store.of(mailboxes).find(send.account.accountId)
-    if (mailbox) deliverSent(this.#store, fileAsSent(mailbox, send.message))
+    if (mailbox) deliverSent(this.#store, storeAsSent(mailbox, send.message))
     this.#finish(send, mailbox ? 'SUCCESS' : 'FAILED')
   }
 

@@ -1,4 +1,5 @@
-// One scheduled message on its way through the user's own mail server, with the client's own connection code.
+// Sends one message through the user's own mail server and stores its copy in Sent. Uses the application's
+// own connection code.
 
 import { clearAuthFailures } from '#main/mail-api/direct/auth-failure-gate.ts'
 import { rawCode } from '#main/mail-api/direct/classify-failure.ts'
@@ -32,8 +33,8 @@ export type ScheduledContent = Readonly<{
 }>
 
 /**
- * Only a message that is "out of reach", met a "refused login" or was "put off" by the server has certainly not left and
- * may be tried again.
+ * The result of an attempt to send. Only after "out of reach", "refused login" and "put off" is it certain
+ * that the message has not left, so that it may be tried again.
  */
 export type Delivery = Readonly<
   | { kind: 'taken' | 'out of reach' }
@@ -41,7 +42,10 @@ export type Delivery = Readonly<
   | { kind: 'refused login' | 'put off' | 'refused' | 'unknown'; reason: string }
 >
 
-/** Dated now. Throws when a recipient is no address, or a file is gone. */
+/**
+ * Composes the message with the present date. Throws when a recipient's address is invalid or a file is
+ * missing.
+ */
 export const composeScheduled = async (
   store: UserStore,
   { accountId, address }: Pick<ImapAccount, 'accountId' | 'address'>,
@@ -87,22 +91,22 @@ const readFailure = (error: unknown, login: AccountLogin): Delivery => {
   const reason = sanitizedLoginFailureText(cause, login)
   if (code === 'send_outcome_unknown') return { kind: hasAnswered ? 'refused' : 'unknown', reason }
   if (code === 'upload_interrupted') return { kind: 'put off', reason }
-  // The client knows how much the server takes, and does not even ask.
+  // The message is larger than the server allows, so the SMTP client has not even tried.
   if (rawCode(cause) === 'EMESSAGE') return { kind: 'refused', reason }
   if (!hasAnswered) return { kind: 'out of reach' }
-  // Numbers below 500 ask for another try.
+  // Codes below 500 mean that the message may be tried again.
   const mayPass = responseCode < 500
   if (code === 'needs_reauth') return mayPass ? { kind: 'out of reach' } : { kind: 'refused login', reason }
   return { kind: mayPass ? 'put off' : 'refused', reason }
 }
 
-/** Once, however often it is called. */
+/** Stores the copy of a sent message. Repeated calls store it only once. */
 export const fileSentCopy = async (login: AccountLogin, raw: Buffer, messageId: string): Promise<void> => {
   if (imapProviderQuirks(login).smtpSavesSent) return
   await withMailbox(login, imap => imap.appendSent(raw, messageId))
 }
 
-/** Whether the message lies in Sent. Throws when the server cannot be asked. */
+/** Whether the message is in Sent. Throws when the server cannot be reached. */
 export const hasSentCopy = async (
   store: UserStore,
   login: AccountLogin,
@@ -115,7 +119,10 @@ export const hasSentCopy = async (
 export const readOriginalMail = (login: AccountLogin, messageRef: string) =>
   withMailbox(login, imap => readOriginal(imap, messageRef))
 
-/** Whoever opens it also closes it, and keeps the pauses between refused logins. */
+/**
+ * Opens a connection to the mailbox, which the caller has to close. Callers must also pause between refused
+ * logins themselves.
+ */
 export const openMailbox = (login: AccountLogin): NativeImap => {
   clearAuthFailures(login.accountId)
   return createNativeImap(credentialsOf(login, login.password))

@@ -1,5 +1,5 @@
-// What is kept of a message that will leave through a real mail server: all that it needs, so that it can still go when
-// the mail that it answers or forwards has been moved or deleted.
+// Collects everything that a scheduled message needs, so that it can still be sent when the mail that it
+// answers or forwards has been moved or deleted.
 
 import { randomUUID } from 'node:crypto'
 import type { NativeImap } from '#main/mail-api/direct/native-imap.ts'
@@ -18,7 +18,7 @@ import { createMessageId } from './travelling-mail.ts'
 
 type AttachmentEntry = NonNullable<Outgoing['attachments']>[number]
 
-/** Refuses what could not be sent at its time either. */
+/** Prepares a message for a real mail server. Refuses one that could not be sent later either. */
 export const planSmtpSend = async (
   store: UserStore,
   account: ImapAccount,
@@ -33,7 +33,7 @@ export const planSmtpSend = async (
   const attachments: SampleAttachment[] = []
   const copiedFileIds: string[] = []
   const messageId = asked.rfc_message_id ?? createMessageId(address)
-  const otherMail = otherMailOf(store, account)
+  const otherMail = openOtherMail(store, account)
   try {
     for (const entry of asked.attachments ?? []) {
       const file = await keepFile(store, otherMail, entry)
@@ -60,8 +60,8 @@ export const planSmtpSend = async (
 }
 
 /**
- * Of a message of the agent the request may name the original by its id alone. From it the answer has its place in the
- * conversation, and the quote that the window could not build.
+ * Adds what is missing of the original message. The agent may name it only by its id. The answer needs it for
+ * its place in the conversation and for the quote.
  */
 const addOriginal = async (store: UserStore, account: ImapAccount, asked: Outgoing): Promise<Outgoing> => {
   const { reply_to_message_id: answeredId, include_original: isQuoteMissing } = asked
@@ -77,7 +77,7 @@ const addOriginal = async (store: UserStore, account: ImapAccount, asked: Outgoi
   if (!password) throw notAsked
   const { readOriginalMail } = await import('./smtp-delivery.ts')
   const original = await readOriginalMail({ ...account, password }, originalId).catch(error => {
-    // The application then asks the user.
+    // This makes the application ask the user for a new login.
     if (error instanceof NativeMailError && error.code === 'needs_reauth')
       store.of(accountTroubles).set(account.accountId, { needsReauth: true })
     assertProviderAdmits(store, account.accountId)
@@ -97,10 +97,13 @@ const addOriginal = async (store: UserStore, account: ImapAccount, asked: Outgoi
   }
 }
 
-type OtherMail = ReturnType<typeof otherMailOf>
+type OtherMail = ReturnType<typeof openOtherMail>
 
-/** One login for all files: a quote can hold a dozen pictures, and the application does not wait long. */
-const otherMailOf = (store: UserStore, account: ImapAccount) => {
+/**
+ * Reads files of other mail with a single login: a quote can contain a dozen pictures, and the application
+ * does not wait long.
+ */
+const openOtherMail = (store: UserStore, account: ImapAccount) => {
   let mailbox: NativeImap | undefined
   return {
     async readFile(messageRef: string, part: string) {

@@ -1,5 +1,5 @@
-// A message of the agent from a mailbox on a real mail server. The application asks once and never repeats the request,
-// so the answer says whether the message may have left.
+// Sends a message of the agent at once through a real mail server. The application never repeats this
+// request, so the answer has to say whether the message may have left.
 
 import { messageOf } from '#shared/outside-values.ts'
 import { type Answer, ok, refusal } from '../../answers.ts'
@@ -20,7 +20,7 @@ export const sendBySmtp = async (
   const { accountId } = account
   const password = store.of(imapAccounts).passwordOf(accountId)
   assertProviderAdmits(store, accountId)
-  // The keychain is locked.
+  // There is no password while the keychain is locked.
   if (!password) return unavailable()
   const login = { ...account, password }
   const plan = await planSmtpSend(store, account, given)
@@ -35,9 +35,9 @@ export const sendBySmtp = async (
         return unavailable()
       case 'refused login': {
         const obstacle = await store.of(imapLogins).tryServer('imap', login)
-        // No new password helps, and the mailbox goes on with the old one.
+        // The IMAP server accepts the login, so a new password would not help.
         if (!obstacle) throw refusedBecause(delivery.reason)
-        // The application then asks the user.
+        // This makes the application ask the user for a new login.
         if (obstacle.kind === 'refused') store.of(accountTroubles).set(accountId, { needsReauth: true })
         assertProviderAdmits(store, accountId)
         return unavailable()
@@ -49,7 +49,7 @@ export const sendBySmtp = async (
         return ok({ sent: 'unknown' })
       case 'taken':
       case 'taken for some':
-        // The message has left, whatever becomes of its copy.
+        // The message has left, even if its copy cannot be stored yet.
         await fileSentCopy(login, composed.raw, messageId)
           .catch(() => {
             const sent = { account: plan.account, asked, messageId, message: { attachments: [] } }
@@ -60,7 +60,7 @@ export const sendBySmtp = async (
           sent: delivery.kind === 'taken' || 'unknown',
           platform: 'imap',
           message_id: messageId,
-          // Its copy lies in Sent, as if everybody had got it.
+          // The copy in Sent names all recipients, so the answer has to name the refused ones.
           ...(delivery.kind === 'taken for some' && { rejected_recipients: delivery.refused }),
         })
     }

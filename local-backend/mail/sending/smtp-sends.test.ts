@@ -31,7 +31,10 @@ const HOUR_MS = 3_600_000
 
 const openPasswordKey = () => ({ ...testKeychain, isAwaited: () => false, close: () => {} })
 
-/** The own user's mailbox, with a message that is due in an hour. `start` is a start of the backend on the same data. */
+/**
+ * Opens a mailbox of "Your own mail" with a message that is due in an hour. `start` starts the backend again
+ * on the same data.
+ */
 const openScheduled = async () => {
   trustTestAuthority()
   const account = mailAccount()
@@ -96,7 +99,7 @@ const openScheduled = async () => {
   }
 }
 
-test('scheduled mail leaves at its time, once, and lies in Sent', async () => {
+test('scheduled mail leaves once, at its time, and is stored in Sent', async () => {
   const { sends, id, smtp, read, pass, start, users } = await openScheduled()
   await sends.look()
   expect(smtp.mails).toEqual([])
@@ -113,7 +116,7 @@ test('scheduled mail leaves at its time, once, and lies in Sent', async () => {
   expect([sends.find(id)?.status, await read('INBOX')]).toEqual(['SUCCESS', []])
 })
 
-test('after a backup of the data was brought back, only what has not left yet leaves', async () => {
+test('after the data was restored from a backup, only mail that has not left yet is sent', async () => {
   const { users, sends, id, start, dataFolder, smtp, pass, read } = await openScheduled()
   const { id: _, ...plan } = sends.find(id) ?? expect.fail()
   const backup = temporaryFolder()
@@ -136,7 +139,7 @@ test('after a backup of the data was brought back, only what has not left yet le
   expect((await read('Sent')).length).toBe(2)
 })
 
-test('a Sent folder that cannot be read keeps an overdue message for an hour, and no other', async () => {
+test('a Sent folder that cannot be read delays an overdue message for an hour, and no other', async () => {
   const { users, sends, id, start, smtp, pass, logIn, account } = await openScheduled()
   const { id: _, ...plan } = sends.find(id) ?? expect.fail()
   logIn(users.own, account.password, { ...endpointOf(account, 'implicit'), port: 1 })
@@ -179,14 +182,14 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
     expect(notice).toContain(`Subject: ${subject}`)
     const [words = '', attached] = notice.split('message/rfc822')
     for (const part of [words, attached]) expect(part).toContain('At four?')
-    // Nobody is told of mail from their own address.
+    // Applications show no notification for mail from the user's own address.
     expect(/^From: .*/m.exec(words)?.[0]).not.toContain(account.address)
     expect([sends.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', taken])
     expect(own.of(accountTroubles).get(accountId)).toBeUndefined()
   },
 )
 
-test('mail of the agent is refused, too, where the server lets its user only read', async () => {
+test('mail of the agent is also refused when the server allows the user only to read', async () => {
   const { own, smtp, accountId } = await openScheduled()
   const account = own.of(imapAccounts).find(accountId) ?? expect.fail()
   smtp.fail('login', { reply: '535 5.7.0 Sending is blocked' }, 1)
@@ -196,7 +199,7 @@ test('mail of the agent is refused, too, where the server lets its user only rea
   expect(own.of(accountTroubles).get(accountId)).toBeUndefined()
 })
 
-test('mail of the agent also lies in Sent when the server could not take its copy at once', async () => {
+test('mail of the agent gets its copy in Sent even when the server cannot store it at once', async () => {
   const { own, users, start, smtp, read, logIn, account, accountId } = await openScheduled()
   const unreachable = logIn(own, account.password, { ...endpointOf(account, 'implicit'), port: 1 })
   const written = { subject: 'Cake', body: 'At four?', content_type: 'text/plain' } as const
@@ -224,7 +227,7 @@ test('when the server refuses only one recipient, the notice names it', async ()
   expect(await read('INBOX')).toEqual([expect.stringContaining('refused only these recipients: ben@')])
 })
 
-test('a message that the server puts off holds up no other, and comes back as a notice after some hours', async () => {
+test('a message that the server puts off delays no other, and becomes a notice after some hours', async () => {
   const { sends, id, smtp, read, pass } = await openScheduled()
   const { id: _, ...plan } = sends.find(id) ?? expect.fail()
   sends.add({ ...plan, asked: { ...plan.asked, subject: 'Cake' } })
@@ -244,7 +247,7 @@ test('a message that the server puts off holds up no other, and comes back as a 
   expect([sends.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', 1])
 })
 
-test('a server that is away is asked again each minute, and a refused login waits for the new one', async () => {
+test('an unreachable server is tried again each minute, and a refused login waits for a new one', async () => {
   const { own, sends, smtp, pass, logIn, accountId } = await openScheduled()
   smtp.fail('greeting', 'drop', 1)
   pass(HOUR_MS)
@@ -268,7 +271,7 @@ test('a server that is away is asked again each minute, and a refused login wait
   expect(smtp.mails.length).toBe(1)
 })
 
-test('a message that was leaving when the backend died is never repeated, and the user is told once', async () => {
+test('a message that was being sent when the backend died is never repeated, and the user is told once', async () => {
   const { users, sends, id, smtp, read, pass, start } = await openScheduled()
   smtp.fail('receipt', 'silence', 1)
   pass(HOUR_MS)
@@ -287,7 +290,7 @@ test('a message that was leaving when the backend died is never repeated, and th
   ])
 })
 
-test('the backend also starts when the disk takes nothing, and tells of an interrupted message', async () => {
+test('the backend also starts on a full disk, and tells the user of an interrupted message', async () => {
   const { users, sends, id, smtp, read, pass, start, dataFolder } = await openScheduled()
   smtp.fail('receipt', 'silence', 1)
   pass(HOUR_MS)
@@ -304,7 +307,7 @@ test('the backend also starts when the disk takes nothing, and tells of an inter
   expect(await read('INBOX')).toEqual([expect.stringContaining('Subject: Perhaps not sent: Tea')])
 })
 
-test('a cancelled message and those of a removed mailbox stay', async () => {
+test('a cancelled message and those of a removed mailbox are not sent', async () => {
   const { own, sends, id, smtp, pass, accountId } = await openScheduled()
   const { id: _, ...plan } = sends.find(id) ?? expect.fail()
   const copy = { id: 'copy', filename: 'plan.txt', mimeType: 'text/plain', size: 4 }
@@ -317,7 +320,7 @@ test('a cancelled message and those of a removed mailbox stay', async () => {
   expect([smtp.commands, sends.listOf(accountId), own.of(storedFiles).all()]).toEqual([[], [], []])
 })
 
-test('the files of other mail are copied with one login, and are not called missing without one', async () => {
+test('the files of other mail are copied with one login, and do not count as missing when the login fails', async () => {
   const { own, account, logIn } = await openScheduled()
   const client = await connectOtherClient(account)
   const names = ['one.txt', 'two.txt', 'three.txt']
@@ -340,7 +343,7 @@ test('the files of other mail are copied with one login, and are not called miss
       subject: 'Re: Plan',
       body: 'Thanks',
       content_type: 'text/plain',
-      // The text is the first part.
+      // The first part of the message is its text.
       attachments: names.map((filename, index) => ({
         filename,
         source_message_id,
@@ -358,7 +361,7 @@ test('the files of other mail are copied with one login, and are not called miss
   await expect(plan()).rejects.toMatchObject({ message: 'The mail server could not be asked for a file' })
 })
 
-test('a scheduled message keeps its files and its quote, also those of a mail which is deleted meanwhile, and a cancel gives them back', async () => {
+test('a scheduled message keeps the files and the quote of mail that is deleted meanwhile, and returns them when it is cancelled', async () => {
   const { api, accountId, account, smtp, backend } = await openDirectMail()
   const client = await connectOtherClient(account)
   const original = await new MailComposer({
@@ -423,6 +426,7 @@ test('a scheduled message keeps its files and its quote, also those of a mail wh
     'Two bridges',
   ])
   expect([smtp.mails.length, await api.listScheduledEmails(listing)]).toEqual([2, []])
-  // The copy for the forwarded mail has gone with it. The others have addresses that a draft may hold.
+  // The copy for the forwarded mail was deleted with it. The others have addresses that a draft may still
+  // use.
   expect(countFiles()).toBe(2)
 })

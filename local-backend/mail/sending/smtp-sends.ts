@@ -1,5 +1,6 @@
-// Scheduled mail of the mailboxes that lie on a real mail server. Each message leaves at most once: before its connection
-// is made, it is stored as running, and whatever is found running at a start is never tried again.
+// Sends the scheduled mail of mailboxes on real mail servers. Each message leaves at most once: it is stored
+// as running before a connection is made, and a message that is found running at a start is never tried
+// again.
 
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -24,7 +25,10 @@ export type SmtpPlan = Readonly<{
   asked: Outgoing
   messageId: string
   message: Readonly<{ snippet?: string; attachments: readonly SampleAttachment[] }>
-  /** Copied out of other mail for this message alone. A draft takes them over when it is cancelled. */
+  /**
+   * Files that were copied from other mail for this message alone. When it is cancelled, its draft takes them
+   * over.
+   */
   copiedFileIds?: readonly string[]
 }>
 
@@ -32,10 +36,10 @@ export type SmtpSend = SmtpPlan &
   Readonly<{
     id: string
     status: 'PENDING' | 'RUNNING' | 'SUCCESS' | 'FAILED' | 'CANCELLED'
-    /** The message as it was sent: an upload, for as long as the mail server lacks something of what follows. */
+    /** The upload with the message as it was sent. Kept until its copy or notice is on the mail server. */
     rawId?: string | undefined
     lacksSentCopy?: boolean
-    /** The user has not been told yet. */
+    /** A problem of which the user has not been told yet. */
     untoldProblem?: SendProblem | undefined
   }>
 
@@ -44,7 +48,7 @@ const RETRY_MS = 60_000
 const LONGEST_RETRY_MS = 3_600_000
 const LONGEST_SENT_LOOK_MS = 3_600_000
 const KEEP_MS = 30 * 86_400_000
-/** Whoever ends the backend kills it after 5 s. */
+/** A backend that takes longer than 5 s to end is killed. */
 const END_LIMIT_MS = 4000
 
 const INTERRUPTED: SendProblem = {
@@ -61,9 +65,12 @@ class SmtpSends {
   readonly #store: UserStore
   readonly #kept: KeptRecords<SmtpSend>
   readonly #sends: Map<string, SmtpSend>
-  /** What runs now, by account: one message after the other. */
+  /** The running work of each account, which sends one message after the other. */
   readonly #runs = new Map<string, Promise<void>>()
-  /** By the id of an account for its sends; by that of a send which was put off, or for what follows it. */
+  /**
+   * Pauses by id: of an account for all of its sends, or of a single send that was put off or still lacks its
+   * copy or notice.
+   */
   readonly #pauses = new Map<string, Readonly<{ until: number; lengthMs: number }>>()
   readonly #startedAt = Date.now()
   #timer: NodeJS.Timeout | undefined
@@ -83,7 +90,7 @@ class SmtpSends {
       this.#isClosed = true
       clearTimeout(this.#timer)
     })
-    // Without the passwords nothing could leave before the next look.
+    // The first check needs the passwords, otherwise nothing could leave before the next one.
     void store
       .of(imapPasswords)
       .prepareStored()
@@ -94,7 +101,7 @@ class SmtpSends {
     return this.#sends.get(id)
   }
 
-  /** In every state, the next one first. */
+  /** Lists the sends of an account in every state, the next one first. */
   listOf(accountId: string): readonly SmtpSend[] {
     return [...this.#sends.values()]
       .filter(({ account }) => account.accountId === accountId)
@@ -108,9 +115,9 @@ class SmtpSends {
     return send
   }
 
-  /** Of a message that has just left, and whose copy the mail server has not taken. */
+  /** Stores the copy of a sent message later, because the mail server has not accepted it. */
   async fileCopyLater(sent: Omit<SmtpPlan, 'dueAt'>, raw: Uint8Array): Promise<void> {
-    // The user may have removed the mailbox meanwhile, and with it all its mail on this device.
+    // The user may have removed the mailbox meanwhile, with all of its mail on this device.
     if (!this.#store.of(imapAccounts).find(sent.account.accountId)) return
     const rawId = await this.#store.uploads.add(raw)
     const id = randomUUID()
@@ -118,14 +125,14 @@ class SmtpSends {
     this.#planLook()
   }
 
-  /** One that still waits. One that has failed is only listed no more. */
+  /** Cancels a waiting message. A failed one is only removed from the list. */
   cancel(id: string): void {
     const status = this.#sends.get(id)?.status
     if (status === 'PENDING') this.#change(id, { status: 'CANCELLED' })
     if (status === 'FAILED') this.#change(id, { untoldProblem: undefined })
   }
 
-  /** Sends what is due by the clock. Timers stand still while the computer sleeps, so nothing else tells. */
+  /** Sends what is due. Called regularly, because timers stop while the computer sleeps. */
   async look(): Promise<void> {
     if (this.#isEnding) return
     const accountIds = new Set(this.#unfinished().map(({ account }) => account.accountId))
@@ -143,18 +150,21 @@ class SmtpSends {
     await Promise.all(this.#runs.values())
   }
 
-  /** Begins nothing more, and gives what is just leaving the time to arrive. */
+  /** Starts no further sends, and waits a few seconds for those that are running. */
   async end(): Promise<void> {
     this.#isEnding = true
     await Promise.race([Promise.all(this.#runs.values()), pause(END_LIMIT_MS, undefined, { ref: false })])
   }
 
-  /** On a full disk the backend has to start all the same, or the application would not open. */
+  /**
+   * Marks an interrupted message as failed and removes old ones. On a full disk the backend still has to
+   * start, or the application would not open.
+   */
   #settleAtStart(send: SmtpSend): void {
     try {
       if (send.status === 'RUNNING') {
         const interrupted: SmtpSend = { ...send, status: 'FAILED', untoldProblem: INTERRUPTED }
-        // Also when it cannot be written now: the user is told, and the write after that has it.
+        // Even if this cannot be stored now, the user is told, and the next write includes it.
         this.#sends.set(send.id, interrupted)
         this.#save(interrupted)
       } else if (!isUnfinished(send) && send.dueAt < Date.now() - KEEP_MS) this.#drop(send)
@@ -200,20 +210,20 @@ class SmtpSends {
     }
   }
 
-  /** False when all messages of the account have to wait. */
+  /** Sends one message. Returns false when all messages of the account have to wait. */
   async #send(id: string, login: AccountLogin): Promise<boolean> {
-    // Asked first, so that no message counts as running for as long as its server cannot be reached.
+    // The login is tried first, so that no message counts as running while its server cannot be reached.
     const logins = this.#store.of(imapLogins)
     const failure = await logins.tryServer('smtp', login)
     const isRefused = failure?.kind === 'refused'
-    // Some providers take away only the sending. No new password helps then, and the mailbox goes on with the old one.
+    // Some providers only forbid sending. If IMAP still accepts the login, a new password would not help.
     const obstacle = isRefused ? await logins.tryServer('imap', login) : failure
     if (obstacle?.kind === 'refused') this.#askForLogin(login)
     if (obstacle) return false
 
     const { composeScheduled, deliverBySmtp, hasSentCopy } = await import('./smtp-delivery.ts')
     const findWaiting = () => {
-      // From the disk: a second backend on the same data may have sent it.
+      // Reads the stored record, because a second backend on the same data may have sent the message.
       const send = this.#isEnding ? undefined : this.#kept.get(id)
       if (send) this.#sends.set(id, send)
       return send?.status === 'PENDING' ? send : undefined
@@ -221,7 +231,7 @@ class SmtpSends {
     const waiting = findWaiting()
     if (!waiting) return true
     if (waiting.dueAt < this.#startedAt) {
-      // It has left already when these data come from a backup.
+      // If the data come from a backup, the message may have left already.
       const hasLeft = await hasSentCopy(this.#store, login, waiting.messageId).catch(error => {
         if (recordOf(error).code === 'needs_reauth') this.#askForLogin(login)
       })
@@ -230,7 +240,7 @@ class SmtpSends {
         await deleteStoredFiles(this.#store, waiting.copiedFileIds)
       }
       if (hasLeft) return true
-      // Not for ever: some servers never let their Sent be searched.
+      // This wait has a limit, because some servers never allow searching Sent.
       const mayWait = needsSignIn(this.#store, login) || Date.now() < this.#startedAt + LONGEST_SENT_LOOK_MS
       if (hasLeft === undefined && mayWait) {
         this.#pause(id, RETRY_MS)
@@ -259,7 +269,7 @@ class SmtpSends {
     const answer: Delivery = isRefused
       ? { kind: 'refused', reason: failure.providerMessage ?? '' }
       : await deliverBySmtp(login, composed)
-    // After some two hours. A mistyped domain is put off for ever.
+    // The message is given up after about two hours: a mistyped domain would be put off for ever.
     const isGivenUp = answer.kind === 'put off' && this.#pauses.get(id)?.lengthMs === LONGEST_RETRY_MS
     const delivery: Delivery = isGivenUp ? { ...answer, kind: 'refused' } : answer
     if (delivery.kind === 'refused login') this.#askForLogin(login)
@@ -268,12 +278,15 @@ class SmtpSends {
     this.#change(id, { ...after, rawId: isOver ? rawId : undefined })
     if (!isOver) await this.#store.uploads.delete(rawId)
     if (delivery.kind !== 'put off') return isOver && !isRefused
-    // By itself: those behind it leave meanwhile.
+    // Only this message waits. Later ones are sent meanwhile.
     this.#pauseLonger(id)
     return true
   }
 
-  /** Brings the mail server what it still lacks: the copy in Sent, and the notice of a message that has not left. */
+  /**
+   * Stores what is still missing on the mail server: the copy in Sent, or the notice about a message that has
+   * not left.
+   */
   async #finish(id: string, login: AccountLogin): Promise<void> {
     const send = this.#sends.get(id)
     if (!send || !isUnfinished(send)) return
@@ -301,7 +314,7 @@ class SmtpSends {
     }
   }
 
-  /** The application then asks the user, and the message waits for the new login. */
+  /** Makes the application ask the user for a new login, for which the message waits. */
   #askForLogin({ accountId }: AccountLogin): void {
     this.#store.of(accountTroubles).set(accountId, { needsReauth: true })
   }
@@ -323,7 +336,9 @@ class SmtpSends {
     if (send) this.#save({ ...send, ...change })
   }
 
-  /** After the end nothing more can be stored: the next start finds the message running. */
+  /**
+   * Stores a send. After the end this is no longer possible, and the next start finds the message running.
+   */
   #save(send: SmtpSend): SmtpSend {
     if (this.#isClosed) return send
     this.#kept.set(send.id, send)

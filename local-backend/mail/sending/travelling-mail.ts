@@ -1,4 +1,5 @@
-// A message between two mailboxes: what its headers and parts say, without the ids, folders and marks of either.
+// Mail on its way between two mailboxes: its headers and content, without the ids, folders and flags of
+// either mailbox.
 
 import { randomUUID } from 'node:crypto'
 import { emailDomain } from '#shared/mail/addresses.ts'
@@ -11,13 +12,13 @@ export type TravellingMail = Pick<
 > &
   Pick<SampleMessage, 'replyTo'> &
   Required<Pick<SampleMessage, 'written' | 'references'>> &
-  /** Written by a program, as the answer to an invitation is: nobody replies to it. */
+  /** Set for mail that a program has written, such as the answer to an invitation. Nobody replies to it. */
   Readonly<{ isAutomatic?: boolean }>
 
 export const createMessageId = (senderAddress: string): string =>
   `<${randomUUID()}@${emailDomain(senderAddress)}>`
 
-/** What takes a message back to the sender of `mail`, in the same conversation. */
+/** Creates the headers of a message that goes back to the sender of `mail`, in the same conversation. */
 export const createReplyHeaders = (mail: TravellingMail, from: SampleContact) => ({
   from,
   to: [mail.from],
@@ -32,7 +33,7 @@ export const createBounce = (mail: TravellingMail, reason: string): TravellingMa
   return { ...createReplyHeaders(mail, report.from), ...report }
 }
 
-/** Like a real report, it names the message far below its first lines. */
+/** Writes the text of a bounce. Like a real one, it names the message only far below its first lines. */
 export const createBounceReport = (
   { subject, messageId }: Pick<SampleMessage, 'subject' | 'messageId'>,
   reason: string,

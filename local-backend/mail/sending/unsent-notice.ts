@@ -1,11 +1,11 @@
-// The letter in the user's own inbox that says that a scheduled message has not left, or may not have.
+// Writes the notice in the user's own inbox that a scheduled message has not left, or may not have.
 
 import MailComposer from 'nodemailer/lib/mail-composer'
 import { escapeHtml, plainToHtml } from '#shared/mail/plain-html.ts'
 import type { MailAccount } from '../mail-account.ts'
 import { contentOf, type Outgoing } from './outgoing.ts'
 
-/** `isCertain` when the message has certainly not left. */
+/** What went wrong with a message. `isCertain` when it has certainly not left. */
 export type SendProblem = Readonly<{ text: string; isCertain: boolean }>
 
 type UnsentMail = Readonly<{
@@ -13,7 +13,7 @@ type UnsentMail = Readonly<{
   asked: Outgoing
   problem: SendProblem
   messageId: string
-  /** The message itself, which is attached. */
+  /** The unsent message, which is attached to the notice. */
   raw: Buffer | undefined
 }>
 
@@ -24,10 +24,10 @@ export const composeUnsentNotice = ({ account, asked, problem, messageId, raw }:
     ? 'It will not be tried again. To send it, copy its text from below into a new message.'
     : 'It will not be sent again by itself. Ask a recipient before you repeat it: they may have it.'
   const news = [`Your scheduled message “${subject}” to ${recipients.join(', ')}:`, problem.text, advice]
-  // Without another mail program nobody can open the attached message.
+  // The notice repeats the text, because the attached message can only be opened with another mail program.
   const { html, text } = contentOf(asked).written
   const message = new MailComposer({
-    // Nobody is told of new mail from their own address.
+    // The sender must be another address: applications show no notification for mail from the user's own.
     from: { name: 'Vedovud', address: 'notices@vedovud.invalid' },
     replyTo: account.address,
     to: account.address,
@@ -37,7 +37,7 @@ export const composeUnsentNotice = ({ account, asked, problem, messageId, raw }:
     html: `${news.map(line => `<p>${escapeHtml(line)}</p>`).join('')}<hr>${html ?? plainToHtml(text)}`,
     headers: { 'Auto-Submitted': 'auto-generated' },
     attachments: raw && [
-      // Shown inline, its text would stand in place of ours.
+      // As an attachment, because applications would show the text of an inline message in place of ours.
       {
         filename: 'message.eml',
         contentType: 'message/rfc822',

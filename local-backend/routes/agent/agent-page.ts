@@ -1,4 +1,5 @@
-// The page of the agent that the application can embed. Only there it has `vedovud`, which reads mail on the device.
+// The agent's page, which the application can embed. Only inside the application does the page have
+// `vedovud`, which reads mail on the device.
 
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import { htmlDocument } from '../../http/html-page.ts'

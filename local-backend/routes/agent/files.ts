@@ -8,7 +8,7 @@ import { signedFiles } from '../../agent/signed-files.ts'
 import { json, ok, refusal } from '../../answers.ts'
 import { SLIDE_SIZE } from '../../sample/slides.ts'
 
-/** The pages of a deck or document are no files of their own. */
+/** Whether a path is a page of a deck or document. Lists of files leave these out. */
 const isServedPage = (path: string): boolean =>
   isRouteScopedPath('slide_serve', path) || isRouteScopedPath('doc_serve', path)
 
@@ -33,7 +33,7 @@ export default [
     })
   }),
 
-  /** Only what the agent has delivered can be changed. */
+  /** Saves a new version of a file that the agent has delivered. Other files cannot be changed. */
   agentRoute('POST /api/v1/skills/me/projects/{id}/file_save', (request, _, { store }) => {
     const projectId = String(request.parameters.id)
     const { path, content } = request.readBody(z.object({ path: z.string(), content: z.base64() }))

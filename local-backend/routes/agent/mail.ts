@@ -1,4 +1,4 @@
-// What the agent's home asks of the mailboxes, in its own words.
+// Requests of the agent's home about mail. They use other names than the mail API.
 
 import { z } from 'zod'
 import { ok } from '../../answers.ts'
@@ -17,7 +17,7 @@ const Invited = z.object({ email: z.string(), message_id: z.string(), thread_id:
 const notFound = (reason: string) => ok({ found: false, reason })
 
 export default [
-  /** Finds the event to which a message invites, or another message of its thread. */
+  /** Finds the event to which a message or another one of its conversation invites. */
   userRoute(`POST ${EMAILS}/resolve-calendar-event`, async (request, store) => {
     const { email, message_id: messageId, thread_id: threadId } = request.readBody(Invited)
     const mailbox = findMailbox(store, { email })

@@ -1,4 +1,5 @@
-// A project is a conversation with everything that belongs to it. A refusal has the HTTP status 200 and a number below 0.
+// Conversations with the agent, which this API calls projects. A refusal has HTTP status 200 and a negative
+// `status`.
 
 import { z } from 'zod'
 import { agentRoute } from '../../agent/agent-route.ts'
@@ -44,7 +45,7 @@ const rowOf = ({ id, type, name, createdAt, updatedAt, origin, ...project }: Age
   ...(origin && { origin }),
 })
 
-/** The list of sessions begins with the present one. */
+/** Lists the chat sessions of a conversation, the present one first. */
 const sessionsOf = ({ id, earlierSessions = [] }: AgentProject): readonly string[] => [
   `session-${id}`,
   ...earlierSessions,
@@ -91,14 +92,14 @@ export default [
     return missing()
   }),
 
-  /** What a request does not name stays. */
+  /** Changes only the fields that the request contains. */
   agentRoute('POST /api/project/update', (request, { projects }, { store }) => {
     const changes = request.readBody(Changes)
     const project = projects.get(changes.id)
     if (!project) return missing()
     if (project.owner) return foreign()
     const before = project.sharing ?? UNSHARED
-    /** The owner may do everything anyway. */
+    /** The owner is left out, because owners always have access. */
     const readAddresses = (addresses: readonly string[] | undefined) =>
       addresses &&
       [...new Set(addresses.map(address => address.trim().toLowerCase()))].filter(
@@ -122,7 +123,7 @@ export default [
     return agent.delete(id) ? ok() : missing()
   }),
 
-  /** Names only those who take part in the conversation. */
+  /** Returns the names of people who take part in the conversation, and of nobody else. */
   agentRoute('POST /api/multiplayer/users_info', (request, { projects }, { store }) => {
     const asked = request.readBody(OfProject.extend({ dorov_ids: z.array(z.string()) }))
     const project = projects.get(asked.project_id)

@@ -1,4 +1,4 @@
-// The pages of slide decks and documents, and the files that all of them load.
+// Serves the pages of slide decks and documents, and the files that all of them load.
 
 import { readFile } from 'node:fs/promises'
 import { projectFiles } from '../../agent/project-files.ts'

@@ -42,7 +42,7 @@ export default [
     ok(snapshotOf(await openSuggestedTodos(store), request.readQuery(Arrivals).arrival_days)),
   ),
 
-  /** Answers at once when the client's version is not the present one. */
+  /** Waits for a change of the list. Answers at once when the client's version is outdated. */
   assistantRoute(`GET ${AGENT}/suggested-todos/wait`, async (request, store) => {
     const { cursor, timeout_ms: wantedMs, arrival_days: days } = request.readQuery(Wait)
     const todos = await openSuggestedTodos(store)

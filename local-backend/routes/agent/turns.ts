@@ -21,7 +21,7 @@ export default [
     return ok()
   }),
 
-  /** Ends one task of a turn; the turn goes on. */
+  /** Stops one task of a turn. The turn itself goes on. */
   agentRoute('GET /api/agent/ask_abort_subagent', (request, agent) => {
     const asked = request.readQuery(z.object({ project_id: z.string(), call_id: z.string() }))
     return ok({ qev: { aborted: agent.find(asked.project_id)?.stopTask(asked.call_id) ?? false } })

@@ -38,7 +38,7 @@ const REFUSALS = {
 
 const refuse = (code: keyof typeof REFUSALS): Answer => {
   const [status, message] = REFUSALS[code]
-  // Here the code stands inside the message.
+  // These routes put the error code into the message.
   return json({ detail: `${code.toUpperCase()}: ${message}` }, status)
 }
 
@@ -53,14 +53,14 @@ const skillRoute = (
     return skill ? handle(request, store, skill) : missing()
   })
 
-/** A bundle is an archive with the text in it; some deliver the text alone. */
+/** Reads the text of an uploaded skill, which is an archive or the text itself. */
 const readBundle = (bytes: Uint8Array): string => {
   if (!Buffer.from(bytes.subarray(0, 2)).equals(Buffer.from('PK'))) return Buffer.from(bytes).toString()
   try {
     const files = unzipSync(bytes, { filter: ({ name }) => name.split('/').at(-1) === FILE })
     return Buffer.from(Object.values(files)[0] ?? []).toString()
   } catch {
-    // A broken archive holds no skill.
+    // A broken archive counts as one without a skill.
     return ''
   }
 }
@@ -95,7 +95,7 @@ export default [
     return json({ ok: true })
   }),
 
-  // A skill runs by the clock or by itself, never both.
+  // A skill runs either on a schedule or by itself.
   skillRoute(`POST ${MINE}/{slug}/auto-execute`, (request, store, skill) => {
     const { auto_execute: isAutomatic } = request.readBody(z.object({ auto_execute: z.boolean() }))
     store.transaction(() => {
@@ -123,7 +123,7 @@ export default [
     return { status: 204 }
   }),
 
-  /** Of any skill that has one, also of those for mail. */
+  /** Resumes the schedule of any skill, including those for mail. */
   assistantRoute(`POST ${MINE}/{slug}/schedule/resume`, (request, store) => {
     const schedules = store.of(skillSchedules)
     const paused = schedules.get(String(request.parameters.slug))

@@ -49,7 +49,7 @@ const FilterBatch = z.object({
   existing_only: z.boolean().default(false),
 })
 
-/** Where the user allows Vedovud to make rules in a mailbox. */
+/** Returns the address at which the user allows Vedovud to create rules in a mailbox. */
 const permissionPage = ({ provider }: Mailbox): string =>
   provider === 'gmail'
     ? '/api/oauth/google/incremental?scopes=gmail%2Crules'

@@ -11,7 +11,10 @@ const JudgeRequest = z.object({
   questions: z.record(z.string(), z.unknown()),
 })
 
-/** Questions are "intent", and one for each message that ends in its place. */
+/**
+ * Answers questions about a search. They are "intent", and one for each message, whose name ends with the
+ * message's position.
+ */
 export default [
   assistantRoute('POST /api/inbox-brain/zara', request => {
     const { state, questions } = request.readBody(JudgeRequest)

@@ -13,7 +13,9 @@ import type { UserStore } from '../../store/user-store.ts'
 
 const PATH = '/api/vu-zodar/send-check'
 
-/** What breaks the rules of such a record is refused with their own words. */
+/**
+ * Reads the body with one of the shared parsers. The parser's message becomes the error code of a refusal.
+ */
 const readBody = <Value>(
   { body }: RouteRequest,
   parse: (value: unknown) => Value,
@@ -65,7 +67,7 @@ export default [
     const { question, draft } = readBody(request, parseSendCheckRulePreviewRequest)
     return json({
       matched: isAnsweredWithYes(question, draft),
-      // Applications take no other.
+      // Applications accept no other model name.
       model: DEFAULT_SEND_CHECK_MODEL,
       durationMs: Math.round(performance.now() - startedAt),
     })

@@ -79,7 +79,7 @@ export default [
     return { status: 204 }
   }),
 
-  // A skill runs by the clock or when mail comes, never both.
+  // A skill runs either on a schedule or when mail arrives.
   skillRoute(`POST ${SKILLS}/{slug}/auto-execute`, (request, store, skill) => {
     const { auto_execute: isAuto } = request.readBody(AutoExecute)
     store.transaction(() => {

@@ -8,7 +8,7 @@ import { type Answer, json, Refusal } from '../../answers.ts'
 import { userRoute } from '../../router.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
-/** The answered mail comes along whole, and so does each earlier state of the draft. */
+/** Requests contain the whole answered mail and every earlier state of the draft. */
 const LARGE_MAIL = { maxBodyBytes: 20 * 2 ** 20 }
 
 const modelOf = (store: UserStore) => {
@@ -28,8 +28,8 @@ const refuseFailed = (error: unknown, signal: AbortSignal): never => {
 }
 
 /**
- * Text has no end mark, so the client takes whatever comes for whole. A failure before the first piece therefore gets a
- * status, and a later one breaks the connection.
+ * Streams plain text. It has no end mark, so a client takes whatever arrives as complete. Therefore a failure
+ * before the first piece is answered with an error status, and a later one breaks the connection.
  */
 const streamText = async (pieces: AsyncGenerator<string>, signal: AbortSignal): Promise<Answer> => {
   const first = await pieces.next().catch(error => refuseFailed(error, signal))

@@ -4,7 +4,7 @@ import { calendarRoute } from '../../calendar/calendar-route.ts'
 import { OfPlatform } from '../../calendar/event-shapes.ts'
 
 const FILES = '/api/ai-calendar/events/{id}/attachments'
-/** Of the form around the file. */
+/** Room for the multipart form around the file. */
 const FRAME_BYTES = 64 * 1024
 
 export default [

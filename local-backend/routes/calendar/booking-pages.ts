@@ -17,7 +17,7 @@ const notFound = (): Answer => ({
   status: 404,
 })
 
-/** Of everybody whom this computer's user can reach. */
+/** Opens the booking links of all users that the visitor may reach. */
 const openAll = ({ reachableUsers }: Caller) =>
   Promise.all(
     reachableUsers()
@@ -68,7 +68,7 @@ export default [
     return (await loadPages()).bookFromForm(found.scheduling, found.link, form)
   }),
 
-  /** Where the link leads that a host is invited with. */
+  /** The page to which the link in a host's invitation leads. */
   route('GET /scheduling/invitations/{key}', async ({ parameters: { key } }, caller) => {
     const found = await findInvitation(caller, key)
     if (!found) return notFound()

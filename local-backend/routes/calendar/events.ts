@@ -16,7 +16,7 @@ import {
 const EVENTS = '/api/ai-calendar/events'
 const ONE_EVENT = `${EVENTS}/{id}` as const
 
-/** An update is refused with a status of 200: clients read the reason nowhere else. */
+/** Answers an update. Refusals have HTTP status 200, because clients read the reason only there. */
 const answerUpdate = (update: () => object): Answer => {
   try {
     return ok({ data: update() })
@@ -73,7 +73,7 @@ export default [
     })
   }),
 
-  /** The organiser learns nothing of it. */
+  /** Removes a meeting from the user's calendar without telling the organiser. */
   calendarRoute(`POST ${ONE_EVENT}/remove-from-my-calendar`, (request, calendar) => {
     const { platform } = request.readQuery(OfPlatform)
     const { scope, etag } = request.readBody(Removal)

@@ -1,4 +1,4 @@
-// The calendar of an IMAP mailbox, as a device reads it: whole each time, never as a list of changes.
+// The calendar of an IMAP mailbox. Devices always get all of it, never a list of changes.
 
 import { z } from 'zod'
 import { ok } from '../../answers.ts'

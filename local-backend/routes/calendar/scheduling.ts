@@ -27,7 +27,7 @@ const Membership = z.object({
   invited_at: z.string(),
 })
 
-/** "Your own mail" has no booking pages, and is told so. */
+/** Defines a route of booking links. "Your own mail" has none, and is told so. */
 const schedulingRoute: typeof calendarRoute = (endpoint, handle, options) =>
   calendarRoute(endpoint, handle, {
     answerOthers: () =>
@@ -35,7 +35,7 @@ const schedulingRoute: typeof calendarRoute = (endpoint, handle, options) =>
     ...options,
   })
 
-/** About hosts who lend their calendar. */
+/** Defines a route about co-hosts, whose calendars count too. */
 const cohostRoute: typeof calendarRoute = (endpoint, handle, options) =>
   schedulingRoute(
     endpoint,

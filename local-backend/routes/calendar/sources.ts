@@ -1,4 +1,5 @@
-// Subscriptions to calendars outside the mailboxes. "Your own mail" has none, and is told so when it asks for one.
+// Subscriptions to calendars outside the mailboxes. "Your own mail" has none, and is refused when it tries to
+// add one.
 
 import { ok } from '../../answers.ts'
 import { calendarRefusal } from '../../calendar/calendar-refusal.ts'

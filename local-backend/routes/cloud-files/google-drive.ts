@@ -17,7 +17,7 @@ const Listing = z.object({
   order_by: z.literal('folder_name'),
   folder_id: z.string().default(GOOGLE_ROOT),
   shared_with_me: z.literal('true').optional(),
-  /** The id of the last file before the page. */
+  /** The id of the last file on the previous page. */
   page_token: z.string().optional(),
 })
 const Picked = z.object({ fileId: z.string(), name: z.string(), mimeType: z.string(), url: z.string() })
@@ -65,7 +65,7 @@ export default [
         id: item.id,
         name: item.name,
         mimeType: typeOf(item),
-        // As Google does it: a text, and none for its own documents.
+        // Google sends the size as a string, and none for its own documents.
         size: item.googleKind ? undefined : item.file?.size.toString(),
         modifiedTime: new Date(item.modifiedAt).toISOString(),
         webViewLink: `https://drive.google.example/file/${item.id}`,

@@ -11,7 +11,7 @@ const LINK_LIFETIME_MS = 60 * 60_000
 const Listing = z.object({ sort_by: z.literal('modified_desc'), limit: z.coerce.number().int().positive() })
 const Picked = z.object({ f_id: z.string().optional() })
 
-/** Answers the id of a folder or a file. */
+/** Returns the id of the folder or file at a path. */
 const followPath = (items: readonly DriveItem[], path: string): string =>
   path
     .split('/')

@@ -13,7 +13,7 @@ import { startLocalBackend } from '../../server.ts'
 import { sessions } from '../../sessions.ts'
 import { Users } from '../../users.ts'
 
-test('the own user begins without anything, and keeps signatures, templates and order when the backend is killed', async () => {
+test('"Your own mail" begins empty, and keeps signatures, templates and order when the backend is killed', async () => {
   const dataFolder = temporaryFolder()
   const users = new Users({ dataFolder })
   const sessionId = users.own?.of(sessions).open() ?? null
@@ -43,7 +43,7 @@ test('the own user begins without anything, and keeps signatures, templates and 
   expect(await api.getAccountOrder()).toEqual(['imap-b@x.example', 'imap-a@x.example'])
 })
 
-test('a password that cannot be read any more is asked for at the first look after a start', async () => {
+test('a stored password that can no longer be read makes the first account list after a start ask for it', async () => {
   const dataFolder = temporaryFolder()
   const server = { host: 'mail.example', port: 993, tls: 'implicit' } as const
   const login = {
@@ -79,7 +79,7 @@ test('a password that cannot be read any more is asked for at the first look aft
   expect(await api.listAccounts()).toMatchObject([{ email: login.address, needsReauth: true }])
 })
 
-test('ids that climb, bodies of another shape and the things of another user are refused', async () => {
+test('ids that lead out of the folder, bodies of another shape and another user’s data are refused', async () => {
   const { api, backend, mail } = await openMailApi()
   const [signature] = (await api.listSignatures()).signatures
   const [template] = (await api.listMailTemplates()).templates
@@ -109,7 +109,7 @@ test('ids that climb, bodies of another shape and the things of another user are
   }
 })
 
-test('a shared mailbox needs a sign-in, goes and returns with the one through which it is reached', async () => {
+test('a shared mailbox needs a sign-in, disappears and returns together with the one through which it is reached', async () => {
   const { api, backend, mail } = await openMailApi({ messagesPerMailbox: 5, hasSharedMailbox: true })
   const { accountId, owner } = mail.of('outlook')
   const readShared = async () => (await api.listAccounts()).find(({ isShared }) => isShared)

@@ -22,7 +22,7 @@ const ACCOUNTS = '/api/vu-zodar/mailbox/accounts'
 const Removal = z.object({ platform: z.enum(['gmail', 'outlook']) })
 const OfAccount = z.object({ platform: z.string(), account_email: z.string() })
 const PreferredFrom = OfAccount.extend({ from_address: z.string().trim().nullable() })
-/** The name goes into a header. */
+/** A sender name must not contain control characters, because it is written into a header. */
 const SenderName = OfAccount.extend({
   sender_name: z
     .string()
@@ -46,7 +46,10 @@ const unreadCountsOf = (mailbox: Mailbox) =>
   Object.fromEntries(mailbox.listedFolders.map(folder => [folder.id, countsOf(mailbox, folder).unread_count]))
 
 export default [
-  /** With `client_imap` the device reads the folders of IMAP mailboxes itself. */
+  /**
+   * Lists the accounts. With `client_imap`, folders of IMAP mailboxes are left out, because the device reads
+   * them itself.
+   */
   userRoute(`GET ${ACCOUNTS}`, async ({ query }, store) => {
     await store.of(imapPasswords).prepareStored()
     const isSet = (name: string) => query.get(name) === 'true'
@@ -60,7 +63,7 @@ export default [
     return ok({ accounts })
   }),
 
-  /** No device serves a sample mailbox, so all of them are counted, whatever `client_imap` says. */
+  /** Counts unread mail in every sample mailbox, whatever `client_imap` says, because no device can do so. */
   userRoute('GET /api/vu-zodar/mailbox/folders/unread-counts', (_, store) => {
     const { all } = store.of(mailboxes)
     const now = new Date().toISOString()

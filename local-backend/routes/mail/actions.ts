@@ -4,12 +4,12 @@ import { z } from 'zod'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'
 import { refusal } from '../../answers.ts'
 import { inMailbox, OfMailbox, OfMessage, withMessage } from '../../mail/asked-mailbox.ts'
-import { liesIn } from '../../mail/mailbox.ts'
+import { isInFolder } from '../../mail/mailbox.ts'
 import {
   archive,
   deleteOrTrash,
-  fileInto,
   type MessageChange,
+  moveByUser,
   moveTo,
   setRead,
   setStarred,
@@ -38,7 +38,7 @@ const messageRoute = <Asked extends z.infer<typeof OfMessage>>(
   })
 
 const threadChangeOf = (asked: z.infer<typeof ThreadAction>): MessageChange => {
-  // Keeps Gmail's labels in the inbox: the undo of a removed conversation comes this way.
+  // This move keeps Gmail's labels, because the undo of a removed conversation uses it too.
   if (asked.action === 'move_to_folder') return moveTo(asked.folder_id)
   return asked.action === 'archive' ? archive : moveTo('trash')
 }
@@ -52,10 +52,11 @@ export default [
   messageRoute('move-to-junk', OfMessage, () => moveTo('spam')),
   messageRoute('move-to-inbox', OfMessage, () => moveTo('inbox')),
   messageRoute('move-to-folder', OfMessage.extend({ folder_id: z.string() }), asked =>
-    fileInto(asked.folder_id),
+    moveByUser(asked.folder_id),
   ),
 
-  // Only for good when the user saw it in the trash: a repeated request must not turn one deletion into two.
+  // Deletes for good only what the user saw in the trash. Otherwise a repeated request would delete a message
+  // that the first one has moved there.
   messageRoute('delete', OfMessage.extend({ folder_well_known_name: z.string().optional() }), asked =>
     isTrashWellKnownName(asked.folder_well_known_name) ? deleteOrTrash : moveTo('trash'),
   ),
@@ -83,7 +84,7 @@ export default [
       if (source === undefined)
         return refusal(400, 'invalid_folder_id', 'No folder of this mailbox has that id')
       return timedChange(() => {
-        const members = thread.filter(message => !source || liesIn(message, source))
+        const members = thread.filter(message => !source || isInFolder(message, source))
         for (const message of members) threadChangeOf(asked)(message, mailbox)
         return { count: members.length }
       })
@@ -96,7 +97,7 @@ export default [
       const folder = mailbox.findFolder(asked.folder_id)
       if (!folder) return refusal(400, 'invalid_folder_id', 'No folder of this mailbox has that id')
       return timedChange(() => {
-        const unread = mailbox.messages.filter(message => message.unread && liesIn(message, folder))
+        const unread = mailbox.messages.filter(message => message.unread && isInFolder(message, folder))
         for (const message of unread) setRead(true)(message, mailbox)
         return { count: unread.length }
       })

@@ -1,4 +1,5 @@
-// One change of many messages, of any of the user's mailboxes. Each succeeds or fails by itself.
+// Makes the same change to many messages from any of the user's mailboxes. Each one succeeds or fails by
+// itself.
 
 import { z } from 'zod'
 import { Refusal } from '../../answers.ts'
@@ -6,8 +7,8 @@ import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { findMailbox, isOnMailServer, OfMessage } from '../../mail/asked-mailbox.ts'
 import {
   archive,
-  fileInto,
   type MessageChange,
+  moveByUser,
   moveTo,
   setRead,
   setStarred,
@@ -57,7 +58,8 @@ const batchRoute = <Asked extends z.infer<typeof Batch>>(
 ) =>
   userRoute(`POST /api/vu-zodar/emails/${name}-batch`, (request, store) => {
     const asked = request.readBody(shape)
-    // An IMAP message that is named twice would be moved, and then be missed under its old id.
+    // Duplicates are removed: an IMAP message that is named twice would be moved and then be missing under
+    // its old id.
     const items = new Map(asked.items.map(item => [`${item.account_id}\0${item.email_id}`, item]))
     return timedChange(() => {
       const success: string[] = []
@@ -76,7 +78,8 @@ export default [
   batchRoute('mark-unread', Batch, () => setRead(false)),
   batchRoute('toggle-star', Batch.extend({ is_starred: z.boolean() }), asked => setStarred(asked.is_starred)),
   batchRoute('archive', Batch, () => archive),
-  batchRoute('move-to-folder', Batch.extend({ folder_id: z.string() }), asked => fileInto(asked.folder_id)),
-  // Never for good: a batch whose answer was lost comes again, and then finds its messages in the trash.
+  batchRoute('move-to-folder', Batch.extend({ folder_id: z.string() }), asked => moveByUser(asked.folder_id)),
+  // This never deletes for good: a batch whose answer was lost is repeated, and would then find its messages
+  // in the trash.
   batchRoute('delete', Batch, () => moveTo('trash')),
 ]

@@ -3,7 +3,7 @@ import { type Answer, json } from '../../answers.ts'
 import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
 import { emailRecord } from '../../mail/email-record.ts'
-import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
+import { isInFolder, type Mailbox } from '../../mail/mailbox.ts'
 import { type MailboxChange, mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { snoozes } from '../../mail/snoozes.ts'
@@ -25,15 +25,15 @@ const DeltaLinksRequest = z.object({
 
 const DELTA_FOLDERS = ['inbox', 'sentitems', 'drafts', 'junkemail', 'deleteditems', 'archive'] as const
 
-/** Gmail's full sync and an expired link look alike but for the status. */
+/** The answer to an expired cursor, which has another status for Gmail than for Outlook. */
 const expired = ({ provider }: Mailbox): Answer =>
   json({ status: 1, message: 'History ID expired, full sync required' }, provider === 'gmail' ? 404 : 410)
 
-/** At Gmail the star is a label too. */
+/** Lists the folders of a message. At Gmail the star is a label too. */
 const placesOf = ({ folderIds, starred }: SampleMessage, { provider }: Mailbox): readonly string[] =>
   provider === 'gmail' && starred ? [...folderIds, 'STARRED'] : folderIds
 
-/** Only what has changed. */
+/** Describes the fields that have changed. */
 const updatesOf = (message: SampleMessage, before: SampleMessage, mailbox: Mailbox) => {
   const places = placesOf(message, mailbox)
   const placesBefore = placesOf(before, mailbox)
@@ -48,8 +48,9 @@ const updatesOf = (message: SampleMessage, before: SampleMessage, mailbox: Mailb
 }
 
 /**
- * As with the providers, a new message is told as it is now, and only the deletion is told of one that has left since.
- * A client applies a page by kinds of change and not in order, and reads one folder's feed later than another's.
+ * Describes a change for the feed. As with the providers, a new message is sent as it is now, and one that
+ * has left since only as a deletion: clients do not apply a page in order, and read the feeds of folders at
+ * different times.
  */
 const changeRecord = (change: MailboxChange, folder: SampleFolder | undefined) => {
   if (change.type === 'snooze') return !folder || folder.wellKnownName === 'inbox' ? change.event : undefined
@@ -57,7 +58,7 @@ const changeRecord = (change: MailboxChange, folder: SampleFolder | undefined) =
   const type = changeIn(folder, change)
   if (type === 'deleted') return { type, email_id: message.id }
   const current = mailbox.find(message.id)
-  if (!type || !current || (folder && !liesIn(current, folder))) return undefined
+  if (!type || !current || (folder && !isInFolder(current, folder))) return undefined
   return type === 'updated' && change.type === 'updated'
     ? { type, email_id: message.id, updates: updatesOf(message, change.before, mailbox) }
     : { type, email: emailRecord(current, mailbox, false) }
@@ -84,8 +85,9 @@ export default [
     const position = isLast ? mail.position : (page.at(-1)?.position ?? mail.position)
     const { folder = mailbox.findFolder('inbox') } = cursor
     const standing =
-      isLast && folder?.wellKnownName === 'inbox' ? store.of(snoozes).standingEventsOf(mailbox) : []
-    // A page token is a cursor too: at Outlook a link, which a client may keep as the folder's.
+      isLast && folder?.wellKnownName === 'inbox' ? store.of(snoozes).listRepeatedEvents(mailbox) : []
+    // A page token is a valid cursor too, because clients may store Outlook's next link as the cursor of the
+    // folder.
     const next = folder && cursorText(mailbox, folder, position)
     return json({
       status: 0,
@@ -95,7 +97,7 @@ export default [
     })
   }),
 
-  /** "high" is for the two folders that people wait for. */
+  /** Returns new cursors for Outlook folders. "high" asks only for the two most important ones. */
   userRoute('POST /api/vu-zodar/outlook/delta-links', (request, store) => {
     const { account_id: accountId, folders, priority } = request.readBody(DeltaLinksRequest)
     const mail = store.of(mailboxes)

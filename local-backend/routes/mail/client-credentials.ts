@@ -1,4 +1,4 @@
-// Gives a device the login of an IMAP mailbox, with which it talks to the mail server itself.
+// Gives a device the login of an IMAP mailbox, so that it can connect to the mail server itself.
 
 import { json } from '../../answers.ts'
 import { credentialsOf, imapAccounts } from '../../mail/imap/imap-accounts.ts'
@@ -13,13 +13,14 @@ export default [
       const accounts = store.of(imapAccounts)
       const account = accounts.find(accountId)
       if (!account) {
-        // A sample mailbox has no server: its mail comes through the other routes.
+        // A sample mailbox has no server. Its mail is read through the other routes.
         if (store.of(mailboxes).find(accountId))
           return json({ detail: { code: 'feature_not_available' } }, 409)
         return json({ detail: { code: 'account_not_found', retryable: false } }, 404)
       }
       const password = accounts.passwordOf(accountId)
-      // Temporary, as while the keychain is locked: the device goes on with the login that it has stored.
+      // This error counts as temporary, as while the keychain is locked: the device continues with its stored
+      // login.
       if (!password) return json({ detail: { code: 'credential_unavailable' } }, 503)
 
       const answer = json(credentialsOf(account, password))

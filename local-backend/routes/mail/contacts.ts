@@ -14,8 +14,8 @@ const ContactSearch = z.object({
 })
 
 /**
- * The address book holds the people with whom the owner has exchanged mail, the latest first, and a few others. A draft
- * may hold half an address.
+ * Lists the people with whom the owner has exchanged mail, the latest first, and a few others. Drafts are
+ * left out, because they can contain incomplete addresses.
  */
 const contactsOf = (mailbox: Mailbox) =>
   mailbox.messages

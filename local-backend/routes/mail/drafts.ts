@@ -8,7 +8,7 @@ import { userRoute } from '../../router.ts'
 const OfDraft = OfMailbox.extend({ draft_id: z.string().optional(), message_id: z.string().optional() })
 
 export default [
-  // A draft that was deleted elsewhere begins anew: the user is still writing it.
+  // A draft that was deleted elsewhere is created again, because the user is still writing it.
   userRoute(
     'POST /api/vu-zodar/emails/draft/upsert',
     (request, store) => {

@@ -1,4 +1,4 @@
-// Invitations in mail that a device has read from an IMAP server. The device sends the reply itself.
+// Handles invitations in mail that a device has read from an IMAP server. The device sends the reply itself.
 
 import { z } from 'zod'
 import { isSameMailbox, sameEmail } from '#shared/mail/addresses.ts'
@@ -13,11 +13,14 @@ import { type RouteRequest, userRoute } from '../../router.ts'
 import { keptRecords } from '../../store/kept.ts'
 import type { UserStore } from '../../store/user-store.ts'
 
-/** To the meeting or the whole series, and to single occurrences by their recurrence id. */
+/**
+ * The user's answers to a meeting: to the meeting or series as a whole, and to single dates by their
+ * recurrence id.
+ */
 type Responses = Readonly<{
   series?: InviteResponse
   occurrences: Readonly<Record<string, InviteResponse>>
-  /** What each of them has answered: by the same ids, that of the series under "". */
+  /** The version of the meeting that each answer was given to. Uses the same ids, and "" for the series. */
   versions?: Readonly<Record<string, number>>
   meetings?: Readonly<Record<string, string>>
 }>
@@ -31,13 +34,19 @@ const Entry = z.object({
   recurrence_id: z.iso.datetime().optional(),
 })
 
-/** The invitation is a stranger's text, and must not make the reply go to several people. */
+/**
+ * Accepts only a single address: an invitation comes from a stranger, and must not make the reply go to
+ * several people.
+ */
 const ONE_ADDRESS = /^[^@,;:()"]+@[^@,;:()"]+$/
 
 const ledger = keptRecords<Responses>('invitation-responses')
 const ledgerKey = (accountId: string, uid: string | null): string => JSON.stringify([accountId, uid])
 
-/** Of the reply that a device is about to send. What it records afterwards does not say it. */
+/**
+ * The version of the meeting in each prepared reply. The device does not name it when it records the answer
+ * later.
+ */
 const preparedMeetings = (): Map<string, Readonly<{ version: number; meeting: string }>> => new Map()
 const replyKey = (accountId: string, uid: string | null, recurrenceId = ''): string =>
   JSON.stringify([accountId, uid, recurrenceId])
@@ -54,7 +63,10 @@ const calendarRoute = (
     },
   )
 
-/** The address that the organizer's program has in its list. Mail to "ada+work" reaches the mailbox "ada". */
+/**
+ * Finds the address at which the user was invited, which the reply has to name. Mail to "ada+work" also
+ * reaches the mailbox "ada".
+ */
 const invitedAddress = ({ attendees }: InvitationFile['record'], address: string): string => {
   const addresses = attendees.map(({ email }) => email)
   if (addresses.some(email => sameEmail(email, address))) return address
@@ -66,12 +78,12 @@ const whenAndWhere = (record: InvitationFile['record']): string =>
 
 const withResponses = (store: UserStore, account: MailAccount, { record, recurrenceId }: InvitationFile) => {
   const known = store.of(ledger).get(ledgerKey(account.accountId, record.uid))
-  /** Nobody has agreed yet to the time or place that the organizer has changed since. */
+  /** An answer no longer counts when the organizer has changed the time or place since. */
   const isOutdated = (id: string): boolean =>
     record.sequence > (known?.versions?.[id] ?? Infinity) && known?.meetings?.[id] !== whenAndWhere(record)
   const series = isOutdated('') ? undefined : known?.series
   const occurrence = recurrenceId && !isOutdated(recurrenceId) ? known?.occurrences[recurrenceId] : undefined
-  // In a reply the attendee's status is the news itself.
+  // The status in a reply is that of its sender, so the user's own answer must not replace it.
   const ownStatus = record.responder ? undefined : (occurrence ?? series)
   const ownAddress = invitedAddress(record, account.address)
   return {

@@ -1,4 +1,4 @@
-// Connects, checks and removes IMAP mailboxes. With the sample, an agent helps with a set-up that has failed.
+// Connects, checks and removes IMAP mailboxes. For the sample user, the agent helps when this fails.
 
 import { z } from 'zod'
 import { imapAccountIdOf } from '#shared/mail/account-ids.ts'
@@ -82,7 +82,7 @@ const presetRecord = (store: UserStore, { profile, imap, smtp, helpUrl }: ImapPr
     }),
 })
 
-/** A mailbox that is known keeps its own servers. */
+/** Finds the servers for an address. A known mailbox keeps its own. */
 const findServers = (store: UserStore, address: string, profile: ImapProfile) => {
   const isSample = store.sample !== undefined && address === SAMPLE_IMAP_LOGIN.address
   const known =
@@ -107,7 +107,8 @@ const GMAIL_SERVERS = {
 const discover = (store: UserStore, email: string) => {
   const domain = emailDomain(email)
   const oauthProvider = findOauthProvider(email)
-  // Their sign-in leads only to sample mailboxes. Gmail also lets its users in with an app password, Microsoft does not.
+  // The sign-in of these providers leads only to sample mailboxes. Gmail also accepts an app password,
+  // Microsoft does not.
   if (oauthProvider && store.sample) return { kind: 'oauth', oauth_provider: oauthProvider }
   if (oauthProvider) return oauthProvider === 'google' ? GMAIL_SERVERS : { kind: 'none' }
   const preset = findPreset(imapAwarenessProfileOf(email))
@@ -121,7 +122,7 @@ const discover = (store: UserStore, email: string) => {
 const isSampleMailbox = (store: UserStore, { imap }: ImapLogin): boolean =>
   store.sample !== undefined && imap.host === SAMPLE_IMAP_LOGIN.imap.host
 
-/** Nothing when a restart has taken the password. */
+/** Returns the stored login. Undefined when the password was lost in a restart. */
 const storedLogin = (store: UserStore, accountId: string): ImapLogin | undefined => {
   const accounts = store.of(imapAccounts)
   const account = accounts.find(accountId)
@@ -139,7 +140,9 @@ export default [
     }),
   ),
 
-  /** The agent begins when the conversation is opened. */
+  /**
+   * Creates a conversation in which the agent helps with a failed setup. The agent starts when it is opened.
+   */
   userRoute(`POST ${IMAP_SMTP}/agent-handoff`, (request, store) => {
     if (!store.sample) return json({ detail: 'Not Found' }, 404)
     const { email, prompt } = request.readBody(HandOff)
@@ -154,7 +157,8 @@ export default [
 
   userRoute(`POST ${IMAP_SMTP}/accounts`, async (request, store) => {
     const { profile, email, username, password, custom } = request.readBody(Connect)
-    // Typed by the user. The general refusal of a body would read as a trouble of the server, which passes.
+    // The address is checked separately, because the user has typed it. The general refusal of a body would
+    // look like a temporary server problem.
     const { data: address } = Address.safeParse(email)
     if (!address) return setupFailure(422, 'invalid_request', 'This is no address')
     const servers = profile === 'custom' ? custom : findServers(store, address, profile)

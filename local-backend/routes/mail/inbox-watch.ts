@@ -1,4 +1,5 @@
-// Elects the device that watches an IMAP inbox, and takes its reports. Nothing of a reported message is kept.
+// Chooses the device that watches an IMAP inbox, and accepts its reports of new mail. Reported messages are
+// not stored.
 
 import { z } from 'zod'
 import { watchEventHash } from '#main/mail-api/direct/watch/watch-event.ts'
@@ -28,7 +29,7 @@ const WatchEvent = OfDevice.extend({
 })
 const Renewal = OfLease.extend({ progress_uid: z.int() })
 
-/** Room for the text of the messages and their details. */
+/** Reports contain the text of the new messages. */
 const MAX_BODY_BYTES = 4 * 2 ** 20
 
 const HELD_ELSEWHERE = { granted: false, reason: 'held_by_other_device' }
@@ -46,21 +47,25 @@ const watchRoute = (
     { maxBodyBytes: MAX_BODY_BYTES },
   )
 
-/** Mail that was there before the first look, or before the inbox was made anew, is not new. */
-const settleProgress = async (store: UserStore, account: ImapAccount) => {
+/**
+ * Reads the newest message when the watch begins or the inbox was recreated. Everything up to it does not
+ * count as new mail.
+ */
+const readProgress = async (store: UserStore, account: ImapAccount) => {
   const progress = store.of(watchProgress)
   try {
     const head = await readInboxHead(store, account)
     if (progress.get(account.accountId)?.uidvalidity !== head.uidvalidity)
       progress.set(account.accountId, head)
   } catch (error) {
-    // After a restart the backend has no password, while the devices still get in.
+    // After a restart the backend may lack the password while devices still have it. The stored progress is
+    // enough then.
     if (!progress.get(account.accountId)) throw error
   }
   return progress.get(account.accountId)
 }
 
-/** False when it was that far already. */
+/** Stores how far new mail has been reported. Returns false when it was that far already. */
 const raiseProgress = (store: UserStore, accountId: string, lastUid: number): boolean => {
   const progress = store.of(watchProgress).get(accountId)
   if (!progress || lastUid <= progress.lastUid) return false
@@ -99,7 +104,7 @@ export default [
     const leases = store.of(watchLeases)
     const isHeldElsewhere = () => (leases.find(account.accountId)?.deviceId ?? deviceId) !== deviceId
     if (isHeldElsewhere()) return HELD_ELSEWHERE
-    const progress = await settleProgress(store, account)
+    const progress = await readProgress(store, account)
     if (isHeldElsewhere()) return HELD_ELSEWHERE
     const { token, epoch } = leases.grant(account.accountId, deviceId)
     return {
@@ -109,7 +114,8 @@ export default [
     }
   }),
 
-  // The progress moves here already: a device that ends before its renewal leaves nothing to be reported again.
+  // The progress is stored with each report, so that nothing is reported twice when the device ends before it
+  // renews its lease.
   watchRoute('events', (request, store, account) => {
     const event = request.readBody(WatchEvent)
     const reason = findEventFault(store, account, event)

@@ -44,19 +44,22 @@ const withInvitation = (
   return answer({ mailbox, message, invitation: message.invitation })
 }
 
-/** The provider puts a meeting into the calendar by itself only when it names the mailbox as a guest. */
+/**
+ * Whether the mailbox is a guest of the meeting. Only then does the provider add the meeting to the calendar
+ * by itself.
+ */
 const isGuest = ({ mailbox, message, invitation: { record } }: Invited): boolean => {
   const guests = record?.attendees.map(({ email }) => email) ?? message.to.map(({ address }) => address)
   return guests.some(address => isReachedAt(mailbox, address))
 }
 
-/** Also by another invitation, or as a copy. */
-const isEntered = (invited: Invited, calendar: Calendar): boolean =>
+/** Whether the meeting is in the calendar, also through another invitation or as a copy. */
+const isInCalendar = (invited: Invited, calendar: Calendar): boolean =>
   isGuest(invited) || calendar.findInCalendar(invited.mailbox, invited.invitation) !== undefined
 
 const importRefusalOf = (invited: Invited, calendar: Calendar): string | undefined => {
   if (invited.mailbox.provider !== 'gmail') return 'unsupported_provider'
-  return isEntered(invited, calendar) ? 'already_on_calendar' : undefined
+  return isInCalendar(invited, calendar) ? 'already_on_calendar' : undefined
 }
 
 const importTargetOf = ({ mailbox }: Invited) => ({
@@ -70,7 +73,7 @@ const fileReply = (
   files: readonly SampleAttachment[],
 ): SampleMessage => {
   const subject = replySubject(asked.response, invitation.summary)
-  // Somebody else may have passed the invitation on.
+  // The reply goes to the organizer, because somebody else may have forwarded the invitation.
   const organizer = invitation.record?.organizer
   return mailbox.deliver({
     previous: message,
@@ -106,8 +109,8 @@ export default [
       const offersImport = asked.response !== 'DECLINED' && !importRefusalOf(invited, calendar)
       return ok({
         message: 'Response sent',
-        // A provider notes the answer in its calendar, but only of a meeting that is there.
-        ...(!isEntered(invited, calendar) && { provider_updated: false, fallback: 'ics_email' }),
+        // Providers record the answer in their calendar, but only for a meeting that is in it.
+        ...(!isInCalendar(invited, calendar) && { provider_updated: false, fallback: 'ics_email' }),
         applied_scope: scope,
         ...(offersImport && { import_available: true, import_target: importTargetOf(invited) }),
       })

@@ -4,7 +4,7 @@ import { parseJson, readShape } from '../../http/request.ts'
 import { assertProviderAdmits } from '../../mail/accounts.ts'
 import { changeIn, cursorText, readCursor } from '../../mail/cursors.ts'
 import { emailRecord } from '../../mail/email-record.ts'
-import { liesIn, type Mailbox } from '../../mail/mailbox.ts'
+import { isInFolder, type Mailbox } from '../../mail/mailbox.ts'
 import { type Mailboxes, mailboxes } from '../../mail/mailboxes.ts'
 import { notConnected } from '../../mail/missing-account.ts'
 import { userRoute } from '../../router.ts'
@@ -28,14 +28,17 @@ type Messages = readonly SampleMessage[]
 
 type Asked = Readonly<{ mail: Mailboxes; mailbox: Mailbox; folder: SampleFolder; request: ListRequest }>
 
-/** Where the next page begins, and from which moment on changes count. */
+/** Where the next page begins, and from which position on changes are reported. */
 const PageToken = z.object({ position: z.number(), date: z.number(), id: z.string() })
 type PageToken = z.infer<typeof PageToken>
 
 const LARGEST_PAGE = 100
 const DAY_MS = 86_400_000
 
-/** Every change gives a mailbox a new list of messages, so these last exactly as long as they are true. */
+/**
+ * Caches of sorted messages. Every change gives a mailbox a new list, which is the key, so an entry is never
+ * outdated.
+ */
 const threadsByState = new WeakMap<Messages, ReadonlyMap<string, Messages>>()
 const foldersByState = new WeakMap<Messages, Map<SampleFolder, Messages>>()
 
@@ -68,7 +71,9 @@ const threadRecords = (page: readonly SampleMessage[], mailbox: Mailbox) => {
   )
 }
 
-/** Gmail compares days only, and leaves out the day that it is given. */
+/**
+ * Returns the time before which messages are listed. Gmail only compares days, and excludes the given one.
+ */
 const beforeMs = ({ provider }: Mailbox, date: string | undefined): number => {
   const ms = date ? Date.parse(date) : Number.POSITIVE_INFINITY
   return provider === 'gmail' ? Math.floor(ms / DAY_MS) * DAY_MS : ms
@@ -81,7 +86,7 @@ const listFolder = ({ mail, mailbox, folder, request }: Asked): Answer => {
   const after = afterDate ? Date.parse(afterDate) : 0
   const inFolder = foldersByState
     .getOrInsert(mailbox.messages, new Map())
-    .getOrInsertComputed(folder, () => mailbox.messages.filter(message => liesIn(message, folder)))
+    .getOrInsertComputed(folder, () => mailbox.messages.filter(message => isInFolder(message, folder)))
   const matches = inFolder
     .values()
     .filter(
@@ -108,7 +113,7 @@ const listFolder = ({ mail, mailbox, folder, request }: Asked): Answer => {
   })
 }
 
-/** Only what has changed in the folder since the token. With `wait_ms` the answer waits for something new. */
+/** Lists what has changed in the folder since the token. With `wait_ms`, waits for a change. */
 const listChanges = async (asked: Asked, signal: AbortSignal): Promise<Answer> => {
   const { mail, mailbox, folder, request } = asked
   const position = readCursor(mailbox, request.sync_token)?.position ?? -1
@@ -125,7 +130,7 @@ const listChanges = async (asked: Asked, signal: AbortSignal): Promise<Answer> =
   const page = since.slice(0, pageSize(request))
   const hasMore = page.length < since.length
   const ids = new Set(page.flatMap(change => (change.type === 'snooze' ? [] : change.message.id)))
-  const present = mailbox.messages.filter(message => ids.has(message.id) && liesIn(message, folder))
+  const present = mailbox.messages.filter(message => ids.has(message.id) && isInFolder(message, folder))
   const deleted = ids.difference(new Set(present.map(message => message.id)))
   const reached = hasMore ? (page.at(-1)?.position ?? position) : mail.position
   return json({

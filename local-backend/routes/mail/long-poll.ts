@@ -27,7 +27,7 @@ const eventRecord = (change: MailboxChange) => {
     thread_id: threadId,
     message_id: id,
     received_at: new Date(date).toISOString(),
-    // Gmail tells of changes to the whole mailbox only.
+    // Gmail only reports changes of the whole mailbox, so it has no folder.
     ...(mailbox.provider === 'outlook' && {
       folder_id: folder?.id,
       folder_well_known_name: folder?.wellKnownName,
@@ -36,7 +36,7 @@ const eventRecord = (change: MailboxChange) => {
 }
 
 export default [
-  /** Without a cursor everything counts that the server remembers. */
+  /** Waits for new events. Without a cursor, returns everything that the server remembers. */
   userRoute('GET /api/vu-zodar/poll/mail', async (request, store) => {
     const { signal } = request
     const {
@@ -46,7 +46,7 @@ export default [
       timeout_ms: wantedMs,
     } = request.readQuery(PollQuery)
     const mail = store.of(mailboxes)
-    /** IMAP mailboxes have no place in the stream, and those that the user has removed have none any more. */
+    /** The stream leaves out IMAP mailboxes and those that the user has removed. */
     const isStreamed = ({ mailbox }: MailboxChange): boolean =>
       mailbox.provider !== 'imap' && mail.all.includes(mailbox)
     const position = cursor === NO_CURSOR ? 0 : Number.parseInt(cursor, 10)

@@ -26,7 +26,7 @@ const PROBLEMS = {
 const depthOf = (mailbox: Mailbox, folderId: string | null): number =>
   folderId === null ? 0 : 1 + depthOf(mailbox, mailbox.findFolder(folderId)?.parentId ?? null)
 
-/** The new folder, or why there is none. */
+/** Creates a folder. Returns it, or the reason why it was refused. */
 const addFolder = (
   mailbox: Mailbox,
   name: string,

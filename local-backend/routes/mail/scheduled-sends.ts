@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type Answer, ok, refusal } from '../../answers.ts'
 import { findAccount, needsSignIn } from '../../mail/accounts.ts'
 import { inMailbox } from '../../mail/asked-mailbox.ts'
-import { deleteStoredFiles, keepAsFile } from '../../mail/files.ts'
+import { deleteStoredFiles, storeAsFile } from '../../mail/files.ts'
 import { type ImapAccount, imapAccounts } from '../../mail/imap/imap-accounts.ts'
 import type { Mailbox } from '../../mail/mailbox.ts'
 import { notConnected } from '../../mail/missing-account.ts'
@@ -18,7 +18,7 @@ const Scheduling = Outgoing.extend({ scheduled_at: z.iso.datetime({ offset: true
 type Scheduling = z.infer<typeof Scheduling>
 const Listing = z.object({ account_id: z.string(), limit: z.coerce.number().int().positive().default(100) })
 
-/** Of a sample mailbox, or of one on a real mail server. */
+/** The fields that scheduled sends of sample mailboxes and of real mail servers share. */
 type ScheduledSend = Pick<
   SmtpSend,
   'id' | 'account' | 'dueAt' | 'status' | 'asked' | 'message' | 'untoldProblem'
@@ -32,7 +32,7 @@ const allSends = (store: UserStore) => [store.of(scheduledSends), store.of(smtpS
 const sendsOf = (store: UserStore, accountId: string): readonly ScheduledSend[] =>
   allSends(store).flatMap<ScheduledSend>(sends => sends.listOf(accountId))
 
-/** The failure of a message that came back to the user's inbox as a notice is told there. */
+/** Whether the list shows a send. A failed one is left out once a notice in the inbox has told the user. */
 const isListed = (store: UserStore, { status, account, untoldProblem }: ScheduledSend): boolean =>
   status === 'PENDING' ||
   (status === 'FAILED' && (untoldProblem !== undefined || !isOnRealServer(store, account.accountId)))
@@ -82,7 +82,7 @@ const scheduledRecord = (
 const acceptance = ({ id, dueAt, account }: ScheduledSend): Answer =>
   ok({ scheduled_action_id: id, scheduled_at: new Date(dueAt), platform: account.provider })
 
-/** The answer to a message that is scheduled already, or cannot be. */
+/** Answers at once when the message is scheduled already or cannot be scheduled. */
 const answerEarly = (store: UserStore, accountId: string, asked: Scheduling): Answer | undefined => {
   const standing = sendsOf(store, accountId).filter(({ status }) => status !== 'CANCELLED')
   const repeated =
@@ -107,8 +107,9 @@ const schedule = (store: UserStore, mailbox: Mailbox, asked: Scheduling): Answer
   assertDeliverable(asked)
   const draft = findDraft(mailbox, asked.draft_id, asked.original_message_id)
   const message = compose(store, mailbox, asked, draft)
-  // The draft that is made again after a cancel can take only files with an address.
-  const attachments = message.attachments.map(attachment => keepAsFile(store, attachment))
+  // Attachments become files with an address, because the draft that is created again after a cancel needs
+  // one.
+  const attachments = message.attachments.map(attachment => storeAsFile(store, attachment))
   if (draft) mailbox.remove(draft.id)
   const account = { accountId, provider, address: owner.address }
   const dueAt = Date.parse(asked.scheduled_at)
@@ -128,7 +129,7 @@ const scheduleOnServer = async (
   const plan = await planSmtpSend(store, account, asked)
   const late = answer()
   if (late || signal.aborted) await deleteStoredFiles(store, plan.copiedFileIds)
-  // The client has given up, and tells the user that nothing was scheduled.
+  // If the client has given up, the user was told that nothing was scheduled.
   signal.throwIfAborted()
   const dueAt = Date.parse(asked.scheduled_at)
   return late ?? acceptance(store.of(smtpSends).add({ ...plan, dueAt }))
@@ -158,7 +159,7 @@ export default [
     const sends = allSends(store).find(candidates => candidates.find(id))
     const send = sends?.find(id)
     if (!sends || !send) return refusal(404, 'scheduled_action_not_found', 'There is no such scheduled email')
-    // Who asks for a failed one has its text, and knows of the failure.
+    // A client that cancels a failed send has its text and knows of the failure.
     if (send.status === 'FAILED') sends.cancel(id)
     if (send.status !== 'PENDING' && send.status !== 'CANCELLED')
       return refusal(409, 'not_cancelable', 'Its time has come already', { current_status: send.status })

@@ -11,9 +11,9 @@ import {
   type Composed,
   compose,
   contentOf,
-  fileAsSent,
   LARGE_BODY,
   Outgoing,
+  storeAsSent,
   WrittenBody,
 } from '../../mail/sending/outgoing.ts'
 import { outlookSends, submitOutlookDraft } from '../../mail/sending/outlook-sends.ts'
@@ -26,19 +26,22 @@ import type { UserStore } from '../../store/user-store.ts'
 
 const GroupReply = OfMailbox.extend({ ...WrittenBody.shape, group_id: z.string(), thread_id: z.string() })
 
-/** The id of the sent message, by account and client send id. */
+/** Ids of sent messages, by account and client send id. A repeated request finds its message here. */
 const deliveredSends = keptRecords<string>('delivered-send')
 
-/** Answers the id that the sender is told. */
+/** Sends a message. Returns the id that the application is told. */
 const submit = (store: UserStore, mailbox: Mailbox, message: Composed, draft?: SampleMessage): string => {
   if (draft && mailbox.provider === 'outlook')
     return submitOutlookDraft(mailbox, message, draft, store.of(outlookSends).outcome)
-  const { id } = fileAsSent(mailbox, message)
+  const { id } = storeAsSent(mailbox, message)
   if (draft) mailbox.remove(draft.id)
   return id
 }
 
-/** A draft that is sent by its id leaves as it was saved, whatever else the request says. */
+/**
+ * Turns a saved draft into a message. A draft that is sent by its id is sent as it was saved, whatever else
+ * the request contains.
+ */
 const storedMessage = (draft: SampleMessage): Composed => {
   const { from, to, cc, bcc = [], subject, paragraphs, snippet, attachments, previous, threadId } = draft
   const written = bodyOf(draft)
@@ -46,7 +49,10 @@ const storedMessage = (draft: SampleMessage): Composed => {
   return { ...content, ...(previous && { previous }) }
 }
 
-/** Never waits: two attempts that arrive together must not both pass the ledger. */
+/**
+ * Sends a message once. This is synchronous, because two attempts that arrive together must not both pass the
+ * check.
+ */
 const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
   const ledger = store.of(deliveredSends)
   const key = asked.client_send_id && `${mailbox.accountId}\0${asked.client_send_id}`
@@ -59,7 +65,7 @@ const sendOnce = (store: UserStore, mailbox: Mailbox, asked: Outgoing) => {
   const message = draft && isSentById ? storedMessage(draft) : compose(store, mailbox, asked, draft)
   const id = submit(store, mailbox, message, draft)
   if (key) ledger.set(key, id)
-  // Outlook may have taken a draft without sending it.
+  // Outlook may have accepted a draft without sending it.
   const sent = mailbox.find(id)
   if (sent && !isDraft(sent, mailbox)) deliverSent(store, sent)
   if (isSentById) return { message_id: id, send_mode: 'draft_id' }
@@ -73,7 +79,8 @@ export default [
     (request, store) => {
       const asked = request.readBody(Outgoing)
       const imapAccount = store.of(imapAccounts).find(asked.account_id ?? '')
-      // Only what the agent has written comes with a key: all other mail the application sends itself.
+      // Only messages of the agent come with a key. The application sends all other mail of these mailboxes
+      // itself.
       if (imapAccount && request.headers['idempotency-key']) return sendBySmtp(store, imapAccount, asked)
       if (imapAccount)
         return refusal(503, 'provider_unavailable', 'Only the application itself sends from this mailbox', {

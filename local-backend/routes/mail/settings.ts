@@ -46,7 +46,7 @@ const settingsAnswer = (request: RouteRequest, store: UserStore) => {
 export default [
   userRoute(`GET ${SETTINGS}`, settingsAnswer),
 
-  /** What a request does not name stays. */
+  /** Changes only the fields that the request contains. */
   userRoute(`PUT ${SETTINGS}`, (request, store) => {
     const settings = store.of(inboxSettings)
     settings.set({ ...settings.get(), ...request.readBody(InboxSettings.partial()) })

@@ -26,7 +26,7 @@ const Import = z.object({ account_id: z.string() })
 
 const listAnswer = (store: UserStore) => ok(store.of(signatures).payload())
 
-/** Reads what the provider keeps, one signature for each address, and stores nothing. */
+/** Reads the signatures that are stored at the provider, one for each address. They are not stored here. */
 const importRoute = (provider: (typeof PROVIDERS)[number]) =>
   userRoute(`POST ${SIGNATURES}/sync-${provider}`, (request, store) => {
     const account = findAccount(store, request.readBody(Import).account_id)

@@ -11,7 +11,7 @@ import { teamChat } from '../../team-chat/team-chat.ts'
 
 type Forwarded = Readonly<{ postId: string; channelId: string; caption: string; message: SampleMessage }>
 
-/** By idempotency key. */
+/** Forwarded messages by the idempotency key of their request. */
 const forwards = (): Map<string, Forwarded> => new Map()
 
 const Forward = z.object({
@@ -23,8 +23,14 @@ const Forward = z.object({
   conversation_id: z.string().optional(),
 })
 
-/** A post of a group is fetched from there, and not from the user's own mailbox. */
-const isWhereAsked = ({ folderIds, threadId }: SampleMessage, asked: z.infer<typeof Forward>): boolean =>
+/**
+ * Whether a message is where the request says. A post of a group must be named with its group and
+ * conversation.
+ */
+const isInRequestedPlace = (
+  { folderIds, threadId }: SampleMessage,
+  asked: z.infer<typeof Forward>,
+): boolean =>
   !folderIds.some(folderId => isGroupFolderId(folderId)) ||
   (folderIds.includes(`${GROUP_FOLDER_PREFIX}${asked.group_id}`) && threadId === asked.conversation_id)
 
@@ -48,7 +54,7 @@ const describeAttachments = (store: UserStore, { postId, message }: Forwarded) =
     })),
   )
 
-/** Answers the id of the post. */
+/** Posts a message in a channel and returns the id of the post. */
 const postEmail = (store: UserStore, channelId: string, caption: string, message: SampleMessage): string => {
   const chat = store.of(teamChat)
   const { subject, from, snippet, attachments } = message
@@ -69,7 +75,8 @@ export default [
 
     const earlier = store.of(forwards).get(key)
     const message = earlier?.message ?? mailbox.find(messageId)
-    if (!message || !isWhereAsked(message, asked)) return refuse(404, 'email_not_found', 'Email not found')
+    if (!message || !isInRequestedPlace(message, asked))
+      return refuse(404, 'email_not_found', 'Email not found')
     if (
       earlier &&
       (earlier.channelId !== channelId || earlier.caption !== caption || message.id !== messageId)

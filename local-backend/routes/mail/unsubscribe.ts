@@ -13,7 +13,10 @@ const isNewsletter = ({ language, from }: SampleMessage): boolean =>
 
 const noLink = (): Answer => refusal(400, 'no_unsubscribe_link', 'No unsubscribe link found')
 
-/** The backend calls no address that a stranger's mail names: it hands the link to the user. */
+/**
+ * Reads the unsubscribe link of a message on a real server. The user has to open it: the backend requests no
+ * address from a stranger's mail.
+ */
 const findLinkOnServer = async (store: UserStore, account: ImapAccount, emailId: string): Promise<Answer> => {
   const header = await readHeader(store, account, emailId, 'List-Unsubscribe')
   if (header === undefined) return messageGone()
@@ -23,7 +26,10 @@ const findLinkOnServer = async (store: UserStore, account: ImapAccount, emailId:
 }
 
 export default [
-  /** The newsletters of the sample take one click, and notices a mail. Shops and services want the user on their page. */
+  /**
+   * Unsubscribes from sample mail. Newsletters take one click and notices a message, while shops and services
+   * want the user to open their page.
+   */
   userRoute('POST /api/vu-zodar/emails/unsubscribe', (request, store) => {
     const asked = request.readBody(OfMessage)
     const account = store.of(imapAccounts).find(asked.account_id ?? '')

@@ -1,4 +1,5 @@
-// A consent gives a claim, which the application learns by link or by poll. Only its redeem adds the mailbox.
+// Connects a mailbox in two steps: the consent page issues a code, which the application gets by a link or by
+// polling, and only redeeming this code adds the mailbox.
 
 import { z } from 'zod'
 import { sameEmail } from '#shared/mail/addresses.ts'
@@ -40,7 +41,7 @@ const Start = z.object({
 const OfFlow = z.object({ flow_ref: z.string() })
 const Redeem = z.object({ bind_code: z.string(), code_verifier: z.string() })
 
-/** By the reference with which the application polls. */
+/** Running consents by the reference with which the application polls. */
 const bindFlows = (): Map<string, Flow> => new Map()
 
 const flowsOf = (store: UserStore): Map<string, Flow> => {
@@ -102,7 +103,7 @@ export default [
     })
   }),
 
-  /** A failed try uses the claim up too, and learns nothing about why it failed. */
+  /** Redeems a code. A failed attempt uses the code up too, and is not told why it failed. */
   userRoute(`POST ${BIND_PATH}/complete`, (request, store) => {
     const { bind_code: bindCode, code_verifier: verifier } = request.readBody(Redeem)
     const notAccepted = refuse(401, 'The claim was not accepted')

@@ -1,4 +1,5 @@
-// Connects services of others to the agent, on a consent page or by a key, and disconnects them. None of them is asked.
+// Connects services of others to the agent, by a consent page or a key, and disconnects them. No real service
+// is contacted.
 
 import { z } from 'zod'
 import { connectedTools, connectorRoute, connectService } from '../../agent/connectors.ts'
@@ -21,7 +22,7 @@ const connectByKey = (store: UserStore, name: string, { credentials }: z.infer<t
       422,
     )
   const wrong = Object.values(credentials).find(value => value.startsWith('wrong'))
-  // Many services repeat what they refuse.
+  // The message contains the refused key, as with many real services.
   if (wrong) return json({ detail: `${connector.title} does not accept "${wrong}"` }, 422)
   connectService(store, name)
   return ok()
@@ -59,7 +60,7 @@ export default [
   connectorRoute('GET /api/oauth/{connector}/revoke', ({ parameters }, store) =>
     disconnect(store, parameters.connector),
   ),
-  // With a key this one is a connector of its own, beside the one with a consent page.
+  // This service has two connectors, one with a key and one with a consent page.
   connectorRoute('POST /api/oauth/hubspot/connect_token', (request, store) =>
     connectByKey(store, 'hubspot_token', request.readBody(Login)),
   ),

@@ -20,7 +20,7 @@ const expiredPage = (): Answer => ({
   status: 404,
 })
 
-/** The first decision holds: a reload leads to the same link. */
+/** Answers a decision on a consent page. The first one counts, and a reload leads to the same link. */
 const decide = (caller: Caller, token: string, address?: string): Answer => {
   const found = findConsent(caller, token)
   if (!found) return expiredPage()

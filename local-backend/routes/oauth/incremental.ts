@@ -1,5 +1,5 @@
-// A consent whose page the application opens itself. It completes the permissions of a mailbox, lets the application read
-// the user's Google Drive again, or, as the older way to do so, adds a mailbox.
+// Consents whose page the application opens in the browser. They complete the permissions of a mailbox or
+// renew the access to Google Drive. Older applications also add mailboxes this way.
 
 import { z } from 'zod'
 import { connectService } from '../../agent/connectors.ts'

@@ -1,4 +1,4 @@
-// The team chat, as the browser shows it. The page of a channel only lists what was said.
+// The web page of a team chat channel. It only lists the posts.
 
 import { z } from 'zod'
 import { escapeHtml } from '#shared/mail/plain-html.ts'
@@ -46,7 +46,9 @@ export default [
     htmlPage('Dezarud', 'Here you talk with your team, and set up agents of your own.', []),
   ),
 
-  /** The browser has no session of the application. Nothing but sample mail ever gets here. */
+  /**
+   * Needs no session, because the browser does not have the application's. Channels only contain sample data.
+   */
   route('GET /dezarud/{slug}/channel/{id}', (request, { reachableUsers }) => {
     const { slug, id } = request.parameters
     const { thread } = request.readQuery(z.object({ thread: z.string().optional() }))

@@ -1,4 +1,5 @@
-// Conversations with the assistant that an agent of the team runs: each is a thread of the direct channel with it.
+// Conversations that the user has with an agent of the team. Each is a thread in the direct channel with that
+// agent.
 
 import { z } from 'zod'
 import { PromptPart } from '../../agent/client-frames.ts'
@@ -57,13 +58,16 @@ const History = z.object({
   after_message_id: Cursor.optional(),
 })
 
-/** No 404: by that an application knows a backend without threads. */
+/**
+ * Refuses an unknown conversation with a 403, because a 404 means to applications that the backend has no
+ * threads.
+ */
 const requireProject = (store: UserStore, id: string): void => {
   if (!store.of(scriptedAgent).projects.get(id))
     throw new Refusal(403, 'project_forbidden', 'This is no conversation of yours')
 }
 
-/** By the id that the application gave the message: one that comes again is posted once. */
+/** Answers by the id that the application gave the message, so that a repeated one is posted only once. */
 const receipts = (): Map<string, object> => new Map()
 
 const postRecord = (channel: Channel, { id, muid, sender, text, attachments = [] }: Post) => ({
@@ -86,7 +90,9 @@ export default [
     return json({ channel_id: chat.openThread(parent, project, agent).id, legacy: false })
   }),
 
-  /** How far the agent is. Whoever knows the end already is only told that nothing has changed. */
+  /**
+   * Returns the agent's progress. A client that knows the end already is only told that nothing has changed.
+   */
   teamChatRoute(`GET ${CONVERSATION}`, (request, _, store) => {
     const { project, agent } = request.parameters
     const { inbox_id: taskId, unchanged_inbox_id: knownId } = request.readQuery(AskedTask)

@@ -29,12 +29,14 @@ const agentRecord = (agent: ChatAgent, workspace: ChatWorkspace, store: UserStor
   ...(agent.pixel && { pixel: agent.pixel }),
 })
 
-/** An agent in the cloud has no computer that could be away. */
+/**
+ * Describes the computer on which an agent runs. Null for an agent in the cloud, which is always available.
+ */
 const runtimeRecord = (agent: ChatAgent, store: UserStore) =>
   agent.runtime === 'cloud' ? null : { status: store.of(teamAgents).statusOf(agent) }
 
 export default [
-  /** Whoever reads their own mail belongs to no team. */
+  /** Lists the workspaces. The user of "Your own mail" has none. */
   userRoute(`GET ${CHAT}/servers`, (_, store) =>
     json({ servers: store.sample ? store.of(teamChat).workspaces.map(workspaceRecord) : [] }),
   ),
@@ -88,7 +90,7 @@ export default [
     return json({ results })
   }),
 
-  /** Opens the channel of a direct message, or finds it. */
+  /** Returns the channel for direct messages with a person or agent. */
   teamChatRoute(`POST ${CHAT}/servers/{id}/dms`, (request, chat) => {
     const { actor_type: type, actor_id: actorId } = request.readBody(Direct)
     const { id } = chat.openDirect(chat.workspace(request.parameters.id), type, actorId)

@@ -1,7 +1,7 @@
 import { inboxOf } from '../../agent/mail-program.ts'
 import type { Scene } from '../../agent/scene.ts'
 import { scriptedText } from '../../ai/scripted-text.ts'
-import { keepAsFile } from '../../mail/files.ts'
+import { storeAsFile } from '../../mail/files.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 import { draftFile } from '../proposed-files.ts'
 import { TOM } from '../recent/people.ts'
@@ -31,7 +31,7 @@ const mailDraft: Scene = {
       to: TOM.address,
       account,
       subject: 'Drawings as built',
-      attachment: `\n${describeFile(keepAsFile(agent.store, attachedFile('Drawings as built.pdf')))}`,
+      attachment: `\n${describeFile(storeAsFile(agent.store, attachedFile('Drawings as built.pdf')))}`,
     })
     await agent.say(`I write an answer to ${from.name}, and send ${TOM.name} the drawings.`)
     await agent.deliver([

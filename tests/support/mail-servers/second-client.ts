@@ -1,7 +1,7 @@
 // Another mail program that works on a mailbox at random, and tells what its server then holds.
 
 import type { ImapFlow } from 'imapflow'
-import { liesIn, type Mailbox } from '#local-backend/mail/mailbox.ts'
+import { isInFolder, type Mailbox } from '#local-backend/mail/mailbox.ts'
 import { moveTo } from '#local-backend/mail/message-changes.ts'
 import { messageRef } from '#main/mail-api/direct/message-ref.ts'
 import { GMAIL_SYNTHETIC_ARCHIVE_ID } from '#shared/mail/folder-ids.ts'
@@ -53,7 +53,7 @@ export const createBackendClient = (mailbox: Mailbox): SecondClient => {
       const folder = mailbox.findFolder(folderId)
       if (!folder) throw new Error(`No folder ${folderId}`)
       return mailbox.messages
-        .filter(message => liesIn(message, folder))
+        .filter(message => isInFolder(message, folder))
         .map(({ id, date, unread, starred }) => ({ id, folderId, dateMs: date, unread, starred }))
     },
     deliver(folderId) {

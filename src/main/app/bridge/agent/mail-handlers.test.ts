@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { json, ok, refusal } from '#local-backend/answers.ts'
-import { keepAsFile } from '#local-backend/mail/files.ts'
+import { storeAsFile } from '#local-backend/mail/files.ts'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
 import { saveDraft } from '#local-backend/mail/sending/drafts.ts'
 import { attachedFile } from '#local-backend/sample/sample-files.ts'
@@ -97,7 +97,10 @@ test.each(['gmail', 'outlook'] as const)(
 
 test('the server keeps one draft of a message, however often it is saved, and lists its files', async () => {
   const world = addAgent(await openSending('gmail'))
-  const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))
+  const { filename, mimeType, size, storageUrl } = storeAsFile(
+    world.backend.store,
+    attachedFile('lamps.json'),
+  )
   const file = { filename, mimeType, size, storageUrl }
   const first = await world.saveDraft({ subject: 'First', attachments: [file], autoSave: true })
   expect(first.attachments).toMatchObject([{ filename, id: expect.any(String) }])
@@ -110,7 +113,10 @@ test('the server keeps one draft of a message, however often it is saved, and li
 
 test('a file stays with its Gmail draft for a composer and a card that still use an old id of the draft', async () => {
   const world = addAgent(await openSending('gmail'))
-  const { filename, mimeType, size, storageUrl } = keepAsFile(world.backend.store, attachedFile('lamps.json'))
+  const { filename, mimeType, size, storageUrl } = storeAsFile(
+    world.backend.store,
+    attachedFile('lamps.json'),
+  )
   const file = { filename, mimeType, size }
   const {
     messageId: emailId,
