@@ -4,7 +4,7 @@ import { startPrivateBus } from '#tests/support/desktop/private-bus.ts'
 import { showBadge } from './badge.ts'
 import { openMessageBus } from './system/message-bus.ts'
 
-test('docks are told the number on the icon, and nothing fails without a bus', async () => {
+test('docks receive the number for the icon, and nothing fails without a bus', async () => {
   const { address: busAddress } = await startPrivateBus()
   const open = (address: string) => {
     const bus = openMessageBus({ busAddress: address })

@@ -108,7 +108,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     afterUse(() => vi.unstubAllEnvs())
   })
 
-  test('a window appears when its page has loaded: in its place, with its least size, icon and colours', async () => {
+  test('a window appears once its page has loaded, with the right place, minimum size, icon and colours', async () => {
     const picture = Promise.withResolvers<void>()
     const isAsked = Promise.withResolvers<void>()
     const holdLoad = async () => {
@@ -136,7 +136,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     expect(await isDark()).toBe(false)
   })
 
-  test('a hidden window leaves the task bar, and comes back to the front as it was', async () => {
+  test('a hidden window leaves the task bar, and returns to the front unchanged', async () => {
     const { open } = await startRuntime()
     const [window] = await Promise.all([open({ maximized: true }), open({ title: 'Other' })])
     const [id, other] = await Promise.all([findWindow(), findWindow('Other')])
@@ -153,7 +153,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     expect(window.getNormalBounds()).toEqual({ x: 100, y: 60, width: 900, height: 700 })
   })
 
-  test('a window that the task bar minimised and brought back has its keys again', async () => {
+  test('a window that was minimised and restored by the task bar has the keyboard again', async () => {
     const { open, connect } = await startRuntime()
     const window = await open()
     const id = await findWindow()
@@ -173,7 +173,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     await expect.poll(press).toBe(true)
   })
 
-  test('the page that follows a crashed one has the keys again', async () => {
+  test('the page that replaces a crashed one has the keyboard again', async () => {
     const { open, crash } = await startRuntime()
     const window = await open()
     await findWindow()
@@ -187,7 +187,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     await expect.poll(window.isFocused).toBe(true)
   })
 
-  test('a window stays above the one that it belongs to', async () => {
+  test('a window stays above its parent window', async () => {
     const { open } = await startRuntime()
     await open({ title: 'Preview', parent: await open() })
     const [id, preview] = await Promise.all([findWindow(), findWindow('Preview')])
@@ -198,27 +198,30 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
   test.each([
     ['us', 'r p w n I Escape F5 F12 c'],
     ['ru', 'к з ц т Ш Escape F5 F12 с'],
-  ])('with the layout %s the browser gets none of its keys, and shows no menu', async (layout, typed) => {
-    await screen.run('setxkbmap', layout)
-    const { open, connect } = await startRuntime()
-    await open()
-    const id = await findWindow()
-    await waitFor('the focus', () => hasFocus(id))
-    const page = await connect()
-    const refused = [...[KEY.r, KEY.p, KEY.w, KEY.n].map(key => `ctrl+${key}`), `ctrl+shift+${KEY.i}`]
-    await screen.run('xdotool', 'key', ...refused, 'shift+Escape', 'F5', 'F12', `ctrl+${KEY.c}`)
-    await expect.poll(() => page.evaluate('keys.map(event => event.key).join(" ")')).toBe(typed)
-    expect(
-      await page.evaluate('keys.filter(event => !event.defaultPrevented).map(event => event.code)'),
-    ).toEqual(['KeyC'])
+  ])(
+    'with the layout %s the browser’s own shortcuts do nothing, and it shows no menu',
+    async (layout, typed) => {
+      await screen.run('setxkbmap', layout)
+      const { open, connect } = await startRuntime()
+      await open()
+      const id = await findWindow()
+      await waitFor('the focus', () => hasFocus(id))
+      const page = await connect()
+      const refused = [...[KEY.r, KEY.p, KEY.w, KEY.n].map(key => `ctrl+${key}`), `ctrl+shift+${KEY.i}`]
+      await screen.run('xdotool', 'key', ...refused, 'shift+Escape', 'F5', 'F12', `ctrl+${KEY.c}`)
+      await expect.poll(() => page.evaluate('keys.map(event => event.key).join(" ")')).toBe(typed)
+      expect(
+        await page.evaluate('keys.filter(event => !event.defaultPrevented).map(event => event.code)'),
+      ).toEqual(['KeyC'])
 
-    // On the page, in a message, and in a text field.
-    for (const [index, y] of [100, 250, 450].entries()) {
-      await click(3, 50, y)
-      await expect.poll(() => page.evaluate('menus.length')).toBe(index + 1)
-    }
-    expect(await page.evaluate('menus.map(event => event.defaultPrevented)')).toEqual([true, true, true])
-  })
+      // On the page, in a message, and in a text field.
+      for (const [index, y] of [100, 250, 450].entries()) {
+        await click(3, 50, y)
+        await expect.poll(() => page.evaluate('menus.length')).toBe(index + 1)
+      }
+      expect(await page.evaluate('menus.map(event => event.defaultPrevented)')).toEqual([true, true, true])
+    },
+  )
 
   test('the developer tools open where they are allowed', async () => {
     const { open } = await startRuntime({ allowsDeveloperTools: true })
@@ -229,7 +232,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     await findWindow('DevTools')
   })
 
-  test('elsewhere they close again, however they were opened', async () => {
+  test('where they are not allowed they close again, however they were opened', async () => {
     const { open, connect } = await startRuntime()
     await open()
     await findWindow()
@@ -246,7 +249,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     await expect.poll(listWindows).toHaveLength(1)
   })
 
-  test('what a page was served is in no file after the end', async () => {
+  test('no file contains the served content after the end', async () => {
     const { runtime, userDataFolder, open, connect } = await startRuntime()
     await open()
     await findWindow()

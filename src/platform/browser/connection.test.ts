@@ -11,7 +11,7 @@ const openConnection = () => {
   return { session, toBrowser, fromBrowser, say }
 }
 
-test('messages arrive whole, however the stream cuts them', async () => {
+test('messages arrive complete, however the stream splits them', async () => {
   const { session, fromBrowser } = openConnection()
   const answers = Promise.all([session.send('Browser.getVersion'), session.send('Browser.getVersion')])
   const stream = Buffer.from(
@@ -21,7 +21,7 @@ test('messages arrive whole, however the stream cuts them', async () => {
   expect(await answers).toEqual([{ product: 'Grüße 你好' }, { product: 'two' }])
 })
 
-test('each conversation hears its own events, and a faulty listener costs the others nothing', async () => {
+test('each session receives only its own events, and a failing listener does not affect the others', async () => {
   const { session, say } = openConnection()
   const heard: string[] = []
   session.on('Target.attachedToTarget', ({ sessionId }) => {
@@ -49,7 +49,7 @@ test('each conversation hears its own events, and a faulty listener costs the ot
   expect(heard).toEqual(['second', 'browser'])
 })
 
-test('what waits for an answer fails when the page or the browser goes', async () => {
+test('pending calls fail when the page or the browser ends', async () => {
   const { session, fromBrowser, say } = openConnection()
   const attached = new Promise(resolve => session.on('Target.attachedToTarget', resolve))
   say({ method: 'Target.attachedToTarget', params: { sessionId: 'page' } })

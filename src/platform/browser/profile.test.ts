@@ -26,7 +26,7 @@ const startHost = async () => {
   return host
 }
 
-test('a message connects to no host, also in a profile that once allowed it', async () => {
+test('a message connects to no host, even in a profile that once allowed it', async () => {
   const [sender, allowed] = await Promise.all([startHost(), startHost()])
   const browser = await startBrowser(createUsedProfile({ net: { network_prediction_options: 0 } }).folder)
   afterUse(browser.close)
@@ -86,7 +86,7 @@ test.runIf(existsSync('/dev/full'))('on a full disk the stored preferences stay,
   expect(read()).toEqual({ kept: true })
 })
 
-test('a running browser writes down no titles of windows', async () => {
+test('a running browser stores no window titles', async () => {
   const { folder } = createUsedProfile({})
   const sessions = join(folder, 'browser/Default/Sessions')
   mkdirSync(sessions)

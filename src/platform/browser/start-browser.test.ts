@@ -31,7 +31,7 @@ const start = async (folder: string) => {
   return browser
 }
 
-test('the browser dies with a killed main process, and a new one starts at once on the same folder', async () => {
+test('the browser ends when the main process is killed, and a new one starts at once with the same folder', async () => {
   const folder = temporaryFolder()
   const main = spawn(process.execPath, ['--input-type=module', '--eval', START, folder], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -57,7 +57,7 @@ test('a browser that hangs is ended too', async () => {
 })
 
 test.runIf(process.platform === 'linux')(
-  'on a screen, each window opens in the running browser',
+  'with a display, each window opens in the running browser',
   async () => {
     const screen = spawn('Xvfb', ['-displayfd', '3'], { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
     afterUse(() => screen.kill())
@@ -82,7 +82,7 @@ test.runIf(process.platform === 'linux')(
 )
 
 test.runIf(process.platform === 'linux')(
-  'keeps what pages store also below a folder with an accent where the language of the system is not installed',
+  'keeps the data of pages also in a folder with an accent in its name when the system’s locale is not installed',
   async () => {
     vi.stubEnv('LC_ALL', 'xx_XX.UTF-8')
     afterUse(() => vi.unstubAllEnvs())
@@ -108,14 +108,14 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('a lock that was left behind under another host name is no obstacle', async () => {
+test('starts despite a lock that was left behind under another host name', async () => {
   const folder = temporaryFolder()
   mkdirSync(join(folder, 'browser'))
   symlinkSync('elsewhere-4711', join(folder, 'browser', 'SingletonLock'))
   expect((await start(folder)).version).toMatch(/^\w+\/\d+/)
 })
 
-test.runIf(process.platform === 'linux')('passes over snaps and a browser that is too old', async () => {
+test.runIf(process.platform === 'linux')('skips snaps and browsers that are too old', async () => {
   const folder = temporaryFolder()
   const write = (name: string, script: string) => writeFileSync(join(folder, name), script, { mode: 0o755 })
   write('snap', '#!/bin/sh\nexit 46')

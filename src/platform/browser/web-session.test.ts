@@ -46,7 +46,7 @@ const run = async (expression: string): Promise<unknown> => {
   return result.value
 }
 
-test('clears what web pages have stored, and keeps what the UI has', async () => {
+test('clears the data of web pages, and keeps that of the UI', async () => {
   const store = `localStorage.kept = 'text'; document.cookie = 'name=value; max-age=3600'
     new Promise(done => { indexedDB.open('database').onsuccess = done }).then(() => caches.open('cache')).then(() => 0)`
   const read = `Promise.all([indexedDB.databases(), caches.keys()])
@@ -62,7 +62,7 @@ test('clears what web pages have stored, and keeps what the UI has', async () =>
   expect(await run(read)).toEqual(['', '', 0, 0])
 })
 
-test('keeps no picture of what the user has seen', async () => {
+test('clearing the data also removes cached pictures', async () => {
   let loaded = 0
   const { origin } = await startWebServer((_, response) => {
     loaded++
@@ -78,7 +78,7 @@ test('keeps no picture of what the user has seen', async () => {
   expect(loaded).toBe(2)
 })
 
-test('lets pages use the microphone and the clipboard, and refuses all else without a question', async () => {
+test('lets pages use the microphone and the clipboard, and refuses everything else without asking', async () => {
   await webSession.setPermissions({
     everyPage: ['microphone', 'clipboardWrite'],
     uiOnly: ['geolocation'],
@@ -120,7 +120,7 @@ test('shows a picture although its server forbids other sites', async () => {
   expect(await show('missing')).toBe(0)
 })
 
-test('shows no drawing of the web in a frame whose parts show one another, however it comes', async () => {
+test('a frame shows no drawing from the web whose parts refer to one another, however it is delivered', async () => {
   const { origin } = await startWebServer(({ url = '' }, response) => {
     if (url.startsWith('/moved')) return response.writeHead(302, { Location: url.slice(6) }).end()
     if (url === '/forbidden') response.setHeader('Cross-Origin-Resource-Policy', 'same-origin')

@@ -115,7 +115,7 @@ beforeAll(async () => {
   await load(page)
 })
 
-test('only the scripts of the UI run, and none is made from text', async () => {
+test('only the UI’s own scripts run, and no text is evaluated as a script', async () => {
   expect(
     await page.run(() => [
       window.own,
@@ -172,7 +172,7 @@ test('nothing in a page navigates its window', async () => {
   expect(await pagesOpen()).toBe(1)
 })
 
-test('a picture moves within a text, although it counts as a file while it is dragged', async () => {
+test('a picture can be dragged within a text, although the browser treats it as a file', async () => {
   await page.run(() => {
     const text = document.createElement('div')
     const picture = '<img src="vedovud-attachment://inline/picture.svg" width="60" height="40">'
@@ -223,7 +223,7 @@ test('own addresses serve pictures, frames with their files, and parts', async (
   expect(part).toEqual([206, 'bytes 3-5/10', '345'])
 })
 
-test('a player finds its way in a long file', async () => {
+test('a player can jump within a long file', async () => {
   const position = await page.run(async () => {
     const player = document.createElement('audio') as unknown as EventTarget & Record<string, unknown>
     const happened = (name: string) =>
@@ -240,7 +240,7 @@ test('a player finds its way in a long file', async () => {
   expect(position).toEqual([600, 550])
 })
 
-test('a stream runs no further than its reader, and ends with him', async () => {
+test('a stream is read only as fast as its reader needs it, and ends with the reader', async () => {
   await page.run(async () => {
     const abort = new AbortController()
     const { body } = await fetch('https://preview.vedovud-attachment.localhost/endless', abort)

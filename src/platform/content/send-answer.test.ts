@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { startWebServer } from '#tests/support/web-server.ts'
 import { sendAnswer } from './send-answer.ts'
 
-test('a stream is given up when the connection breaks between two of its chunks', async () => {
+test('a stream is cancelled when the connection breaks between two chunks', async () => {
   const { server, origin } = await startWebServer(() => undefined)
   get(origin).on('error', () => undefined)
   const [request, response] = (await once(server, 'request')) as [IncomingMessage, ServerResponse]

@@ -81,7 +81,7 @@ const nextRequest = async (ask: () => Promise<void>): Promise<MenuRequest> => {
 const rightClick = (selector: string, x = 5) =>
   nextRequest(() => page.click(selector, { button: 'right', position: { x, y: 10 } }))
 
-test('a misspelled word is replaced in one step, in a field and in a letter', async () => {
+test('a misspelled word is replaced in one step, in a text field and in a draft', async () => {
   // A busy machine can take longer to find suggestions than a menu waits for them.
   const untilSuggested = (word: string, ask: () => Promise<MenuRequest>) =>
     waitFor(`a menu that suggests "${word}"`, async () => {
@@ -106,7 +106,7 @@ test('a misspelled word is replaced in one step, in a field and in a letter', as
   for (const field of ['#secret', '#address']) expect((await rightClick(field, 90)).suggestions).toEqual([])
 })
 
-test('an editor with an undo of its own gets the commands of the menu like those of the keys', async () => {
+test('an editor with its own undo gets the menu’s commands in the same way as the shortcuts', async () => {
   await page.evaluate(`addEventListener('keydown', event => {
     event.preventDefault()
     document.title += [event.ctrlKey, event.shiftKey, event.key, '']
@@ -142,7 +142,7 @@ test('a menu is requested in a mail, at its place in the window, but not where t
   expect(next.place).toEqual(place)
 })
 
-test('texts and pictures reach the clipboard, and come back with "paste"', async () => {
+test('texts and pictures can be copied and pasted', async () => {
   const paste = async () => {
     await page.focus('#letter')
     await window.edit('paste')
@@ -160,7 +160,7 @@ test('texts and pictures reach the clipboard, and come back with "paste"', async
   await expect(window.writeClipboard({ picture: Buffer.from('no picture') })).rejects.toThrow()
 })
 
-test("a page's function gets values, and one that is missing answers nothing", async () => {
+test('a function of the page can be called with values, and a missing one returns nothing', async () => {
   expect(await window.callGlobal('add', 1, 2)).toBe(3)
   expect(await window.callGlobal('missing')).toBeUndefined()
   await expect(window.callGlobal('add')).rejects.toThrow('Reduce')

@@ -87,7 +87,7 @@ const embedPage = async () => {
   return { cookies, one, origins, windowRequested, frameAt, frame: await frameAt(`${one}/agent`) }
 }
 
-test('an embedded page keeps its guard and its bridge on another site, and a frame inside it has neither session nor bridge', async () => {
+test('an embedded page keeps its restrictions and its bridge on another site, and a frame inside it has neither session nor bridge', async () => {
   const { cookies, origins, frameAt, frame } = await embedPage()
   const call = "host.call('read', { id: 1 }).catch(error => error.message)"
   for (const site of origins) {
@@ -117,7 +117,7 @@ test('an embedded page keeps its guard and its bridge on another site, and a fra
   })
 })
 
-test('neither a worker that outlives an embedded page nor a window that it opens gets anything', async () => {
+test('a worker that outlives an embedded page and a window that the page opens get no access', async () => {
   const { cookies, one, windowRequested, frame } = await embedPage()
   const worker = `onconnect = ({ ports: [port] }) => ${REACH}.then(answer => port.postMessage(answer))`
   const askWorker = `new Promise(answer => {
@@ -139,7 +139,7 @@ test('neither a worker that outlives an embedded page nor a window that it opens
   expect([windowRequested.mock.calls, cookies.size]).toEqual([[[`${one}/agent`], [`${one}/agent`]], 0])
 })
 
-test('an embedded page that hangs holds up no other frame', async () => {
+test('an embedded page that hangs does not block other frames', async () => {
   const { frame } = await embedPage()
   const window = frame.page()
   const isLoaded = `new Promise(done => {

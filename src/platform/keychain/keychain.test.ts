@@ -25,7 +25,7 @@ const openWorld = async () => {
   return { address, lines, open }
 }
 
-test('what one process encrypted the next one reads, and nobody without the same key', async () => {
+test('the next process can decrypt what the last one encrypted, but nobody can without the same key', async () => {
   const { address, open } = await openWorld()
   await startSecretService(address)
   const secret = 'session id: äöü 🔑'

@@ -59,7 +59,7 @@ const offerLockedKeychain = async (busAddress: string, answerPrompt: () => boole
   return calls
 }
 
-test('it shares its keys with the library that stored them before, in both directions', async () => {
+test('keys can be exchanged with the library that stored them before, in both directions', async () => {
   const { address, bus, read } = await openWorld()
   await startSecretService(address)
   const readWithLibrary = async (username: string) => {
@@ -85,7 +85,7 @@ test('it shares its keys with the library that stored them before, in both direc
   expect(labels.toSorted()).toEqual(['keyring:/new@Vedovud', 'keyring:/old@Vedovud'])
 })
 
-test('a key that shows only after the user has typed the password is never replaced', async () => {
+test('a key that can be read only after the user has unlocked the keychain is never replaced', async () => {
   const { address, read } = await openWorld()
   const calls = await offerLockedKeychain(address, () => false)
   expect(await read('/data')).toBe(KEY)
@@ -93,7 +93,7 @@ test('a key that shows only after the user has typed the password is never repla
   await expect.poll(() => calls).toEqual([secure, secure, 'plain', 'close'])
 })
 
-test('without the password there is no key, whether the user declines or the application ends', async () => {
+test('without the password there is no key, whether the user cancels or the application ends', async () => {
   const declined = await openWorld()
   const calls = await offerLockedKeychain(declined.address, () => true)
   await expect(declined.read('/data')).rejects.toThrow('was closed')

@@ -5,7 +5,7 @@ import { afterUse } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { registerLinks, unregisterLinks } from './link-registration.ts'
 
-test('links come and go also where the cache of desktop entries cannot be written, and other choices stay', async () => {
+test('links are registered and removed even if the cache of desktop entries is read-only, and other programs’ entries stay', async () => {
   const [programs, folder] = [temporaryFolder(), temporaryFolder()]
   writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\n', { mode: 0o700 })
   writeFileSync(join(programs, 'update-desktop-database'), '#!/bin/sh\nexit 1\n', { mode: 0o700 })

@@ -84,25 +84,28 @@ const startWorld = (dataFolderName: string, desktop: string) => {
 test.each([
   ['a plain desktop', 'data', ''],
   ['GNOME', "Anna's $HOME data", 'GNOME'],
-])('%s brings a link once, whether the application runs or not', async (_, dataFolderName, desktop) => {
-  const world = startWorld(dataFolderName, desktop)
-  world.register()
-  await waitFor('the registration', () => world.notes().length === 2)
-  const first = world.runningPid()
-  expect(world.notes()).toEqual([true, first])
+])(
+  '%s delivers a link once, whether the application is running or not',
+  async (_, dataFolderName, desktop) => {
+    const world = startWorld(dataFolderName, desktop)
+    world.register()
+    await waitFor('the registration', () => world.notes().length === 2)
+    const first = world.runningPid()
+    expect(world.notes()).toEqual([true, first])
 
-  const callback = 'vedovud://auth/callback?code=a%20b&state=$(touch%20/tmp/x);`id`&quote=\'"'
-  world.open(callback)
-  await waitFor('the link', () => world.notes().length === 3)
-  expect(world.notes()[2]).toEqual([false, callback])
+    const callback = 'vedovud://auth/callback?code=a%20b&state=$(touch%20/tmp/x);`id`&quote=\'"'
+    world.open(callback)
+    await waitFor('the link', () => world.notes().length === 3)
+    expect(world.notes()[2]).toEqual([false, callback])
 
-  process.kill(first, 'SIGKILL')
-  await waitFor('its end', () => !existsSync(`/proc/${first}`))
-  world.open('vedovud-email://anna%40mail.example/42')
-  await waitFor('the second application', () => world.notes().length === 5)
-  expect(world.runningPid()).not.toBe(first)
-  expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
-})
+    process.kill(first, 'SIGKILL')
+    await waitFor('its end', () => !existsSync(`/proc/${first}`))
+    world.open('vedovud-email://anna%40mail.example/42')
+    await waitFor('the second application', () => world.notes().length === 5)
+    expect(world.runningPid()).not.toBe(first)
+    expect(world.notes()[3]).toEqual([true, 'vedovud-email://anna%40mail.example/42'])
+  },
+)
 
 const openPlainDesktop = () => {
   const [programs, folder] = [temporaryFolder(), temporaryFolder()]
@@ -119,13 +122,13 @@ const openPlainDesktop = () => {
   }
 }
 
-test('registers where no cache of desktop entries can be built, with an icon and a window class', async () => {
+test('registers with an icon and a window class, even if no cache of desktop entries can be built', async () => {
   const { register, readEntry } = openPlainDesktop()
   expect(await register()).toBe(true)
   expect(readEntry()).toMatch(/^Icon=\/.+\.svg\nStartupWMClass=Vedovud$/m)
 })
 
-test('a link finds the registration whole while the application renews it at its start', async () => {
+test('a link works also while the application renews its registration at its start', async () => {
   const { register, readEntry, readScript } = openPlainDesktop()
   await register()
   const whole = [readEntry(), readScript()]
@@ -143,7 +146,7 @@ test('a link finds the registration whole while the application renews it at its
   }
 })
 
-test('takes only links of its schemes, keeps them for the listener, and tells nothing of those it refuses', () => {
+test('accepts only links of its schemes, keeps them for the listener, and logs no content of refused ones', () => {
   const lines: string[] = []
   const warn: LogWriter = (...words) => void lines.push(toLogLine(...words))
   const links = openLinks(SCHEMES, { debug: warn, info: warn, warn, error: warn })
@@ -164,7 +167,7 @@ test('takes only links of its schemes, keeps them for the listener, and tells no
   expect(lines.join()).not.toMatch(/secret|Forged/)
 })
 
-test('a registration carries the run, but no session and no key', () => {
+test('a registration contains the settings of the run, but no session and no key', () => {
   const run = { APP_ENV: 'localhost', VEDOVUD_DEV: '1', VEDOVUD_PLATFORM_PORT: '5000' }
   const others = {
     HOME: '/home/anna',

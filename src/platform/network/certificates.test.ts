@@ -44,7 +44,7 @@ test('a server of a private authority is refused until the machine trusts that a
   expect(await ask(port, installed)).toBe('merged hello')
 })
 
-test('keeps what is trusted when one of the lists is empty or cannot be read', () => {
+test('keeps the trusted authorities when one of the lists is empty or cannot be read', () => {
   const trust = (base: string[], system: string[] | Error) => {
     let installed: readonly string[] | undefined
     const outcome = trustSystemAuthorities({

@@ -22,7 +22,7 @@ const resolveAll = async (settings: ProxySettings, addresses: readonly string[])
   return Promise.all(addresses.map(resolve))
 }
 
-test('variables win over the desktop, and addresses of this machine need no proxy', async () => {
+test('environment variables take precedence over the desktop’s settings, and local addresses need no proxy', async () => {
   const variables = {
     https_proxy: 'http://anna:secret@proxy.example:3128',
     ALL_PROXY: 'socks5://[fd00::1]',
@@ -45,7 +45,7 @@ test('variables win over the desktop, and addresses of this machine need no prox
   expect(readSettings).not.toHaveBeenCalled()
 })
 
-test('the desktop answers, and is asked once for many requests to one server', async () => {
+test('the desktop is asked only once for many requests to one server', async () => {
   const bus = await startPrivateBus()
   const { port } = await startWebServer(() => undefined)
   const asked: string[] = []
@@ -67,7 +67,7 @@ test('the desktop answers, and is asked once for many requests to one server', a
   sessionBus.close()
 })
 
-test('a proxy that cannot be reached, as outside the office, is passed over while there is another way', async () => {
+test('a proxy that cannot be reached, as outside the office, is skipped if there is an alternative', async () => {
   const { port } = await startWebServer(() => undefined)
   const [gone, there] = [`http://127.0.0.1:${await freePort()}`, `http://127.0.0.1:${port}`]
   const resolve = (...proxies: string[]) => {

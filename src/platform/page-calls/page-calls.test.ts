@@ -88,7 +88,7 @@ test('ten thousand calls at once from each of two windows all get their own answ
   ])
 })
 
-test('values come back as they were, long ones too', async () => {
+test('values arrive unchanged, even long ones', async () => {
   const differences = await page.run(async () => {
     const bytes = Uint8Array.from({ length: 3_000_000 }, (_, i) => i % 251)
     const text = 'Grüße 漢字 🙂 '.repeat(50_000)
@@ -112,7 +112,7 @@ test('values come back as they were, long ones too', async () => {
   expect(Object.entries(differences).filter(([, differs]) => differs)).toEqual([])
 })
 
-test('a call that fails takes no other with it', async () => {
+test('a failed call does not affect other calls', async () => {
   const outcomes = await page.run(async () => {
     const calls = [host.call('fail', ['luck']), host.call('echo', ['fine']), host.call('echo', [() => 1])]
     const settled = await Promise.allSettled(calls)
@@ -121,7 +121,7 @@ test('a call that fails takes no other with it', async () => {
   expect(outcomes).toEqual(['no luck', 'fine', 'A function cannot cross between page and main process'])
 })
 
-test('calls get through when the browser drops callbacks, as it does for a page that the debugger holds', async () => {
+test('calls arrive even if the browser drops callbacks, as it does for a page that the debugger pauses', async () => {
   const { run } = await openPage('held')
   const answer = await run(async () => {
     globalThis.queueMicrotask = () => undefined
@@ -130,7 +130,7 @@ test('calls get through when the browser drops callbacks, as it does for a page 
   expect(answer).toBe('heard')
 })
 
-test('long messages get through when the network of the machine changes, which breaks off requests', async () => {
+test('long messages arrive even if the machine’s network changes, which cancels requests', async () => {
   const { run } = await openPage('travelling')
   const answer = await run(async () => {
     const ask = globalThis.fetch
@@ -145,7 +145,7 @@ test('long messages get through when the network of the machine changes, which b
   expect(answer).toEqual([400_000, 4])
 })
 
-test('short and long messages keep their order, both ways', async () => {
+test('short and long messages keep their order in both directions', async () => {
   const sizes = [1, 400_000, 2, 300_000, 3]
   for (const size of sizes) page.calls.push('text', 'x'.repeat(size))
   await page.run(sizes => {
@@ -157,7 +157,7 @@ test('short and long messages keep their order, both ways', async () => {
   expect(page.sent.map(bytes => (bytes as Uint8Array).length)).toEqual(sizes)
 })
 
-test('an answer is used before a push that follows it arrives', async () => {
+test('an answer is processed before a push that follows it', async () => {
   const { run } = await openPage('ordered')
   const order = await run(async () => {
     const order: unknown[] = []
@@ -175,7 +175,7 @@ test('an answer is used before a push that follows it arrives', async () => {
   expect(order).toEqual(['before', 'answer', 'after'])
 })
 
-test('what is sent while the debugger holds a busy page arrives afterwards, in order', async () => {
+test('messages that are sent while the debugger pauses a busy page arrive afterwards, in order', async () => {
   const { session, calls, run } = page
   await run(() => void pushes.splice(0))
   await session.send('Debugger.enable')
@@ -196,7 +196,7 @@ test('what is sent while the debugger holds a busy page arrives afterwards, in o
   await session.send('Debugger.disable')
 })
 
-test('each load starts with new values, and old calls do not reach it', async () => {
+test('each load starts with new values, and gets no answers to calls of the previous one', async () => {
   const start = () => page.run(() => [host.startValues.name, 'none' in host.startValues, ...pushes])
   expect(await start()).toEqual(expect.arrayContaining(['first 1', true]))
   await page.run(() => void host.call('never', []))
@@ -208,7 +208,7 @@ test('each load starts with new values, and old calls do not reach it', async ()
   expect(await start()).toEqual(['first 2', true, 'during the load'])
 })
 
-test('a page that has crashed loads and calls again', async () => {
+test('a crashed page can be loaded and make calls again', async () => {
   const crashed = new Promise(resolve => page.session.on('Inspector.targetCrashed', () => resolve(undefined)))
   page.session.send('Page.crash').catch(ignore)
   await crashed
@@ -220,7 +220,7 @@ test('a page that has crashed loads and calls again', async () => {
   ])
 })
 
-test("the page's frames see nothing of it", async () => {
+test('frames of the page cannot see or use the connection', async () => {
   const seen = await page.run(() => {
     const frame = document.createElement('iframe')
     document.body.append(frame)

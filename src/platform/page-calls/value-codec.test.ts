@@ -10,7 +10,7 @@ const cross = (value: unknown) => {
   )
 }
 
-test('values arrive as they were', () => {
+test('values arrive unchanged', () => {
   const values = {
     three: [undefined, null, '', { missing: undefined }],
     numbers: [0, -0, 1.5, Number.NaN, -Infinity, 2n ** 70n],
@@ -30,20 +30,20 @@ test('values arrive as they were', () => {
   expect(cross(values)).toStrictEqual(values)
 })
 
-test('a part of a longer buffer crosses alone, and a Node buffer as plain bytes', () => {
+test('only the used part of a longer buffer is sent, and a Node buffer arrives as plain bytes', () => {
   const part = new Uint8Array([0, 1, 2, 3, 4, 5, 6, 7]).subarray(3, 5)
   const arrived = cross(part) as Uint8Array
   expect([...arrived, arrived.buffer.byteLength]).toEqual([3, 4, 2])
   expect(cross(Buffer.from('ab'))).toStrictEqual(new Uint8Array([97, 98]))
 })
 
-test('a key cannot change what an arriving record is', () => {
+test('a key cannot change the prototype of a received record', () => {
   const arrived = cross(JSON.parse('{"__proto__":{"admin":true},"list":[{"__proto__":[1]}]}')) as object
   expect(Object.getPrototypeOf(arrived)).toBe(Object.prototype)
   expect(Object.keys(arrived)).toEqual(['__proto__', 'list'])
 })
 
-test('what cannot be copied is refused by name', () => {
+test('a value that cannot be copied is refused, and named in the error', () => {
   const ring: Record<string, unknown> = {}
   ring.self = [ring]
   for (const [value, name] of [

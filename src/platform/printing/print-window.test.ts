@@ -82,7 +82,7 @@ describe.runIf(process.platform === 'linux')('on X11', () => {
     expect(await outcome).toBe('canceled')
   })
 
-  test('a preview closes when its mail is no longer wanted', async () => {
+  test('a preview closes when the application cancels the print', async () => {
     const unwanted = new AbortController()
     const { outcome } = await print(unwanted.signal)
     unwanted.abort()

@@ -55,7 +55,7 @@ const render = async (html: string) => {
   return Buffer.from(pdf).toString('latin1')
 }
 
-test('a long mail becomes its pages with every picture that the reader shows, and nothing else of it works', async () => {
+test('a long mail becomes several pages with all its pictures, and its scripts and requests do not work', async () => {
   const host = await startPictureHost()
   const file = join(temporaryFolder(), 'secret.png')
   writeFileSync(file, await drawPicture(34))
@@ -88,13 +88,13 @@ test('a document that blocks pictures from the web connects to no host, and keep
   expect([connections, pdf.match(PICTURE_WIDTH)]).toEqual([0, ['/Width 31']])
 })
 
-test('the paper is the one that was asked for, unless the document names its own', async () => {
+test('the paper has the requested size, unless the document specifies its own', async () => {
   const [letter, own] = await Promise.all([render('A'), render('<style>@page { size: A5 }</style>')])
   expect(letter).toContain('/MediaBox [0 0 612 792]')
   expect(own).toMatch(/\/MediaBox \[0 0 (419|420)\S* (594|595)\S*\]/)
 })
 
-test('a table that is much wider than the sheet is there up to its last cell, also where it scrolls in the mail', async () => {
+test('a table that is much wider than the sheet is printed up to its last cell, even if it scrolls in the mail', async () => {
   const cell = '<td style="min-width: 100px">'
   const rows = `<tr height="200">${cell.repeat(20)}<tr>${cell.repeat(20)}<img src="vedovud-attachment://inline/picture">`
   const boxes = ['height: 100px; overflow: auto', 'direction: rtl; overflow: auto']
@@ -104,7 +104,7 @@ test('a table that is much wider than the sheet is there up to its last cell, al
   }
 })
 
-test('a long link in a table does not make the letters small, nor stand on end', async () => {
+test('a long link in a table neither shrinks the text nor is written one letter per line', async () => {
   const address = `https://post.example/${'a1'.repeat(100)}`
   const link = `<a href="${address}">${address}</a>`
   const pdf = await render(`<table><tr><td>${'<p>Dear Anna'.repeat(60)}<p>${link}</table>`)
@@ -113,7 +113,7 @@ test('a long link in a table does not make the letters small, nor stand on end',
   expect(besideText.match(PAGE_OBJECT)).toHaveLength(1)
 })
 
-test('at the end nothing is left of a PDF that is still being made', async () => {
+test('closing also ends a PDF that is still being created', async () => {
   const rendering = render('A')
   await expect.poll(() => listProfiles()).toHaveLength(1)
   await Promise.all([renderer.close(), expect(rendering).rejects.toThrow()])

@@ -17,7 +17,7 @@ const factsOf = (machine: Partial<Machine>, manifest: object = { productName: 'V
   })
 }
 
-test('each system has its own places for settings and logs, and both can be moved', () => {
+test('each system has its own folders for settings and logs, and both can be changed', () => {
   const foldersOf = (machine: Partial<Machine>) => {
     const { userDataFolder, logsFolder } = factsOf(machine)
     return [userDataFolder, logsFolder]
@@ -36,12 +36,12 @@ test('each system has its own places for settings and logs, and both can be move
   expect([facts.userDataFolder, facts.logsFolder]).toEqual(['/other', '/other/logs'])
 })
 
-test('a build for users is known by the time in its manifest', () => {
+test('a build for users is recognised by the build time in its manifest', () => {
   expect(factsOf({}).isPackaged).toBe(false)
   expect(factsOf({}, { name: 'vedovud', config: { buildTime: 1_767_000_000_000 } }).isPackaged).toBe(true)
 })
 
-test('the version of the browser is that of the last start until it runs', () => {
+test('the browser’s version is that of the last start until the browser runs', () => {
   const settings = temporaryFolder()
   const facts = factsOf({ variables: { XDG_CONFIG_HOME: settings } })
   expect(facts.browserVersion).toBe('')

@@ -61,7 +61,7 @@ test('measures this process and what runs below it, by kind', async () => {
   expect(readUse().filter(use => use.type === 'main')).toHaveLength(1)
 })
 
-test('learns from what the browser prints how its helpers ended', () => {
+test('reads from the browser’s output how its helper processes ended', () => {
   const place = '[3932:3932:1226/050749.247738:ERROR:content/browser/gpu/gpu_process_host.cc:1044]'
   const endAfter = (text: string) => readProcessEnd(`${place} ${text}`)
   expect(endAfter('GPU process exited unexpectedly: exit_code=9')).toMatchObject({

@@ -46,7 +46,7 @@ test('files that ended more than 72 hours ago disappear, others stay', async () 
   expect(readdirSync(folder).sort()).toEqual(['app.log', 'app.log.recent', 'renderer.log.old'])
 })
 
-test('a file whose first line is a day old is put aside once', async () => {
+test('a file whose first line is a day old is rotated once', async () => {
   const folder = temporaryFolder()
   const path = join(folder, 'app.log')
   const entry = { level: 'info', channel: 'main', text: 'a line' } as const
@@ -60,14 +60,14 @@ test('a file whose first line is a day old is put aside once', async () => {
   expect([readdirSync(folder).length, readFileSync(path, 'utf8').split('\n').length - 1]).toEqual([2, 3])
 })
 
-test('a text with line breaks stays one line', () => {
+test('a text with line breaks becomes a single line', () => {
   const at = new Date(2026, 0, 2, 3, 4, 5, 6)
   expect(formatLogLine({ level: 'warn', channel: 'main', text: 'one\n2026 forged\r\u2028\ttwo', at })).toBe(
     '2026-01-02 03:04:05.006 warn main one\\n2026 forged\\u000d\\u2028\ttwo\n',
   )
 })
 
-test('goes on after the folder was deleted, and tells how many lines a refusing disk cost', async () => {
+test('continues after the folder was deleted, and reports how many lines a failing disk has lost', async () => {
   const folder = join(temporaryFolder(), 'logs')
   const path = join(folder, 'app.log')
   const file = openLogFile({ path, rotates: true })

@@ -53,7 +53,7 @@ test('twenty starts at the same moment give one application, which gets the argu
   expect(first.lines.slice(1).sort()).toEqual(expected.sort())
 })
 
-test('a killed application leaves no obstacle, and one that is ending is waited for', async () => {
+test('starts after an application that was killed, and waits for one that is ending', async () => {
   const folder = temporaryFolder()
   const killed = start(folder)
   await waitFor('the first start', () => isRunning(killed))
@@ -70,7 +70,7 @@ test('a killed application leaves no obstacle, and one that is ending is waited 
   expect(second.lines).toEqual(['runs', 'ends'])
 })
 
-test('other users cannot reach the channel, and nonsense on it changes nothing', async () => {
+test('other users cannot reach the channel, and invalid messages on it have no effect', async () => {
   const folder = join(temporaryFolder(), 'data')
   mkdirSync(folder)
   const application = start(folder)

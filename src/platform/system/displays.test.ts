@@ -19,7 +19,7 @@ const open = (sources: Partial<DisplaySources> = {}) => {
   return openDisplays({ browser, sessionBus: noBus, ask: async () => '', ...sources })
 }
 
-test('a window is on a screen when 80 pixels of it show in each direction', async () => {
+test('a window counts as on a screen if 80 pixels of it are visible in each direction', async () => {
   const size = { width: 1200, height: 800 }
   const places: [x: number, y: number, isOnScreen: boolean][] = [
     [0, 40, true],
@@ -34,7 +34,7 @@ test('a window is on a screen when 80 pixels of it show in each direction', asyn
     expect(await open().isOnScreen({ x, y, ...size }), `${x}, ${y}`).toBe(expected)
 })
 
-test('the desktop tells whether its user prefers dark colours', async () => {
+test('reads from the desktop whether the user prefers dark colours', async () => {
   const bus = await startPrivateBus()
   let scheme = 1
   await bus.offerService('org.freedesktop.portal.Desktop', {

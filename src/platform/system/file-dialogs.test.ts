@@ -25,7 +25,7 @@ const openDialogs = (busAddress: string) => {
   }
 }
 
-test('each dialog belongs to its window, begins in the downloads folder, and gets its own answer', async () => {
+test('each dialog belongs to its window, starts in the downloads folder, and gets its own answer', async () => {
   const { address } = await startPrivateBus()
   const dialogs = await startFilePortal(address)
   const { chooseSavePath, downloads } = openDialogs(address)
@@ -40,7 +40,7 @@ test('each dialog belongs to its window, begins in the downloads folder, and get
   expect(await Promise.all(answers)).toEqual([null, null, '/home/ada/100% #1 Übersicht.pdf'])
 })
 
-test('a file for a place in the network that has no path is saved among the downloads', async () => {
+test('a file for a network location without a path is saved in the downloads folder', async () => {
   const { address } = await startPrivateBus()
   const dialogs = await startFilePortal(address)
   const { chooseSavePath, downloads } = openDialogs(address)
@@ -50,7 +50,7 @@ test('a file for a place in the network that has no path is saved among the down
   expect(await answer).toBe(join(downloads, 'Plan.pdf'))
 })
 
-test('a desktop without dialogs saves under names that are free, and picks through the page', async () => {
+test('on a desktop without dialogs files are saved under unused names, and chosen in the page', async () => {
   const { chooseSavePath, chooseFile, downloads } = openDialogs('unix:path=/nowhere')
   const taken = await chooseSavePath(save, parent)
   expect(taken).toBe(join(downloads, 'Plan.pdf'))

@@ -20,7 +20,7 @@ const open = (busAddress: string, sources: Partial<PowerSources> = {}) => {
   return { power, seen }
 }
 
-test('reports what the desktop says, each change once', async () => {
+test('reports each change from the desktop once', async () => {
   const { address, offerService } = await startPrivateBus()
   let onBattery = true
   const services = await offerService('org.freedesktop.UPower', {
@@ -49,7 +49,7 @@ test('reports what the desktop says, each change once', async () => {
   expect(await power.readIdleMs()).toBe(90_000)
 })
 
-test('a jump of the clock counts as a sleep unless that was reported, and an end that was not is made up', async () => {
+test('a jump of the clock counts as a sleep unless that was reported, and a missing wake-up report is added', async () => {
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   afterUse(() => vi.useRealTimers())
   const alone = open('unix:path=/nowhere')

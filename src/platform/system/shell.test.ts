@@ -42,7 +42,7 @@ const openWorld = (
   }
 }
 
-test('hands an address to the browser as it is, and runs nothing that it holds', async () => {
+test('passes an address to the browser unchanged, and runs no command in it', async () => {
   const { folder, shell, opened } = openWorld()
   const mark = join(folder, 'mark')
   const command = `touch\${IFS}${mark}`
@@ -73,7 +73,7 @@ test.each([
   ])
 })
 
-test('tells when nothing could take over', async () => {
+test('fails when no program can open the address', async () => {
   const { folder, shell } = openWorld()
   vi.stubEnv('BROWSER', 'false')
   await expect(shell.openAddress('https://viriroro.example')).rejects.toThrow('xdg-open failed')
@@ -81,7 +81,7 @@ test('tells when nothing could take over', async () => {
   await expect(shell.openFile('--version')).rejects.toThrow('full path')
 })
 
-test('tells on Windows that nothing opens a meeting, which the browser can join as well', async () => {
+test('fails on Windows when no program opens meetings, so that the browser can join instead', async () => {
   const openMeeting = (registered: string) =>
     openWorld(undefined, { platform: 'win32', ask: async () => registered }).shell.openAddress('msteams:/l/x')
   await expect(openMeeting('')).rejects.toThrow('No program opens this address')

@@ -134,7 +134,7 @@ const startUpdater = (folder: string, url: string, updateKey = publicKey) => {
 
 const good = pack('2.0.0')
 
-test('no release that is forged, damaged or broken ever takes the place of the running version', async () => {
+test('a forged, damaged or broken release never replaces the running version', async () => {
   const folder = createInstallation('1.0.0')
   const server = await startServer()
   const { update, quit, updater } = startUpdater(folder, server.url)
@@ -197,7 +197,7 @@ test('no release that is forged, damaged or broken ever takes the place of the r
   expect(await update()).toBe('The update server answered with HTTP status 204')
 })
 
-test('nothing is downloaded to a disk that is nearly full, but to one that does not tell', async () => {
+test('nothing is downloaded to a disk that is nearly full, but to one that does not report its space', async () => {
   const server = await startServer()
   const { update } = startUpdater(createInstallation('1.0.0'), server.url)
   server.publish({ archive: good })
@@ -260,7 +260,7 @@ test('a release from another host is installed at a restart, and that host gets 
   expect(execFileSync(join(folder, 'current/vedovud'), { encoding: 'utf8' })).toBe('2.0.0\n')
 })
 
-test('a plain quit installs the newest that is staged, but never over a newer one that the user has installed', async () => {
+test('a normal quit installs the newest prepared version, but never replaces a newer one that the user has installed', async () => {
   const folder = createInstallation('1.0.0')
   const server = await startServer()
   const { update, quit, updater, userDataFolder } = startUpdater(folder, server.url)
@@ -296,7 +296,7 @@ test('a plain quit installs the newest that is staged, but never over a newer on
   ])
 })
 
-test('a restart brings the version that was asked for, though a newer one is ready before the quit ends', async () => {
+test('a restart installs the requested version, even if a newer one is ready before the quit ends', async () => {
   const folder = createInstallation('1.0.0')
   const server = await startServer()
   const { events, update, quit, updater, userDataFolder } = startUpdater(folder, server.url)
@@ -314,7 +314,7 @@ test('a restart brings the version that was asked for, though a newer one is rea
   expect(readlinkSync(join(folder, 'current'))).toBe('versions/2.0.0')
 })
 
-test('a build without a key never updates itself, but older versions go', async () => {
+test('a build without a key never updates itself, but removes older versions', async () => {
   const folder = createInstallation('0.8.0', '0.9.0', '1.0.0')
   const server = await startServer()
   server.publish({ archive: good })
@@ -324,7 +324,7 @@ test('a build without a key never updates itself, but older versions go', async 
   await waitFor('the oldest version to go', () => readdirSync(join(folder, 'versions')).length === 2)
 })
 
-test('a cancelled download reports itself at once and leaves nothing', async () => {
+test('a cancelled download is reported at once and leaves no files', async () => {
   const folder = createInstallation('1.0.0')
   const server = await startServer()
   const { updater, events } = startUpdater(folder, server.url)
@@ -342,7 +342,7 @@ test('a cancelled download reports itself at once and leaves nothing', async () 
   expect(events.at(-1)).toBe('updateStaged 2.0.0')
 })
 
-test('after a kill at any moment a version starts, the leftovers go, and the update succeeds', async () => {
+test('after a kill at any moment a version starts, leftovers are removed, and the update succeeds', async () => {
   const folder = createInstallation('0.9.0', '1.0.0')
   const server = await startServer()
   const killWhen = async (feedUrl: string | undefined, isReached: () => unknown) => {

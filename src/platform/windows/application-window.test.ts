@@ -119,7 +119,7 @@ const openWindow = async (changePage = (page: Page) => page) => {
   return { window, page, events, waitForEvent, run, embed }
 }
 
-test('a window tells that its screen has another size', async () => {
+test('a window reports that the size of its screen has changed', async () => {
   const { page, events, waitForEvent } = await openWindow()
   const size = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false }
   const screen = { screenWidth: 1000, screenHeight: 700 }
@@ -160,7 +160,7 @@ test.each<[string, (session: ProtocolSession) => Partial<ProtocolSession>]>([
   expect(await run('document.title')).toBe('Mail')
 })
 
-test('a window has its size, place and title, and comes back to them', async () => {
+test('a window has its size, place and title, and returns to them', async () => {
   const { window, waitForEvent, run } = await openWindow()
   const first = { x: 20, y: 30, width: 800, height: 600 }
   expect([window.getBounds(), await run('document.title')]).toEqual([first, 'Mail'])
@@ -216,7 +216,7 @@ test('a window can take a picture of its page, unless it is hidden', async () =>
   await window.close()
 })
 
-test('a held window reports the press of its close button, and no other way out of the page', async () => {
+test('a window that must not close reports a press of its close button, and no other way of leaving the page', async () => {
   const { window, page, events, waitForEvent, run, embed } = await openWindow()
   // The page's objection, and its answer after a dialog, reach the browser a moment late, and there is no event for it.
   const settle = () => run('new Promise(resolve => setTimeout(resolve, 200))')
@@ -262,14 +262,14 @@ test('a held window reports the press of its close button, and no other way out 
   await Promise.all([window.focus(), window.reload(), window.close()])
 })
 
-test('a window whose page has gone to a blank one shows its own again', async () => {
+test('a window that has navigated to a blank page loads its own page again', async () => {
   const { events, waitForEvent, run } = await openWindow()
   await run('void (location.href = "about:blank")')
   await waitForEvent('loaded')
   expect([await run('location.href'), events]).toEqual([ADDRESS, []])
 })
 
-test('a page in a frame may ask the user, but not for ever', async () => {
+test('a page in a frame may open dialogs, but not endlessly', async () => {
   const { page, run, embed } = await openWindow()
   const embedded = await embed()
   const answers: boolean[] = []
@@ -291,7 +291,7 @@ test('a window closes although its page hangs and objects', async () => {
   expect(window.isClosed()).toBe(true)
 })
 
-test('a page that hangs tells where, lets the close button through, and can be loaded again', async () => {
+test('a page that hangs reports its call stack, still lets the close button work, and can be loaded again', async () => {
   const { window, page, events, waitForEvent, run } = await openWindow()
   const other = await openWindow()
   expect(await window.readCallStack()).toBeUndefined()
@@ -324,7 +324,7 @@ test('the normal state between two others is not reported', async () => {
   expect([bounds.state(), heard]).toEqual(['maximized', [true]])
 })
 
-test('a page whose process is gone loads again in its window', async () => {
+test('a page whose process has ended can be loaded again in its window', async () => {
   const { window, page, events, waitForEvent, run } = await openWindow()
   page.session.send('Page.crash').catch(() => undefined)
   await waitFor('the crash', () => events.some(event => event.startsWith('crashed')))
@@ -334,7 +334,7 @@ test('a page whose process is gone loads again in its window', async () => {
   await window.close()
 })
 
-test('the page sees every key first, and the browser acts on none of its own', async () => {
+test('the page receives every key first, and the browser’s own shortcuts do nothing', async () => {
   const { window, page, run } = await openWindow()
   const press = async (key: string, modifiers: number) => {
     const windowsVirtualKeyCode = { F5: 116, Delete: 46 }[key] ?? key.toUpperCase().charCodeAt(0)
@@ -365,7 +365,7 @@ test('the page sees every key first, and the browser acts on none of its own', a
   await window.close()
 })
 
-test('a question over the page gets the keys that the page would take', async () => {
+test('a message box over the page gets keys that the page would otherwise use', async () => {
   const { window, page, run } = await openWindow()
   await run('void addEventListener("keydown", event => event.preventDefault(), { capture: true })')
   const ask = createMessageBox(() => page)
@@ -379,7 +379,7 @@ test('a question over the page gets the keys that the page would take', async ()
   await window.close()
 })
 
-test('a text field in a page of another origin asks for its menu too', async () => {
+test('a text field in a frame of another origin can request its menu too', async () => {
   const { window, page, embed } = await openWindow()
   const requests: MenuRequest[] = []
   window.on('menuRequested', request => requests.push(request))

@@ -34,7 +34,7 @@ const hang = async (session: ProtocolSession): Promise<void> => {
   await begun
 }
 
-test('a page that hangs tells where, also when the first request to pause is lost', async () => {
+test('a page that hangs reports its call stack, even if the first request to pause is lost', async () => {
   const session = await openPage()
   let pauseCount = 0
   const lossy = {
@@ -50,7 +50,7 @@ test('a page that hangs tells where, also when the first request to pause is los
   expect(await hangs.readCallStack()).toContain('sortMail')
 })
 
-test('what is typed while a page stands still for some seconds arrives afterwards', async () => {
+test('text that is typed while a page is frozen for some seconds arrives afterwards', async () => {
   const session = await openPage()
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   afterUse(() => void vi.useRealTimers())
@@ -87,7 +87,7 @@ test('a page is called unresponsive once, after 15 seconds, until it answers aga
   expect(reports).toEqual(['unresponsive', 'responsive'])
 })
 
-test('a page that needs long to go on after a pause is not paused again at once', async () => {
+test('a page that takes long to continue after a pause is not paused again at once', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
   afterUse(() => void vi.useRealTimers())
   const resumed = Promise.withResolvers<void>()

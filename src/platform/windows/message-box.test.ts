@@ -45,7 +45,7 @@ const boxIsThere = () =>
     && document.querySelectorAll('html > div').length === 1`),
   )
 
-test('asks over the page, again when the page is another one, and takes the keys and the focus like a dialog', async () => {
+test('asks over the page, again after the page was replaced, and has the keys and the focus like a dialog', async () => {
   const ask = createMessageBox(() => page)
   const first = ask(QUESTION)
   await boxIsThere()
@@ -68,7 +68,7 @@ test('asks over the page, again when the page is another one, and takes the keys
   expect(await read('document.activeElement.localName')).toBe('input')
 })
 
-test('without a window a program of the desktop asks, and without one the answer is no', async () => {
+test('without a window a program of the desktop asks, and without such a program the answer is no', async () => {
   const folder = temporaryFolder()
   vi.stubEnv('PATH', folder)
   const ask = createMessageBox(() => undefined)

@@ -9,7 +9,7 @@ import { createAppRouter } from './router.ts'
 
 afterEach(() => vi.useRealTimers())
 
-test('a start that takes too long offers a new one, and goes on when it can', async () => {
+test('a start that takes too long offers to try again, and still continues by itself when it can', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const { promise: session, resolve } = Promise.withResolvers<null>()
   const event = recordCalls<[name: string, properties: object]>()

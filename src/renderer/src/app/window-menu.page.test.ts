@@ -11,7 +11,7 @@ const ITEMS = [
   { action: 'word', icon: 'spelling', i18nKey: '', label: '{world}' },
 ] as const
 
-test('a field keeps its typing while the menu is open, and has the focus before the pick arrives', async () => {
+test('a field notices nothing of an open menu, and has the focus again before the choice is sent', async () => {
   const heard: unknown[] = []
   const field = () => page.getByRole('textbox')
   const { push } = openPageBridge({
@@ -46,59 +46,56 @@ test('a field keeps its typing while the menu is open, and has the focus before 
 test.each([
   ['ltr', '{ArrowRight}'],
   ['rtl', '{ArrowLeft}'],
-])(
-  'a lone press of Alt opens the menu of the application, which the keys lead through: %s',
-  async (direction, next) => {
-    document.dir = direction
-    onTestFinished(() => {
-      document.dir = ''
-    })
-    const heard: unknown[] = []
-    const { push } = openPageBridge({
-      window: {
-        openApplicationMenu: () => {
-          heard.push('asked')
-          return { success: true, data: true }
-        },
-        answerMenu: (_menuId, picked) => {
-          heard.push(picked)
-          return { success: true, data: true }
-        },
+])('pressing Alt alone opens the application menu, which works by keyboard: %s', async (direction, next) => {
+  document.dir = direction
+  onTestFinished(() => {
+    document.dir = ''
+  })
+  const heard: unknown[] = []
+  const { push } = openPageBridge({
+    window: {
+      openApplicationMenu: () => {
+        heard.push('asked')
+        return { success: true, data: true }
       },
-    })
-    showComponent(WindowMenu)
-    const focused = () => document.activeElement?.textContent?.trim()
-    await userEvent.keyboard('{Alt>}a{/Alt}{Shift>}{Alt}{/Shift}')
-    expect(heard).toEqual([])
-    await userEvent.keyboard('{Alt}')
-    expect(heard).toEqual(['asked'])
+      answerMenu: (_menuId, picked) => {
+        heard.push(picked)
+        return { success: true, data: true }
+      },
+    },
+  })
+  showComponent(WindowMenu)
+  const focused = () => document.activeElement?.textContent?.trim()
+  await userEvent.keyboard('{Alt>}a{/Alt}{Shift>}{Alt}{/Shift}')
+  expect(heard).toEqual([])
+  await userEvent.keyboard('{Alt}')
+  expect(heard).toEqual(['asked'])
 
-    const item = (action: string, barMenu: string) =>
-      ({ action, barMenu, icon: 'paste', i18nKey: '', label: action }) as const
-    const items = [item('Paste', 'Edit'), item('Minimize', 'Window'), item('Close', 'Window')]
-    push('window', 'onMenuRequested', { menuId: 1, items })
-    await expect.poll(focused).toBe('Paste')
-    await userEvent.keyboard(next)
-    await expect.poll(focused).toBe('Minimize')
-    const [title, menu] = ['menuitem', 'menu'].map(role =>
-      page
-        .getByRole(role as 'menu', role === 'menu' ? {} : { name: 'Window' })
-        .element()
-        .getBoundingClientRect(),
-    )
-    const edge = direction === 'rtl' ? 'right' : 'left'
-    expect(menu?.[edge]).toBeCloseTo(title?.[edge] ?? NaN, 0)
-    await userEvent.keyboard('{ArrowDown}{Enter}')
-    await expect.poll(() => heard.at(-1)).toBe('Close')
+  const item = (action: string, barMenu: string) =>
+    ({ action, barMenu, icon: 'paste', i18nKey: '', label: action }) as const
+  const items = [item('Paste', 'Edit'), item('Minimize', 'Window'), item('Close', 'Window')]
+  push('window', 'onMenuRequested', { menuId: 1, items })
+  await expect.poll(focused).toBe('Paste')
+  await userEvent.keyboard(next)
+  await expect.poll(focused).toBe('Minimize')
+  const [title, menu] = ['menuitem', 'menu'].map(role =>
+    page
+      .getByRole(role as 'menu', role === 'menu' ? {} : { name: 'Window' })
+      .element()
+      .getBoundingClientRect(),
+  )
+  const edge = direction === 'rtl' ? 'right' : 'left'
+  expect(menu?.[edge]).toBeCloseTo(title?.[edge] ?? NaN, 0)
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await expect.poll(() => heard.at(-1)).toBe('Close')
 
-    push('window', 'onMenuRequested', { menuId: 2, items })
-    await page.getByRole('menuitem', { name: 'Window' }).hover()
-    await expect.poll(focused).toBe('Minimize')
-    await userEvent.keyboard('{Alt}')
-    await expect.poll(() => heard.at(-1)).toBeNull()
-    expect(page.getByRole('menubar').elements()).toEqual([])
-  },
-)
+  push('window', 'onMenuRequested', { menuId: 2, items })
+  await page.getByRole('menuitem', { name: 'Window' }).hover()
+  await expect.poll(focused).toBe('Minimize')
+  await userEvent.keyboard('{Alt}')
+  await expect.poll(() => heard.at(-1)).toBeNull()
+  expect(page.getByRole('menubar').elements()).toEqual([])
+})
 
 test('Alt alone opens no menu while the keys of a command are recorded', async () => {
   const asked: string[] = []

@@ -53,7 +53,7 @@ const openBrainPage = (persona: PersonaEnvelope | null, { rebuild = null, startR
   return { push, refreshed: refreshed.promise, eventNames: () => events.map(([name]) => name), events }
 }
 
-test('what could not be loaded without a network is loaded once there is one', async () => {
+test('data that could not be loaded without a network loads once there is one', async () => {
   let persona: PersonaEnvelope = { ...READY, status: 'http_error', profile: null }
   let isConnected = false
   const { push } = openPageBridge({
@@ -73,7 +73,7 @@ test('what could not be loaded without a network is loaded once there is one', a
   await expect.element(page.getByText('Architect')).toBeVisible()
 })
 
-test('what the assistant finds out shows once it has learned', async () => {
+test('the persona appears once the assistant has finished learning', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   let persona: PersonaEnvelope = { ...READY, status: 'generating' }
@@ -112,14 +112,14 @@ test.each([
   [{ ...READY, profile: null, bodyMd: '## Work\n- Builds' }, 'Builds', 'How you write'],
   [READY, 'How you write', EMPTY],
   [null, 'Loading what the assistant has learned…', EMPTY],
-] as const)('of the persona %j the page shows %j', async (persona, shown, hidden) => {
+] as const)('for the persona %j the page shows %j', async (persona, shown, hidden) => {
   const { refreshed } = openBrainPage(persona)
   await refreshed
   await expect.element(page.getByText(shown)).toBeVisible()
   expect(page.getByText(hidden).elements()).toEqual([])
 })
 
-test('the head says whose persona it is, how much it rests on, and that it could not be renewed', async () => {
+test('the header shows the persona’s owner, how much mail it is based on, and that a refresh has failed', async () => {
   const { push, refreshed, events, eventNames } = openBrainPage(READY)
   await refreshed
   await expect.element(page.getByText('What the assistant has learned about Ada')).toBeVisible()
@@ -138,7 +138,7 @@ test('the head says whose persona it is, how much it rests on, and that it could
   await expect.element(notice).not.toBeInTheDocument()
 })
 
-test('a rebuild is started, followed and ended by keyboard', async () => {
+test('a rebuild can be started, followed and ended by keyboard', async () => {
   const { push, refreshed, eventNames } = openBrainPage(READY)
   await refreshed
   const learnAnew = button('Learn anew')

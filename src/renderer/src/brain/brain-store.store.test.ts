@@ -44,7 +44,7 @@ const persona = (fields: Partial<PersonaEnvelope>): PersonaEnvelope => ({
   ...fields,
 })
 
-test('a correction and a forgotten item stay, also when an older answer of the server comes later', async () => {
+test('a corrected and a forgotten item do not revert when an older answer of the server arrives later', async () => {
   const { backend, store, listRules } = await openStore()
   store.attach()
   await store.loadCached()
@@ -74,7 +74,7 @@ test('a correction and a forgotten item stay, also when an older answer of the s
   expect(listRules()).toEqual(corrected)
 })
 
-test('the sections come from the server or from its Markdown, without those that serve the assistant alone', async () => {
+test('the sections come from the server or from its Markdown, without those that only the assistant uses', async () => {
   const { main, store } = await openStore()
   const meta = { ownerName: 'Ada', emailsAnalyzed: 1, factsLearned: 2 }
   const titled = (...titles: readonly string[]) => titles.map(title => ({ id: title, title, rows: [] }))
@@ -97,7 +97,7 @@ test('the sections come from the server or from its Markdown, without those that
   expect(await show(persona({ profile: { meta, sections }, bodyMd }))).toEqual([shown, true])
 })
 
-test('what was asked for the last user never shows to the next one', async () => {
+test('an answer for the previous user is never shown to the next one', async () => {
   const { main, store } = await openStore()
   const calls = [
     ['getCached', store.loadCached],
@@ -124,7 +124,7 @@ test('what was asked for the last user never shows to the next one', async () =>
   expect(store.refreshing).toBe(false)
 })
 
-test('a rebuild is followed to its end, also when no screen was open then', async () => {
+test('a rebuild is followed to its end, even if no screen is open then', async () => {
   const { main, store } = await openStore()
   const detach = store.attach()
   const early = main.brain.holdNext('getCached')
@@ -153,7 +153,7 @@ test('a rebuild is followed to its end, also when no screen was open then', asyn
   expect(store.rebuildPhase).toBe('failed')
 })
 
-test('the lists that screens edit are never set back by an answer from before a change', async () => {
+test('an answer from before a change never reverts the lists that screens edit', async () => {
   const { main, store } = await openStore()
   const held = main.brain.holdNext('getCategories')
   const refreshing = store.refreshCategoriesCache()
@@ -202,7 +202,7 @@ test('the lists that screens edit are never set back by an answer from before a 
   expect(store.skillsCache).toEqual(others)
 })
 
-test('each kind of call names its own failures', async () => {
+test('each kind of call fails with its own error', async () => {
   const { main, store } = await openStore()
   const code = 'email_brain_agent_not_ready'
   const item = { sectionId: 'a', itemId: 'b' }

@@ -9,7 +9,7 @@ import { useEmailBrainLearningToast } from './learning-toast.ts'
 
 const notice = (text: string) => page.getByText(text, { exact: false })
 
-test('a toast says what was learned, leads to the page, silences its kind, and ends with the session', async () => {
+test('a toast says what was learned, opens the page, can mute its kind, and ends with the session', async () => {
   const heard: unknown[] = []
   const { push } = openPageBridge({
     emailBrain: {

@@ -23,7 +23,7 @@ test.each([
     ['identity', 'work', 'how-you-write'],
     ['identity', 'work', 'how-you-write'],
   ],
-])('with the sections %j the writing rules have their place in %j', (ids, shown) => {
+])('with the sections %j the writing rules belong to %j', (ids, shown) => {
   expect(displaySections(profileOf(ids), true).map(({ id }) => id)).toEqual(shown)
   expect(displaySections(profileOf(ids), false).map(({ id }) => id)).toEqual(ids)
 })
@@ -34,7 +34,7 @@ test.each([
   [['soon', null, '', '2026-05-01'], '2026-05-01'],
   [['soon', 'later', '', null], 'soon'],
   [[null, undefined, null, null], null],
-] as const)('of the times %j the latest is %j', ([lastRefreshAt, at, updatedAt, profileAt], latest) => {
+] as const)('the latest of the times %j is %j', ([lastRefreshAt, at, updatedAt, profileAt], latest) => {
   const entries = at === undefined ? [] : [{ at }]
   const persona = { updatedAt, recentActivity: { lastRefreshAt, entries } } as unknown as PersonaEnvelope
   expect(resolveLatestUpdatedAt(persona, profileOf([], profileAt))).toBe(latest)

@@ -29,7 +29,7 @@ const openProgress = (isRunning = false) => {
   }
 }
 
-test('the progress eases towards what is reported, never goes back and never passes the end', async () => {
+test('the progress moves smoothly towards the reported value, never goes back and never exceeds 100 percent', async () => {
   const { rebuild, watchFor, close } = openProgress()
   rebuild.rebuilding = true
   const shown = [

@@ -77,13 +77,16 @@ test.each([
   ['bottom', 'ar-EG', { right: 200, top: 156 }],
   ['end', 'en-US', { left: 206, top: 130 }],
   ['end', 'ar-EG', { right: 154, top: 130 }],
-] as const)('with room all around it follows the reading direction: %s, %s', async (side, locale, place) => {
-  await speak(locale)
-  await openPopover(side, 160, 130)
-  await expect.poll(measure).toMatchObject(place)
-})
+] as const)(
+  'with enough room on all sides it follows the reading direction: %s, %s',
+  async (side, locale, place) => {
+    await speak(locale)
+    await openPopover(side, 160, 130)
+    await expect.poll(measure).toMatchObject(place)
+  },
+)
 
-test('content that outgrows its side moves to the larger one, and scrolls there', async () => {
+test('content that becomes too large for its side moves to the larger one, and scrolls there', async () => {
   const scene = await openPopover('bottom', 160, 150)
   await expect.poll(measure).toMatchObject({ top: 176 })
   scene.content.height = 500
@@ -94,7 +97,7 @@ test('content that outgrows its side moves to the larger one, and scrolls there'
   expect(popover.element().scrollTop).toBe(200)
 })
 
-test('without room on either hand it opens below, and it stays when its anchor leaves the window', async () => {
+test('without room on the left or right it opens below, and it stays open when its anchor leaves the window', async () => {
   const scene = await openPopover('end', 160, 100)
   scene.content.width = 300
   await expect.poll(measure).toMatchObject({ top: 126, width: 300 })

@@ -3,7 +3,7 @@ import { h } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import AppIcon from './app-icon.vue'
 
-test('an icon keeps its place when its name is not known, and turns only where it points along the text', () => {
+test('an icon with an unknown name still takes its space, and only directional icons are mirrored', () => {
   const icon = (name: string) => h(AppIcon, { name: name as 'send', size: 14, class: name })
   showComponent(() => h('p', { dir: 'rtl' }, ['send', 'clock', 'unheard-of'].map(icon)))
   const drawn = ['send', 'clock', 'unheard-of'].map(name => {

@@ -33,7 +33,7 @@ test('keys, typing and the pointer choose an option, but never a disabled one', 
   expect(chosen).toEqual(['New Delhi', 'New York', 'Lima'])
 })
 
-test('a long list opens at its selected option and keeps the active one in sight', async () => {
+test('a long list opens at its selected option and keeps the active one in view', async () => {
   await page.viewport(360, 280)
   showList(
     Array.from({ length: 60 }, (_, index) => `Room ${index}`),

@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { askUser } from './ask-user.ts'
 
-test('a question waits over the window until it has its answer', async () => {
+test('a question stays over the window until it is answered', async () => {
   const yes = askUser('Leave without saving?')
   await page.getByRole('button', { name: 'OK' }).click()
   expect(await yes).toBe(true)
@@ -15,7 +15,7 @@ test('a question waits over the window until it has its answer', async () => {
   expect(page.getByRole('alertdialog').elements()).toEqual([])
 })
 
-test('an action that cannot be undone has a red button with its name, and the other button has the focus', async () => {
+test('an action that cannot be undone has a red button that names it, and the other button has the focus', async () => {
   const answer = askUser('Delete the signature “Work”?', 'Delete')
   await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
   const remove = page.getByRole('button', { name: 'Delete' })
@@ -24,7 +24,7 @@ test('an action that cannot be undone has a red button with its name, and the ot
   expect(await answer).toBe(true)
 })
 
-test('a sign-out takes the question away and answers no', async () => {
+test('a sign-out closes the question and answers no', async () => {
   const { push } = openPageBridge({})
   const answer = askUser('Delete the signature “Work”?')
   await expect.element(page.getByRole('alertdialog')).toBeVisible()

@@ -51,7 +51,7 @@ const showQuestion = () => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('a question starts on the answer that changes nothing, keeps Tab inside and gives the focus back', async () => {
+test('a question focuses the answer that changes nothing, keeps Tab inside and returns the focus', async () => {
   const { heard } = showQuestion()
   button('Delete').element().focus()
   await userEvent.keyboard('{Enter}')
@@ -93,7 +93,7 @@ test('each Escape closes one layer: the menu, the question, then the surface bel
   expect(heard).toEqual(['menu closed', 'cancelled', 'surface closed'])
 })
 
-test('the Escape of an input method closes nothing', async () => {
+test('an Escape that ends an input method’s text closes nothing', async () => {
   const { heard, isMenuOpen } = showQuestion()
   await button('Delete').click()
   await expect.element(button('Keep it')).toHaveFocus()
@@ -107,7 +107,7 @@ test('the Escape of an input method closes nothing', async () => {
   expect(heard).toEqual(['surface Escape', 'surface Escape'])
 })
 
-test('a press beside the question does not take the focus out of it', async () => {
+test('a click beside the question does not move the focus out of it', async () => {
   const { heard } = showQuestion()
   await button('Delete').click()
   await expect.element(button('Keep it')).toHaveFocus()

@@ -97,7 +97,7 @@ test('keys move through the items, and a colour is chosen below its item', async
     .toHaveAttribute('title', 'No connection. Check your network and try again.')
 })
 
-test('the arrow onwards opens what an item has more, and does nothing on the others', async () => {
+test('the arrow key opens the submenu of an item, and does nothing on items without one', async () => {
   const picked: string[] = []
   const copy = { action: 'copy', icon: 'copy', i18nKey: 'contact.popover.copyAddress' } as const
   const move = { action: 'move', icon: 'folder', i18nKey: 'titlebar.move', submenu: true } as const

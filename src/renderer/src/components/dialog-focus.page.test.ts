@@ -61,7 +61,7 @@ test('Escape in a dialog within a dialog reaches the inner one only', async () =
   expect(closed).toEqual(['inner', 'outer'])
 })
 
-test('Escape still reaches a dialog whose focused control has gone, and only the one on top', async () => {
+test('Escape still closes a dialog whose focused control has disappeared, and only the topmost one', async () => {
   const closed: string[] = []
   showDialog(() => [h('button', 'Below')], { options: { onEscape: () => closed.push('below') } })
   showDialog(() => [h('button', 'Control')], { options: { onEscape: () => closed.push('top') } })
@@ -72,7 +72,7 @@ test('Escape still reaches a dialog whose focused control has gone, and only the
   expect(closed).toEqual(['top'])
 })
 
-test('a dialog keeps the keyboard from what opens behind it, which has it once the dialog has gone', async () => {
+test('an editor that takes the focus behind a dialog gets it only once the dialog has closed', async () => {
   const isOpen = ref(true)
   const editor = { contenteditable: 'true', role: 'textbox' }
   showComponent(() => [
@@ -105,7 +105,7 @@ test('a dialog keeps the keyboard from what opens behind it, which has it once t
   await expect.element(behind).toHaveTextContent('Hello!')
 })
 
-test('the focus goes back to the chosen element while it can take it, else to the earlier one', async () => {
+test('the focus returns to the given element if that can take it, or else to the previous one', async () => {
   for (const canReturn of [true, false]) {
     const returnFocus = document.body.appendChild(document.createElement('button'))
     const { before, isOpen, dialog } = showDialog(() => [h('button', 'Inside')], { options: { returnFocus } })
@@ -119,7 +119,7 @@ test('the focus goes back to the chosen element while it can take it, else to th
   }
 })
 
-test('an Enter that is still held from opening a dialog presses nothing in it, and the next one does', async () => {
+test('holding the Enter that opened a dialog presses nothing in it, and the next press does', async () => {
   const isOpen = ref(false)
   const pressed: string[] = []
   const Menu = () =>
@@ -138,7 +138,7 @@ test('an Enter that is still held from opening a dialog presses nothing in it, a
   expect(pressed).toEqual(['Delete'])
 })
 
-test('the second click of a double click is not for what the first one has opened, or has laid bare', async () => {
+test('the second click of a double click is ignored where the first one has opened or closed a dialog', async () => {
   const presses: string[] = []
   const isOpen = ref(false)
   const style = 'position: fixed; inset: 0; inline-size: 100%; block-size: 100%'

@@ -12,7 +12,7 @@ test.each([
   ['Lima', 'Home', 'Amman'],
   ['Lima', 'End', 'عمّان'],
   ['Lima', 'Tab', undefined],
-])('from %s, %s leads to %s', (active, key, expected) => {
+])('from %s, %s moves to %s', (active, key, expected) => {
   expect(findOptionForKey(options, active, key)?.value).toBe(expected)
 })
 
@@ -24,6 +24,6 @@ test.each([
   ['Lima', 'ev', 'Évora'],
   ['Lima', 'عما', 'عمّان'],
   ['Lima', 'lis', undefined],
-])('from %s, typing "%s" leads to %s', (active, typed, expected) => {
+])('from %s, typing "%s" moves to %s', (active, typed, expected) => {
   expect(findOptionByTyping(options, active, typed)?.value).toBe(expected)
 })

@@ -12,7 +12,7 @@ const OPTIONS = [
   { value: '10', label: '10 seconds' },
 ]
 
-test('a switch is named by its row, and moves when its host has taken the change over', async () => {
+test('a switch is labelled by its row, and moves once its host has accepted the change', async () => {
   const title = ref('Send later')
   const isOn = ref(false)
   const changes: boolean[] = []
@@ -53,7 +53,7 @@ const useHighContrast = async () => {
   await prefer('forced-colors')
 }
 
-test('with the few colors of a high contrast, what is on looks unlike what is off', async () => {
+test('in high contrast mode, on and off look different', async () => {
   await useHighContrast()
   const style = 'display: block; margin: 8px; inline-size: 40px; block-size: 20px'
   showComponent(() =>
@@ -81,7 +81,7 @@ test('with the few colors of a high contrast, what is on looks unlike what is of
   expect(await page.screenshot({ element: item, save: false })).not.toBe(off[5])
 })
 
-test('with the few colors of a high contrast, events and busy times have ends, and a dot is there', async () => {
+test('in high contrast mode, events and busy times have borders, and a dot is visible', async () => {
   await useHighContrast()
   showComponent(() => [
     h('button', { type: 'button', class: 'event' }),
@@ -96,7 +96,7 @@ test('with the few colors of a high contrast, events and busy times have ends, a
   expect(getComputedStyle(dot).backgroundColor).toBe('rgb(1, 2, 3)')
 })
 
-test('a pill keeps showing what is stored', async () => {
+test('a pill always shows the stored choice', async () => {
   const stored = ref('7')
   const chosen: string[] = []
   showComponent(() =>

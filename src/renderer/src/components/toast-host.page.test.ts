@@ -45,7 +45,7 @@ test('an action runs once and closes its toast, also when it fails', async () =>
   expect(undoLate).toHaveBeenCalledOnce()
 })
 
-test('what lies under a toast takes what is dragged there', async () => {
+test('during a drag, a toast does not cover the drop target below it', async () => {
   showComponent({ render: () => [h('p', { draggable: true }, 'Letter'), h(ToastHost)] })
   showToast({ text: 'Moved', duration: 0 })
   const toast = page.getByText('Moved')
@@ -64,7 +64,7 @@ test('what lies under a toast takes what is dragged there', async () => {
   await expect.poll(isOnTop).toBe(true)
 })
 
-test('a toast that waits to be closed leaves the buttons of a dialog free, in a small window too', async () => {
+test('a toast that stays open does not cover the buttons of a dialog, even in a small window', async () => {
   const [width, height] = [innerWidth, innerHeight]
   onTestFinished(() => page.viewport(width, height))
   const isOpen = ref(false)
@@ -88,7 +88,7 @@ test('a toast that waits to be closed leaves the buttons of a dialog free, in a 
   await expect.poll(isAtFoot).toBe(true)
 })
 
-test('a notice lies above what the agent asks, and several stay in the window where that fills it', async () => {
+test('a notice appears above a question of the agent, and several stay visible when that fills the window', async () => {
   const style = 'position: fixed; inset: 30% 0 0; anchor-name: --agent-prompt'
   showComponent({ render: () => [h('p', { style }, 'Which day?'), h(ToastHost)] })
   const topOf = (text: string) => page.getByText(text).element().getBoundingClientRect().top
@@ -99,7 +99,7 @@ test('a notice lies above what the agent asks, and several stay in the window wh
   await expect.element(page.getByText('Newest')).toBeInViewport({ ratio: 1 })
 })
 
-test('two actions with long names leave their text its room', async () => {
+test('two actions with long names leave enough room for the text', async () => {
   showComponent(ToastHost)
   showToast({
     text: 'Nachricht nach „Projekte“ verschoben',
@@ -112,7 +112,7 @@ test('two actions with long names leave their text its room', async () => {
   expect(text.element().clientWidth).toBeGreaterThan(200)
 })
 
-test('the focus returns to where it was once a toast goes', async () => {
+test('the focus returns to the previous element when a toast closes', async () => {
   showComponent({ render: () => [h('button', 'Archive'), h('iframe'), h(ToastHost)] })
   const archive = page.getByRole('button', { name: 'Archive' })
   const undo = page.getByRole('button', { name: 'Undo' })
@@ -135,7 +135,7 @@ test('the focus returns to where it was once a toast goes', async () => {
   await expect.poll(() => document.activeElement).toBe(text)
 })
 
-test('a dialog that a toast has opened gives the focus back to where it was before the toast', async () => {
+test('a dialog that was opened from a toast returns the focus to the element before the toast', async () => {
   const isOpen = ref(false)
   const close = () => {
     isOpen.value = false
@@ -158,7 +158,7 @@ test('a dialog that a toast has opened gives the focus back to where it was befo
   await expect.element(answer).toHaveFocus()
 })
 
-test('a user who goes on outside a toast keeps the focus there when it ends', async () => {
+test('the focus does not move when a toast ends that the user has already left', async () => {
   showComponent({ render: () => [h('button', 'Archive'), h('p', 'Nothing here'), h(ToastHost)] })
   ;(page.getByRole('button', { name: 'Archive' }).element() as HTMLElement).focus()
   const toastId = showToast({ text: 'Archived', duration: 0 })
@@ -171,7 +171,7 @@ test('a user who goes on outside a toast keeps the focus there when it ends', as
   expect(document.activeElement).toBe(document.body)
 })
 
-test('an undo ends with its time, also while its toast has the focus', async () => {
+test('an undo expires on time, also while its toast has the focus', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
@@ -185,7 +185,7 @@ test('an undo ends with its time, also while its toast has the focus', async () 
   await expect.element(archive).toHaveFocus()
 })
 
-test('F6 leads to the newest toast and back', async () => {
+test('F6 moves the focus to the newest toast and back', async () => {
   showComponent({ render: () => [h('button', 'Archive'), h(ToastHost)] })
   const archive = page.getByRole('button', { name: 'Archive' })
   ;(archive.element() as HTMLElement).focus()
@@ -203,7 +203,7 @@ test('F6 leads to the newest toast and back', async () => {
 test.each([
   ['ltr', '“שלום” was not sent'],
   ['rtl', 'Offer لم تُرسل'],
-])('a name from another script does not turn its sentence around: %s', async (direction, sentence) => {
+])('a name in another script does not reverse its sentence: %s', async (direction, sentence) => {
   document.documentElement.dir = direction
   onTestFinished(() => document.documentElement.removeAttribute('dir'))
   const question = { title: sentence, body: sentence, confirmLabel: 'Delete', cancelLabel: 'Keep' }

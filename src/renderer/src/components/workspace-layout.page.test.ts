@@ -28,7 +28,7 @@ for (const [locale, towardsEnd] of [
   ['en-US', 1],
   ['ar-EG', -1],
 ] as const)
-  test(`columns follow the mouse in ${locale} and keep their bounds`, async () => {
+  test(`columns follow the mouse in ${locale} and stay within their limits`, async () => {
     await speak(locale)
     await page.viewport(1600, 800)
     const { widths } = showExampleWorkspace()
@@ -51,7 +51,7 @@ for (const [locale, towardsEnd] of [
     expect(traces()).toEqual(NO_TRACES)
   })
 
-test('a drag ends whatever happens to the mouse, and leaves nothing behind', async () => {
+test('a drag always ends, whatever happens to the mouse, and cleans up', async () => {
   await page.viewport(1200, 800)
   const { widths, settings } = showExampleWorkspace({ sidebarCollapsed: true })
   const [LIST_ALONE, AGENT_ALONE] = [0, 1]
@@ -95,7 +95,7 @@ test('a drag ends whatever happens to the mouse, and leaves nothing behind', asy
   await expect.poll(traces).toEqual(NO_TRACES)
 })
 
-test('the edge of the list follows the mouse also where the window has no room for the stored widths', async () => {
+test('the edge of the list follows the mouse also in a window that is too narrow for the stored widths', async () => {
   await page.viewport(1060, 800)
   showExampleWorkspace({ sidebarCollapsed: true })
   const before = boxOf('Messages').width
@@ -108,7 +108,7 @@ test('the edge of the list follows the mouse also where the window has no room f
   await mouse('release', x - 20, y)
 })
 
-test('in windows of every width no column is too narrow, and none leaves a window that has room for all', async () => {
+test('at every window width no column is too narrow, and all stay inside a window that has room for them', async () => {
   const { widths, settings } = showExampleWorkspace()
   const among = (least: number, most: number) => Math.round(least + Math.random() * (most - least))
   for (let round = 0; round < 25; round++) {
@@ -133,7 +133,7 @@ test('in windows of every width no column is too narrow, and none leaves a windo
   }
 })
 
-test('the assistant is in sight when it opens, also in a window that has no room for it', async () => {
+test('the assistant is visible when it opens, also in a window that is too narrow for it', async () => {
   await page.viewport(600, 800)
   const { settings } = showExampleWorkspace({ sidebarCollapsed: true })
   const assistant = page.getByLabelText('Assistant')

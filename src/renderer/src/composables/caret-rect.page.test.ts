@@ -10,7 +10,7 @@ const showField = (value: string, style: string) => {
   return field
 }
 
-test('the caret is found in wrapped and scrolled text, and nothing stays in the page', () => {
+test('measures the caret in wrapped and scrolled text, and leaves no elements in the page', () => {
   // Ten characters fill a line, beside 16 pixels for the edges and 8 for the scrollbar.
   const field = showField('aaaa bbbbb cccc', 'padding: 3px; inline-size: calc(10ch + 25px); block-size: 36px')
   expect(field.scrollHeight).toBe(2 * 20 + 6)
@@ -34,6 +34,6 @@ test('the caret is found in wrapped and scrolled text, and nothing stays in the 
   expect(document.querySelectorAll('*')).toHaveLength(elementCount)
 })
 
-test('a field that does not show has no caret', () => {
+test('a hidden field has no caret position', () => {
   expect(measureCaretRect(showField('text', 'display: none'), 2)).toBeNull()
 })

@@ -4,7 +4,7 @@ import { defineComponent, h, ref, useTemplateRef } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { useFocusAfterClose } from './focus-after-close.ts'
 
-test('the opener has the focus when a column goes that was open from the start', async () => {
+test('closing a column that was open from the start focuses the button that opens it', async () => {
   const Frame = defineComponent(() => {
     const isOpen = ref(true)
     useFocusAfterClose(() => isOpen.value, useTemplateRef<HTMLElement>('opener'))

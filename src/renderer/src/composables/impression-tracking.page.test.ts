@@ -41,7 +41,7 @@ const hidePage = () => {
   }
 }
 
-test('half of an element in view counts once for each key, whichever component shows it', async () => {
+test('an element that is half in view is counted once for each key, whichever component shows it', async () => {
   const { viewed, key, scrollTo } = track('half', '200px')
   scrollTo(90)
   await drawFrames()
@@ -60,7 +60,7 @@ test('half of an element in view counts once for each key, whichever component s
   await expect.poll(() => again.viewed).toEqual(['third'])
 })
 
-test('an element larger than the window counts once it covers half of that', async () => {
+test('an element larger than the window is counted once it covers half of the window', async () => {
   const { viewed, scrollTo } = track('large', `${20 * windowHeight()}px`)
   scrollTo(0.2 * window.innerHeight)
   await drawFrames()
@@ -69,7 +69,7 @@ test('an element larger than the window counts once it covers half of that', asy
   await expect.poll(() => viewed).toEqual(['large'])
 })
 
-test('nobody sees what shows in a hidden window, until that shows again', async () => {
+test('an element in a hidden window is counted only once the window is visible again', async () => {
   const showPage = hidePage()
   const { viewed, scrollTo } = track('hidden', '200px')
   scrollTo(200)

@@ -5,7 +5,7 @@ import { findMentionTrigger, replaceMentionTrigger } from './mention-token.ts'
 const find = (text: string, sigils?: readonly string[]) =>
   findMentionTrigger(text.replace('|', ''), text.indexOf('|'), sigils)
 
-test('a token begins at a sigil after a blank, and goes on behind the caret', () => {
+test('a token begins with a sigil after a blank, and continues after the caret', () => {
   const longest = 'a'.repeat(64)
   const cases: readonly (readonly [string, string | null])[] = [
     ['', null],
@@ -32,7 +32,7 @@ test('a token begins at a sigil after a blank, and goes on behind the caret', ()
   expect(findMentionTrigger('@ann', 5)).toBeNull()
 })
 
-test('a token gives way to its replacement, and the caret follows it', () => {
+test('replacing a token puts the caret after the replacement', () => {
   expect(replaceMentionTrigger('Hi @ann you', { start: 3, end: 7 })).toEqual({ text: 'Hi  you', caret: 3 })
   expect(replaceMentionTrigger('Hi @an', { start: 3, end: 70 }, '@Ann ')).toEqual({
     text: 'Hi @Ann ',

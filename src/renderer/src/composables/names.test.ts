@@ -15,7 +15,7 @@ test('initials come from the name, else from the address', () => {
     expect(viriroroInitials({ userName, email }), userName).toBe(initials)
 })
 
-test('a backend is called by the text of its system, else by its own name', () => {
+test('a backend has the translated name for the operating system, or else its own name', () => {
   const texts: Record<string, string> = { mac: 'On a Mac', win: 'On Windows', empty: '' }
   const nameOf = (keys: object, platform?: string) =>
     resolveLoginEndpointName({ name: 'Own name', ...keys }, key => texts[key] ?? key, platform)

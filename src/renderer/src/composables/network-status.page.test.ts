@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useNetworkStatus } from './network-status.ts'
 
-test('without the main process a window relies on its browser, and all its screens share one state', () => {
+test('without the main process a window uses the browser’s network state, and all its screens share it', () => {
   const isOnline = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   onTestFinished(() => isOnline.mockRestore())
   const { state, isConnected } = useNetworkStatus()

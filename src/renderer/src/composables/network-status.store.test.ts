@@ -11,7 +11,7 @@ const openWindow = async () => {
   return useNetworkStatus()
 }
 
-test('every window follows what the main process knows of the network', async () => {
+test('every window follows the network state of the main process', async () => {
   const world = await openQuietMailbox(0)
   // Any answer of the server would prove that there is a network.
   for (const endpoint of ['GET /{...path}', 'POST /{...path}'] as const)
@@ -37,7 +37,7 @@ test('every window follows what the main process knows of the network', async ()
   expect(late.state.value).toBe('degraded')
 })
 
-test('what failed is loaded again at once with the network, and after a pause when the servers were failing', async () => {
+test('failed data loads again at once when the network is back, and after a pause when the servers had failed', async () => {
   const { push } = openStores(await openQuietMailbox(0))
   vi.resetModules()
   const { useNetworkStatus, whenServersAnswerAgain } = await import('./network-status.ts')
@@ -65,7 +65,7 @@ test('what failed is loaded again at once with the network, and after a pause wh
   expect(loadAgain).toHaveBeenCalledTimes(2)
 })
 
-test('what fails for good is asked for less and less, since it makes the servers seem unwell itself', async () => {
+test('data that always fails is requested less and less often, because each failure looks like a server outage', async () => {
   const { push } = openStores(await openQuietMailbox(0))
   vi.resetModules()
   const { useNetworkStatus, whenServersAnswerAgain } = await import('./network-status.ts')

@@ -4,7 +4,7 @@ import { h } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { whenUserIsBack } from './user-back.ts'
 
-test('a click into the frame of a message and back asks for nothing, a return to the window does', async () => {
+test('a return to the window counts, but not a click into the frame of a message and back', async () => {
   let catchUps = 0
   showComponent({
     setup: () => {

@@ -128,7 +128,7 @@ test('the sound reaches the main process at 24 kHz until the user has finished, 
   expect(24_000 / (usual ?? 0)).toBeCloseTo(440, -1)
 })
 
-test('after 15 s without an answer of the server, what it had understood counts', async () => {
+test('after 15 s without an answer from the server, the text so far is used', async () => {
   await begin()
   say(HALF)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -148,7 +148,7 @@ test('after 15 s without an answer of the server, what it had understood counts'
   expect([inserted, toasts()]).toEqual([['I can'], ['The dictation has stopped. Please try again.']])
 })
 
-test('a microphone that is unplugged ends the dictation with what was said until then', async () => {
+test('unplugging the microphone ends the dictation, and keeps the text so far', async () => {
   const { stream } = new MediaStreamAudioDestinationNode(context)
   grant = async () => stream
   await begin()
@@ -162,7 +162,7 @@ test('a microphone that is unplugged ends the dictation with what was said until
   expect([inserted, toasts()]).toEqual([['I can come'], ['The dictation has stopped. Please try again.']])
 })
 
-test('a refused microphone ends the dictation with a word about it, but never a later one', async () => {
+test('a refused microphone ends its dictation with a message, but never a later dictation', async () => {
   const answers = [Promise.withResolvers<MediaStream>(), Promise.withResolvers<MediaStream>()]
   const asked = [...answers]
   grant = () => asked.shift()?.promise ?? Promise.reject(new Error('Asked too often'))
@@ -188,7 +188,7 @@ test('a refused microphone ends the dictation with a word about it, but never a 
   await expect.poll(toasts).toEqual(['Vedovud may not use the microphone.'])
 })
 
-test('a microphone that is allowed only after the end is released at once', async () => {
+test('a microphone that is allowed only after the dictation has ended is released at once', async () => {
   const allowed = Promise.withResolvers<MediaStream>()
   grant = () => allowed.promise
   await begin()

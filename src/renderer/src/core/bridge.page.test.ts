@@ -8,7 +8,7 @@ const throwAtOnce = () => {
   throw 'gone'
 }
 
-test('a failure keeps its code and its extras, whether it is answered or thrown', async () => {
+test('a failure keeps its code and its extra fields, whether it is returned or thrown', async () => {
   openPageBridge({ auth: { logout: () => ({ success: false, error: refused }) } })
   const failed = { success: false, error: refused }
   expect(await callMain(main => main.auth?.logout())).toEqual(failed)
@@ -28,7 +28,7 @@ test.each([false, null, undefined, { success: false }])('the plain answer %o is 
   expect(await callMainPlain(async () => data)).toEqual({ success: true, data })
 })
 
-test('a listener ends with its scope, and outside of one when it is stopped', () => {
+test('a listener ends with its scope, or when it is stopped if it has none', () => {
   const { push } = openPageBridge({})
   const heard: string[] = []
   const listen = (name: string) =>

@@ -4,7 +4,7 @@ import { h } from 'vue'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import { chooseFiles } from './choose-files.ts'
 
-test('files arrive however long the user looks for them', async () => {
+test('chosen files arrive even after the dialog was open for a long time', async () => {
   const chosen: string[] = []
   const choose = () => chooseFiles('', files => chosen.push(...files.map(({ name }) => name)))
   showComponent(() => h('button', { onClick: choose }, 'Attach'))

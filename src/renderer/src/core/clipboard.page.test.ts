@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { writeClipboardText } from './clipboard.ts'
 
-test('a copy answers whether it has worked', async () => {
+test('copying returns whether it has worked', async () => {
   const write = vi
     .spyOn(navigator.clipboard, 'writeText')
     .mockResolvedValueOnce()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { localizedFailure } from './failure-text.ts'
 
-test('only what the user can mend is named; messages of services stay in the log', () => {
+test('names only problems that the user can solve; messages of services stay in the log', () => {
   const cases = {
     'No connection. Check your network and try again.': [
       new Error('connect ECONNREFUSED 127.0.0.1:4870'),

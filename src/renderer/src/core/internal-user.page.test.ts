@@ -4,7 +4,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { restartStores } from '#tests/support/page/restart-stores.ts'
 import { useInternalUser } from './internal-user.ts'
 
-test('only an internal user counts as one, also after a change of user and a late first answer', async () => {
+test('only an internal user counts as one, also when the answer for the previous user comes late', async () => {
   let info: UserCenterInfo | null = null
   const { push } = openPageBridge({
     userCenter: { getInfo: () => info },

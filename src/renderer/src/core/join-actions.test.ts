@@ -8,7 +8,7 @@ const adding = ({ actions }: BuiltOn<Start, typeof counting | typeof doubling>) 
   triple: () => actions.count() + actions.double(),
 })
 
-test('a file builds on those above it in the list, never on one below', () => {
+test('each file may use those above it in the list, but none below', () => {
   expect(joinActions({ start: 4 }, [counting, doubling, adding]).triple()).toBe(12)
   expect(() => joinActions({ start: 4 }, [counting, counting])).toThrow('count')
   // @ts-expect-error: `doubling` stands below.

@@ -3,7 +3,7 @@ import { keepUnchanged, keepUnchangedFields } from './keep-unchanged.ts'
 
 const row = (id: string, unread = false) => ({ id, unread, to: [{ name: 'Ada' }] })
 
-test('of a list that was read again only the rows that differ are new objects, wherever they stand', () => {
+test('when a list is read again, only changed rows become new objects, wherever they are', () => {
   const before = [row('a'), row('b'), row('c')]
   const after = keepUnchanged(before, [row('b'), row('c', true), row('d')])
   expect(after).toEqual([row('b'), row('c', true), row('d')])
@@ -35,7 +35,7 @@ test('a record whose only field has another name is another record', () => {
   expect(keepUnchanged(before, { starred: true })).toEqual({ starred: true })
 })
 
-test('what many parts share is compared once, and they still share it', () => {
+test('a value that is shared by many parts is compared once, and stays shared', () => {
   let reads = 0
   const createLines = (unreadId: number) => {
     const messages = Array.from({ length: 50 }, (_, id) => ({

@@ -18,7 +18,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('a line reaches the log of the main process in words, whatever it was made of', () => {
+test('a line reaches the log of the main process as text, whatever values it was made from', () => {
   const log = getLogger('Reader')
   const circle: Record<string, unknown> = {}
   circle.self = circle
@@ -42,7 +42,7 @@ test('a line reaches the log of the main process in words, whatever it was made 
   ])
 })
 
-test('ten thousand equal lines in twelve seconds become three, which tell how many were left out', () => {
+test('ten thousand equal lines in twelve seconds become three, which say how many were left out', () => {
   const log = makeThrottled(getLogger('List'))
   const start = Date.now()
   for (let index = 0; index < 10_000; index++) {
@@ -58,7 +58,7 @@ test('ten thousand equal lines in twelve seconds become three, which tell how ma
   ])
 })
 
-test('without a main process a line still shows in the console', () => {
+test('without a main process a line still appears in the console', () => {
   openPageBridge({})
   getLogger('Reader').warn('[Reader] alone')
   expect(console.warn).toHaveBeenCalledWith('[Reader] alone')

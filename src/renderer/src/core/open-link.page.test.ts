@@ -3,7 +3,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { openBodyLink } from './open-link.ts'
 import { useAppToast } from './toasts.ts'
 
-test('a link leaves through the main process; without a browser the user hears of it, and what is refused ends in the log', async () => {
+test('the main process opens links; the user is told when there is no browser, and a refused link is logged', async () => {
   const { toasts } = useAppToast()
   const warn = vi.spyOn(console, 'warn').mockReturnValue()
   const opened: string[] = []

@@ -29,14 +29,14 @@ const showForm = () => {
   }
 }
 
-test('a field goes on with the keys when its form has been saved', async () => {
+test('a field has the focus again once its form has been saved', async () => {
   const { field, save, finish } = showForm()
   await save()
   finish()
   await expect.element(field).toHaveFocus()
 })
 
-test('a control goes on with the keys when what was chosen in its list has been saved', async () => {
+test('a control has the focus again once the choice from its list has been saved', async () => {
   const { field, save, finish } = showForm()
   await save(() => page.getByText('An option').click())
   finish()

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('each tone has its time, and a new one counts from the moment it is given', () => {
+test('each tone has its own duration, and a new tone restarts the time', () => {
   showToast({ text: 'info' })
   showToast({ text: 'warn', tone: 'warn' })
   showToast({ text: 'error', tone: 'error' })
@@ -31,7 +31,7 @@ test('each tone has its time, and a new one counts from the moment it is given',
   expect(texts()).toBe('error')
 })
 
-test('the fifth toast pushes out the oldest, whatever that says', () => {
+test('a fifth toast replaces the oldest one, even an error', () => {
   showToast({ text: 'Not sent', tone: 'error' })
   for (const text of ['1', '2', '3']) showToast({ text, duration: 1000 })
   expect(texts()).toBe('3 2 1 Not sent')

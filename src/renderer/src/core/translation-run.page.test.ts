@@ -59,7 +59,7 @@ const translated = (reqId: string, translatedText: string): MailTranslateEvent =
   translatedText,
 })
 
-test('only the latest run is heard, also before its call is answered, and an overtaken one is cancelled twice', async () => {
+test('only events of the latest run count, also before its call returns, and a replaced run is cancelled twice', async () => {
   const { run, start, heard, cancelled, answerStart, tell } = openOwner()
   const german = await start('German')
   const french = await start('French')
@@ -83,7 +83,7 @@ test('only the latest run is heard, also before its call is answered, and an ove
   expect(run.isTranslating()).toBe(false)
 })
 
-test('a refused start and an error of the run are failures; the end of the owner is none, but cancels', async () => {
+test('a refused start and an error during the run are failures; the end of the owner only cancels the run', async () => {
   const { run, start, heard, cancelled, answerStart, tell, leave } = openOwner()
   await start('German')
   answerStart({ success: false, error: { message: 'refused' } })

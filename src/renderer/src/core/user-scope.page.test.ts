@@ -5,7 +5,7 @@ import { isolate } from './i18n/isolate.ts'
 import { useAppToast } from './toasts.ts'
 import { useUserScope } from './user-scope.ts'
 
-test('timers and listeners outlive the component that started them, but not the user', () => {
+test('timers and listeners outlive the component that started them, but end with the user’s session', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { push } = openPageBridge({})
@@ -30,7 +30,7 @@ test('timers and listeners outlive the component that started them, but not the 
   expect([isFirstUser(), user.fence()()]).toEqual([false, true])
 })
 
-test('a failure is told to whoever has tried it, and never to the next user', () => {
+test('a failure is shown to the user whose action failed, and never to the next one', () => {
   const { push } = openPageBridge({})
   const user = useUserScope()
   const { toasts } = useAppToast()

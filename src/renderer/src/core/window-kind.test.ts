@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { windowKindOf } from './window-kind.ts'
 
-test('the address of a window tells its kind', () => {
+test('the address of a window determines its kind', () => {
   const cases = [
     ['', 'main'],
     ['?preview=true', 'main'],

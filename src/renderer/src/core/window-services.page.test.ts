@@ -12,7 +12,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('only what a person does counts as activity', async () => {
+test('only input from a person counts as activity', async () => {
   const ping = recordCalls<[]>()
   openPageBridge({ tracking: { activeInteraction: ping.answer } })
   installActivityPing()
@@ -39,7 +39,7 @@ test('the window is marked until 0.8 s after it last scrolled', () => {
   expect(classList.contains('is-scrolling')).toBe(false)
 })
 
-test('an error is reported once, and not at all where nobody reads reports', () => {
+test('an error is reported once, and not at all where reporting is off', () => {
   const report = recordCalls<[error: PageError]>()
   // The run itself listens too: it would print them, and count them as failures.
   vi.spyOn(console, 'error').mockImplementation(() => {})

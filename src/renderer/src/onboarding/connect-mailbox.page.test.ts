@@ -31,7 +31,7 @@ const openScreen = (email: string | null, hadAnyAccount: IpcResult<boolean>) => 
   return { asked, progress, events: events.calls }
 }
 
-test('a Gmail address is one click from its mailbox, and every other mailbox is two', async () => {
+test('a Gmail address is connected with one click, and every other mailbox with two', async () => {
   const { asked, events } = openScreen(' ada@gmail.com ', { success: true, data: false })
   await button('Continue with ada@gmail.com').click()
   await expect.element(page.getByText(/You signed in with your Gmail address/)).toBeVisible()
@@ -56,7 +56,7 @@ test('a Gmail address is one click from its mailbox, and every other mailbox is 
   ])
 })
 
-test('a user whose account was disconnected learns why, and how far the new one is', async () => {
+test('a user whose account was disconnected sees the reason, and the progress of the new connection', async () => {
   const { events, progress } = openScreen('ada@ellison-prints.example', { success: true, data: true })
   await expect.element(page.getByText(/Your mailbox is no longer connected/)).toBeVisible()
   await expect.element(page.getByRole('note', { name: /your mail stays with the provider/i })).toBeVisible()
@@ -71,7 +71,7 @@ test('a user whose account was disconnected learns why, and how far the new one 
   await expect.element(button('Outlook')).toBeEnabled()
 })
 
-test('without an answer of the main process the mailbox can still be chosen', async () => {
+test('the mailbox can be chosen even if the main process does not answer', async () => {
   const { asked, events } = openScreen(null, { success: false, error: { message: 'Down' } })
   await button('Outlook').click()
   expect(asked).toEqual([['outlook']])

@@ -4,7 +4,7 @@ import { createMemoryStorage } from '#tests/support/memory-storage.ts'
 import { runInZone } from '#tests/support/run-in-zone.ts'
 import { campaignEndDateLabel, consumeClaimAnimationDay } from './campaign-days.ts'
 
-test('the end names the last day that the campaign covers, wherever the user is', () => {
+test('the end is shown as the last full day of the campaign, in every time zone', () => {
   const module = new URL('./campaign-days.ts', import.meta.url)
   for (const zone of ['Pacific/Kiritimati', 'Pacific/Honolulu'])
     expect(runInZone(zone, module, `rules.campaignEndDateLabel('2026-09-01T00:00:00Z', 'en', 'long')`)).toBe(
@@ -14,7 +14,7 @@ test('the end names the last day that the campaign covers, wherever the user is'
   for (const nonsense of ['', 'soon']) expect(campaignEndDateLabel(nonsense, 'en', 'long')).toBeNull()
 })
 
-test('the claimable credits run up once a day for each user and surface, also where nothing can be stored', () => {
+test('the claimable credits are animated once a day for each user and surface, even if nothing can be stored', () => {
   afterUse(() => {
     vi.useRealTimers()
     vi.unstubAllGlobals()

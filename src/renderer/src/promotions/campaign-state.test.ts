@@ -22,7 +22,7 @@ const SNAPSHOT: CampaignSnapshot = {
   invitableRemaining: 7,
 }
 
-test('the answers say which face of the campaign shows, and the snapshot where they are missing', () => {
+test('the answers of the server select the variant of the campaign, or else the stored snapshot', () => {
   const inviter = exampleOverview()
   const formerInviter = exampleOverview({ canInvite: false, remaining: 0 })
   const paid = (usage_state?: string) => exampleStatus({ entitlement: 'paid', usage_state })
@@ -54,7 +54,7 @@ test('the answers say which face of the campaign shows, and the snapshot where t
     })
 })
 
-test('the dialog ends with the benefit that it shows, the banner with the offer to invite', () => {
+test('the dialog ends with the benefit that it shows, and the banner with the offer to invite people', () => {
   const both = { status: exampleStatus(), referralOverview: exampleOverview() }
   expect(derive(both)).toMatchObject({ modalEndsAt: '2126-09-01T00:00:00Z', endsAt: '2126-09-08T00:00:00Z' })
 })
@@ -74,7 +74,7 @@ test('the credits to earn come from the live roster, else from the snapshot, and
     expect(derive(known)).toMatchObject({ claimableReferralCredits, modalRewardCardActive })
 })
 
-test('how many credits are used up is known before the first answer', () => {
+test('the snapshot remembers whether the credits are used up', () => {
   const status = exampleStatus({ entitlement: 'paid', usage_state: 'cap_reached', usage_limit: 5000 })
   const snapshot = renewSnapshot(facts({ status }), { status: true, overview: false })
   expect(derive({ snapshot })).toMatchObject({ capReached: true, usageLimit: 5000 })
@@ -85,7 +85,7 @@ test('how many credits are used up is known before the first answer', () => {
   expect(derive({ snapshot: renewed })).toMatchObject({ capReached: true, usageLimit: 5000 })
 })
 
-test('the next refresh comes with the first deadline, and after a pause that grows where none can be met', () => {
+test('the next refresh is due at the first deadline, and after failures with growing pauses', () => {
   const now = Date.parse('2026-08-01T00:00:00Z')
   const minutes = (count: number) => new Date(now + count * 60_000).toISOString()
   const status = (fields: Parameters<typeof exampleStatus>[0]) =>

@@ -96,7 +96,7 @@ test('the dialog opens by itself once, at the cap and for a new inviter, also af
   }
 })
 
-test('while the terms cannot be read nothing opens, or it would open again under their name', async () => {
+test('the dialog does not open while the terms cannot be read, because it would open again once they are known', async () => {
   const { backend, start } = openCampaign()
   backend.overview = () => given(exampleOverview())
   backend.status = () => refusal(true)
@@ -108,7 +108,7 @@ test('while the terms cannot be read nothing opens, or it would open again under
   expect(store.modalOpen).toBe(true)
 })
 
-test('what was last known shows before any answer, unless it is over, of another user or nonsense', async () => {
+test('the stored snapshot shows before the first answer, unless it has expired, is another user’s or is invalid', async () => {
   const { backend, start } = openCampaign()
   const known = { campaignId: 'august', variant: 'inviter', endsAt: '2126-09-01T00:00:00Z' }
   const stored: [text: string, shown: object | null, stays: boolean][] = [
@@ -148,7 +148,7 @@ test('what was last known shows before any answer, unless it is over, of another
   }
 })
 
-test('only the answer that it came from changes or ends what is kept', async () => {
+test('each part of the snapshot is changed or ended only by the kind of answer that it came from', async () => {
   const { backend, start } = openCampaign()
   const kept = () => JSON.parse(localStorage.getItem(snapshotKey('ada')) ?? 'null')
   const store = start()
@@ -175,7 +175,7 @@ test('only the answer that it came from changes or ends what is kept', async () 
   expect(store.entryVisible).toBe(false)
 })
 
-test('nothing of a user is shown or stored once another one has signed in', async () => {
+test('no data of a user is shown or stored once another user has signed in', async () => {
   const { backend, start, signOut } = openCampaign()
   const store = start()
   for (const isTold of [true, false]) {
@@ -207,7 +207,7 @@ test('nothing of a user is shown or stored once another one has signed in', asyn
   expect(localStorage.getItem(snapshotKey('ada'))).toBeNull()
 })
 
-test('an overview from before an accepted batch of invitations never sets its numbers back', async () => {
+test('an overview from before an accepted batch of invitations never reverts its numbers', async () => {
   const { backend, start } = openCampaign()
   backend.overview = () => given(exampleOverview())
   const store = start()
@@ -256,7 +256,7 @@ test('a status that could not be read is reported with its code, and being offli
   }
 })
 
-test('the buttons lead to the invitations or to the plans, and say when nothing has opened', async () => {
+test('the buttons open the invitations or the plans, and report when nothing has opened', async () => {
   const { backend, start, signOut, eventsOf } = openCampaign()
   const { request } = useWorkspaceNavigation()
   const show = async (entitlement: string, overview: ReferralOverview | null) => {

@@ -91,7 +91,7 @@ const showCampaign = async (part: 'banner' | 'dialog') => {
   }
 }
 
-test('a banner is viewed once somebody can see it, and not again when it is drawn anew', async () => {
+test('a banner counts as viewed once it is visible, and not again when it is drawn again', async () => {
   let state: DocumentVisibilityState = 'hidden'
   Object.defineProperty(document, 'visibilityState', { get: () => state, configurable: true })
   onTestFinished(() => void Reflect.deleteProperty(document, 'visibilityState'))
@@ -118,7 +118,7 @@ test('a banner is viewed once somebody can see it, and not again when it is draw
   expect(eventsOf('banner_dismissed')).toHaveLength(1)
 })
 
-test('the button breathes once a day for a user who has never invited anybody, and not with reduced motion', async () => {
+test('the button pulses once a day for a user who has never invited anybody, but not with reduced motion', async () => {
   const { eventsOf } = openCampaign('breather', { overview: { accepted: 0, copyVariant: 'quota_v2' } })
   const button = page.getByRole('button', { name: 'Choose people' })
   const animations = () =>
@@ -176,7 +176,7 @@ test('the credits to earn count up once a day, and show at once with reduced mot
   expect(await open()).toBe(120_000)
 })
 
-test('the dialog is used by keyboard alone, and explains its credits without leaving the window', async () => {
+test('the dialog can be used by keyboard alone, and explains its credits inside the window', async () => {
   const { eventsOf } = openCampaign('typist', {
     status: { entitlement: 'paid', pricing_mode: 'soft_cap_100_percent_off', usage_limit: 5000 },
   })

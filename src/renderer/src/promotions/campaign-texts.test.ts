@@ -4,7 +4,7 @@ import { benefitTexts } from './benefit-texts.ts'
 
 const KEYS = 'promotion.august.'
 
-test('the dialog says what fits the variant, the spent credits and the offer to invite', () => {
+test('the texts of the dialog depend on the variant, the used credits and the offer to invite people', () => {
   const base = {
     variant: 'paid',
     capReached: false,
@@ -94,7 +94,7 @@ test('the dialog says what fits the variant, the spent credits and the offer to 
     })
 })
 
-test('the banner names people and credits only where they are known and worth it', () => {
+test('the banner mentions people and credits only if their numbers are known and large enough', () => {
   const base = {
     variant: 'inviter',
     capReached: false,

@@ -9,7 +9,7 @@ import { useOwnIdentity } from './own-identity.ts'
 import SignatureSettings from './signatures/signatures-tab.vue'
 import MailTemplateSettings from './templates/templates-tab.vue'
 
-test('what was opened without a network loads by itself once the servers answer', async () => {
+test('a page that was opened without a network loads by itself once the servers answer', async () => {
   const asked = new Set<string>()
   const failing = (name: string) => async () => {
     asked.add(name)

@@ -118,7 +118,7 @@ test('a second request for another account opens its sign-in page again', async 
   expect(added.calls).toHaveLength(2)
 })
 
-test('Google asks for the calendar only after a word of warning, Outlook at once', async () => {
+test('Google’s calendar access is requested only after a warning, and Outlook’s access at once', async () => {
   const { grants } = showSettings()
   requestSettings('accounts')
   await button('Allow contacts').click()
@@ -139,7 +139,7 @@ test('Google asks for the calendar only after a word of warning, Outlook at once
   expect(useAppToast().toasts.value).toEqual([])
 })
 
-test('the keyboard stays on a button that opens the browser, which it does once', async () => {
+test('a button that opens the browser keeps the focus, and opens it only once', async () => {
   const opened = Promise.withResolvers<void>()
   const { grants } = showSettings(opened.promise)
   requestSettings('accounts')
@@ -158,7 +158,7 @@ test('the keyboard stays on a button that opens the browser, which it does once'
   expect(grants.calls).toHaveLength(1)
 })
 
-test('the question before a removal names scheduled and unsent mail, unsaved drafts and a shared mailbox that are lost too, and the focus returns to the list', async () => {
+test('the question before a removal lists the scheduled and unsent mail, unsaved drafts and shared mailbox that are lost too, and the focus returns to the list', async () => {
   const { dropLastMailbox, shareMailbox } = showSettings()
   requestSettings('accounts')
   await expect.element(button('Remove outlook@mail.test')).toBeVisible()
@@ -183,7 +183,7 @@ test('the question before a removal names scheduled and unsent mail, unsaved dra
   await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true)
 })
 
-test('the question before the removal of an IMAP account says that its drafts are nowhere else', async () => {
+test('the question before the removal of an IMAP account says that its drafts exist only here', async () => {
   const { addImapMailbox } = showSettings()
   requestSettings('accounts')
   await expect.element(button('Remove outlook@mail.test')).toBeVisible()
@@ -198,7 +198,7 @@ test('the question before the removal of an IMAP account says that its drafts ar
   await expect.element(warning).not.toBeInTheDocument()
 })
 
-test('the mouse selects and drags the text of a name, and leaves the accounts in their order', async () => {
+test('selecting and dragging the text of a name with the mouse does not reorder the accounts', async () => {
   showSettings()
   requestSettings('accounts')
   const name = dialog.getByRole('textbox', { name: 'Sender name' })
@@ -223,7 +223,7 @@ test('the mouse selects and drags the text of a name, and leaves the accounts in
   expect(rows.last().element()).toBe(next)
 })
 
-test('a notice above a message that lies over the window leads to the settings in front of it', async () => {
+test('settings that are requested while a message covers the window open in front of that message', async () => {
   const { openMessage } = showSettings()
   openMessage()
   await expect.element(page.getByTestId('email-reader-modal-surface')).toBeVisible()
@@ -232,7 +232,7 @@ test('a notice above a message that lies over the window leads to the settings i
   await expect.element(dialog.getByRole('heading', { name: 'General', level: 1 })).toBeVisible()
 })
 
-test('a question or a form goes with the settings', async () => {
+test('a question or a form closes with the settings', async () => {
   const { openNotification } = showSettings()
   const questions = [
     ['accounts', 'Allow calendar', page.getByRole('alertdialog')],
@@ -254,7 +254,7 @@ test('a question or a form goes with the settings', async () => {
   }
 })
 
-test('a form that is being saved stays when a notification is clicked, and keeps what a refusal leaves unsaved', async () => {
+test('a form stays open during a save when a notification is clicked, and keeps its text if the save is refused', async () => {
   const { openNotification, refuseSignature } = showSettings()
   requestSettings('signatures')
   await button('New signature').click()
@@ -270,7 +270,7 @@ test('a form that is being saved stays when a notification is clicked, and keeps
   await expect.element(dialog).not.toBeInTheDocument()
 })
 
-test('a question stays with the settings when another screen comes below them', async () => {
+test('a question in the settings stays open when another screen opens below them', async () => {
   const { showBrainBelow } = showSettings()
   requestSettings('accounts')
   await button('Remove gmail@mail.test').click()
@@ -281,7 +281,7 @@ test('a question stays with the settings when another screen comes below them', 
   await expect.element(question).toBeVisible()
 })
 
-test('a setting that is asked for has the focus once, also on a page that opens again', async () => {
+test('a requested setting gets the focus once, also on a page that opens again', async () => {
   showSettings()
   requestSettings('accounts')
   await expect.element(dialog).toBeVisible()
@@ -295,7 +295,7 @@ test('a setting that is asked for has the focus once, also on a page that opens 
   await expect.element(button('General')).toHaveFocus()
 })
 
-test('a request for another page leaves the focus with that page', async () => {
+test('a request for another page moves the focus to the button of that page', async () => {
   showSettings()
   requestSettings('ai')
   await button('Add a prompt').click()

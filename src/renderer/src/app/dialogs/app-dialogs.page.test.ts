@@ -21,7 +21,7 @@ import ImapAwarenessToast from './imap-awareness-toast.vue'
 
 const help = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
 
-test('the list of shortcuts holds what can be used now, with the keys of the user', async () => {
+test('the list of shortcuts shows the commands that are available now, with the user’s own keys', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(() => setUserOverrides([]))
   onTestFinished(installShortcutDispatcher())
@@ -108,7 +108,7 @@ test('each Escape closes one layer, and gives the focus back to the one below', 
   await expect.element(composer).not.toBeInTheDocument()
 })
 
-test('a crash is told once, when the window has come back', async () => {
+test('a crash is shown once, after the window has loaded again', async () => {
   const notices: CrashNotice[] = [{ reason: 'crashed', exitCode: 5, crashCount: 1, atMs: 1 }]
   openPageBridge({ crash: { consumePendingNotice: () => notices.pop() ?? null } })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
@@ -124,7 +124,7 @@ test('a crash is told once, when the window has come back', async () => {
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
 })
 
-test('the form opens once its picture of the window is taken, and a second click takes no picture of the form', async () => {
+test('the report form opens after its screenshot of the window was taken, and a second click takes no screenshot of the form', async () => {
   const taken: PromiseWithResolvers<string>[] = []
   openPageBridge({
     feedback: {
@@ -150,7 +150,7 @@ test('the form opens once its picture of the window is taken, and a second click
   expect(taken).toHaveLength(1)
 })
 
-test('the offer to connect an account reports once that it was seen, and what the user wants', async () => {
+test('the offer to connect an account reports once that it was seen, and what the user chose', async () => {
   const heard: string[] = []
   const profile = ref('hanmail')
   showComponent({

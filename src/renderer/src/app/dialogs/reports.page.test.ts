@@ -44,7 +44,7 @@ const showCrash = (notice: Partial<CrashNotice>) => {
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 
-test('a crash can be reported again after a failure, and stays on the screen meanwhile', async () => {
+test('after a failed report of a crash the dialog stays open, and the user can try again', async () => {
   const answer = Promise.withResolvers<FeedbackResult>()
   const { submissions, events } = openService(new Error('no line'), answer.promise)
   showCrash({})
@@ -77,7 +77,7 @@ test('a crash can be reported again after a failure, and stays on the screen mea
   ])
 })
 
-test('a report names the crash, and need not be sent', async () => {
+test('a report identifies the crash, and the user can decline to send it', async () => {
   const { submissions, events } = openService({ success: false, error: 'HTTP 500', logs: 'failed' })
   const notice = { reason: 'crashed', exitCode: 5, crashCount: 2, atMs: Date.UTC(2026, 0, 2) }
   showCrash(notice)
@@ -144,7 +144,7 @@ const colorOf = async (picture: HTMLImageElement): Promise<readonly number[]> =>
   return [...(context?.getImageData(0, 0, 1, 1).data ?? [])]
 }
 
-test('pictures of a report become small, and one that cannot be read is named', async () => {
+test('pictures in a report are made smaller, and one that cannot be read is named', async () => {
   const { submissions } = openService(SENT)
   const { visible } = showForm()
   const photo = await drawPhoto(5472, 3648)
@@ -191,7 +191,7 @@ test('pictures of a report become small, and one that cannot be read is named', 
   expect(thumbnails()).toEqual([])
 })
 
-test('a report that is closed is dropped', async () => {
+test('closing the form discards the report', async () => {
   openService()
   const { visible } = showForm()
   await textBox.fill('It is slow.')

@@ -5,7 +5,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { showComponent } from '#tests/support/page/show-component.ts'
 import TitleBar from './title-bar.vue'
 
-test('without a system frame the title bar draws window buttons that follow the window', async () => {
+test('without a system frame the title bar has window buttons that reflect the window’s state', async () => {
   const calls: string[] = []
   const done = (name: string) => () => {
     calls.push(name)
@@ -38,7 +38,7 @@ test('inside a system frame there are no buttons of our own', async () => {
   await expect.element(page.getByRole('button')).toHaveAccessibleName('Search mail and people')
 })
 
-test('on macOS the window follows a pointer that really moves, but not from a control', async () => {
+test('on macOS dragging the title bar moves the window, but a tiny movement or dragging a control does not', async () => {
   const calls: string[] = []
   const note = (name: string) => () => {
     calls.push(name)

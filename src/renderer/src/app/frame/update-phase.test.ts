@@ -3,7 +3,7 @@ import type { UpdateStatus } from '#shared/types/update-status.ts'
 import { NO_UPDATE } from '#tests/support/no-update.ts'
 import { resolveUpdatePhase } from './update-phase.ts'
 
-test('the phase of an update is what the user should know first', () => {
+test('the phase of an update is the most important thing to tell the user', () => {
   const cases: [Partial<UpdateStatus>, ReturnType<typeof resolveUpdatePhase>][] = [
     [{}, 'latest'],
     [{ readOnlyVolume: true, downloaded: true }, 'readOnly'],

@@ -31,7 +31,7 @@ const showRow = () => {
   }
 }
 
-test('a check by hand can be seen even when it ends at once', async () => {
+test('a manual check for updates stays visible for a moment even if it ends at once', async () => {
   const { check: askForCheck, push } = showRow()
   await expect.element(page.getByText('v3.14.1')).toBeVisible()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -76,7 +76,7 @@ test('the row follows an update from its download to its installation', async ()
   await expect.poll(() => openedPages).toEqual([['menu_row']])
 })
 
-test('the popup asks for what the update needs', async () => {
+test('the popup offers the step that the update needs', async () => {
   const chosen: string[] = []
   const listeners = { onInstall: () => chosen.push('install'), onClose: () => chosen.push('close') }
   showComponent(UpdateReadyPopup, { version: '4.0', ...listeners })

@@ -55,7 +55,7 @@ const openLogin = async (answers: AuthAnswers = {}, address = '/login') => {
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('whoever signs in again finds their colleagues in the calendar, and the next user none of them', async () => {
+test('a user who signs in again still has their colleagues in the calendar, and another user has none of them', async () => {
   let session: PublicSession | null = null
   const { push, router } = await openLogin({ getSession: () => session })
   const signIn = async (user: PublicSession) => {
@@ -91,7 +91,7 @@ test('whoever signs in again finds their colleagues in the calendar, and the nex
   expect(localStorage.getItem('vedovud.calendar.workHours')).not.toBeNull()
 })
 
-test('each sign-in button sends its provider, and stays disabled until the sign-in has ended', async () => {
+test('each sign-in button starts the sign-in with its provider, and stays disabled until that has ended', async () => {
   const requests: (LoginRequest | undefined)[] = []
   let end: (result: LoginResult) => void = () => {}
   let hasRefusedToCancel = false
@@ -124,7 +124,7 @@ test('each sign-in button sends its provider, and stays disabled until the sign-
   expect(requests).toEqual([{ provider: 'google' }, { provider: 'apple' }, { provider: 'azure' }])
 })
 
-test('offers the present way to sign in once the network is there', async () => {
+test('offers the current ways to sign in once there is a network', async () => {
   let mode: LoginEntryMode = 'legacy'
   await openLogin({ getLoginEntryMode: () => ({ success: true, data: mode }) })
   await expect.element(button('Continue with Google')).toBeVisible()
@@ -133,7 +133,7 @@ test('offers the present way to sign in once the network is there', async () => 
   await expect.element(button('Sign in')).toBeVisible()
 })
 
-test('a company address needs its dot, and is sent without the blanks round it', async () => {
+test('a company address needs a dot, and is sent without surrounding blanks', async () => {
   const login = vi.fn<(request?: LoginRequest) => { success: boolean }>(() => ({ success: false }))
   await openLogin({ login, getLoginEntryMode: () => ({ success: true, data: 'sso' }) })
   const field = page.getByRole('textbox', { name: 'Company email' })
@@ -148,7 +148,7 @@ test('a company address needs its dot, and is sent without the blanks round it',
   await expect.poll(() => login.mock.calls).toEqual([[{ provider: 'sso', email: 'ada@company.com' }]])
 })
 
-test('the screen shows how the sign-in goes, in the best words there are', async () => {
+test('the screen shows the progress of the sign-in, in a translated text if there is one', async () => {
   const { push } = await openLogin({}, '/login?reason=session_invalid&next=/inbox')
   const line = page.getByRole('status')
   await expect.element(line).toHaveTextContent('Your sign-in has expired. Sign in again.')
@@ -166,7 +166,7 @@ test('the screen shows how the sign-in goes, in the best words there are', async
   }
 })
 
-test('whoever has signed in gets to the page that was asked for, and leaves no notice to the next user', async () => {
+test('a sign-in leads to the requested page, and a sign-out removes the user’s notices', async () => {
   let session: PublicSession | null = null
   const { push, router } = await openLogin(
     { getSession: () => session },

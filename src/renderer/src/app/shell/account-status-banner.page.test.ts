@@ -5,7 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import { type AccountStatus, provideAccountStatus } from './account-status.ts'
 import AccountStatusBanner from './account-status-banner.vue'
 
-test('an account that needs the user says so until it works again', async () => {
+test('a banner shows that an account needs attention until it works again', async () => {
   const asked: string[] = []
   const status = shallowReactive({
     visible: true,

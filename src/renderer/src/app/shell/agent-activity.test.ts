@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { useAgentActivity } from './agent-activity.ts'
 
-test('a window that the user has left before the code of the agent came opens no store of it', async () => {
+test('creates no store of the agent if the screen is closed before the agent’s code has loaded', async () => {
   const pinia = createPinia()
   setActivePinia(pinia)
   const scope = effectScope()

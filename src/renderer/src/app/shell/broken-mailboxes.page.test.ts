@@ -59,7 +59,7 @@ const openFrame = (accounts: readonly Account[], addAccount = recordCalls<[strin
 const toastLabels = () => useAppToast().toasts.value.map(({ action }) => action?.label)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('a toast tells only of what has changed, and goes with the banner once all is well', async () => {
+test('a toast reports only new problems, and disappears with the banner once all accounts work', async () => {
   const { setAccounts } = openFrame([broken(GMAIL), IMAP])
   await expect.element(button('Sign in again')).toBeVisible()
   expect(toastLabels()).toEqual([])
@@ -104,7 +104,7 @@ test('an account whose server has had no valid certificate for minutes is report
 })
 
 test.each(['asleep', 'without a network'])(
-  'an invalid certificate from before the computer was %s is not told of at once, and one that was told stays',
+  'an invalid certificate from before the computer was %s is not reported at once, and a reported one stays',
   async pause => {
     vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
     onTestFinished(() => void vi.useRealTimers())
@@ -180,7 +180,7 @@ test('a sign-in that cannot be opened says so until the account works again', as
   await expect.poll(toastLabels).toEqual(['Sign in again'])
 })
 
-test('the user is told of an account that its administrator has blocked, without an offer to sign in', async () => {
+test('an account that an administrator has blocked is reported without an offer to sign in', async () => {
   const { push } = openFrame([GMAIL])
   await expect.element(page.getByText('Mail', { exact: true })).toBeVisible()
   const notice = { accountId: GMAIL.id, email: GMAIL.email, lastErrorAt: 0, reason: '' }

@@ -39,7 +39,7 @@ const fieldScreen = (label: string, onSetup = () => {}) => ({
   }),
 })
 
-test('text stays in the mail while other modes show, and goes with a screen that closes', async () => {
+test('typed text survives a switch to another mode, but not the closing of its screen', async () => {
   showComponent(MainShell, {
     screens: {
       mail: async () => fieldScreen('Letter'),
@@ -63,7 +63,7 @@ test('text stays in the mail while other modes show, and goes with a screen that
   await expect.element(letter).toBeVisible()
 })
 
-test('a screen and the settings come also when their scripts could not be read at first', async () => {
+test('a screen and the settings open also when their scripts could not be loaded at first', async () => {
   const failOnce = (label: string) => {
     let tries = 0
     return async () => {
@@ -78,7 +78,7 @@ test('a screen and the settings come also when their scripts could not be read a
   await expect.element(page.getByLabelText('Theme')).toBeInTheDocument()
 })
 
-test('the search takes every letter from its first opening on', async () => {
+test('the search receives every letter that is typed while it opens for the first time', async () => {
   showComponent(MainShell, { screens: { settings } })
   await entry('Search mail and people').click()
   await userEvent.keyboard('lantern')
@@ -131,7 +131,7 @@ test.for([
   },
 )
 
-test('what has waited for the mail screen comes once, when that screen listens', async () => {
+test('requests that wait for the mail screen are released once, after that screen listens', async () => {
   const steps: string[] = []
   openPageBridge({
     inbox: {
@@ -162,7 +162,7 @@ test('what has waited for the mail screen comes once, when that screen listens',
   await expect.poll(() => steps).toEqual(['listening', 'released'])
 })
 
-test('screens that nobody sees load behind the first mail, however idle the page is until then', async () => {
+test('hidden screens load only after the first mail is shown, even if the page is idle before', async () => {
   const loaded: string[] = []
   const load = (name: string, onSetup?: () => void) => async () => {
     loaded.push(name)
@@ -207,7 +207,7 @@ test('the rail shows that the agent has answered, also while no screen of the ag
   await expect.element(mark).toBeVisible()
 })
 
-test('the next user finds neither name nor mode of the one before, also when that name comes late', async () => {
+test('the next user sees neither the name nor the mode of the previous one, also when that name arrives late', async () => {
   const answers: ((session: PublicSession) => void)[] = []
   const signOut = Promise.withResolvers<void>()
   openPageBridge({
@@ -244,7 +244,7 @@ test('the next user finds neither name nor mode of the one before, also when tha
   expect(document.body.textContent).not.toContain('Ada')
 })
 
-test('what the user types while they sign out changes no mail', async () => {
+test('keys that are typed during a sign-out change no mail', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   const archive = vi.fn()
@@ -272,7 +272,7 @@ test('what the user types while they sign out changes no mail', async () => {
   expect(archive).toHaveBeenCalledOnce()
 })
 
-test('the settings close an open menu, which would lie above them', async () => {
+test('opening the settings closes an open menu, which would cover them', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   showComponent(MainShell, { screens: { settings } })
@@ -282,7 +282,7 @@ test('the settings close an open menu, which would lie above them', async () => 
   await expect.element(entry('Sign out')).not.toBeInTheDocument()
 })
 
-test('a menu closes when the user is led to another screen, which it would cover', async () => {
+test('a menu closes when another screen opens, which it would cover', async () => {
   const menuScreen = defineComponent(() => {
     const isOpen = ref(true)
     const close = () => {
@@ -297,7 +297,7 @@ test('a menu closes when the user is led to another screen, which it would cover
   await expect.element(menu).not.toBeInTheDocument()
 })
 
-test('a dialog makes way for what the user is led to, and keeps what they have written in it', async () => {
+test('a dialog with typed text is hidden while another screen shows, and keeps the text; an empty one closes', async () => {
   let frame: ShellHost | undefined
   const isOpen = ref(true)
   const close = () => {
@@ -332,7 +332,7 @@ const askForReport = async () => {
   await entry('Send feedback').click()
 }
 
-test('a half-written report makes way for another screen, and is there again with its own picture', async () => {
+test('a half-written report is hidden while another screen shows, and comes back with its own screenshot', async () => {
   const screens = ['shows the mail', 'shows the calendar', 'shows the assistant']
   const submit = recordCalls<[report: FeedbackSubmission]>()
   openPageBridge({
@@ -361,7 +361,7 @@ test('a half-written report makes way for another screen, and is there again wit
   await expect.poll(() => submit.calls.map(([sent]) => sent.screenshotBase64)).toEqual(['shows the calendar'])
 })
 
-test('the thanks for a report make way for the next one, and for what the user is led to', async () => {
+test('the thanks for a report disappear when another report or another screen opens', async () => {
   const answer = Promise.withResolvers<FeedbackResult>()
   openPageBridge({ feedback: { submit: () => answer.promise } })
   showComponent(MainShell, { screens: { settings } })
@@ -384,7 +384,7 @@ test('the thanks for a report make way for the next one, and for what the user i
   await expect.element(thanks).not.toBeInTheDocument()
 })
 
-test('Escape closes what lies on top, and the composer only where it can be seen', async () => {
+test('Escape closes the topmost layer, and the composer only while it is visible', async () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(installShortcutDispatcher())
   const closed: string[] = []

@@ -50,7 +50,7 @@ const showRail = (inputs: Record<string, unknown> = {}) => {
 
 const entry = (name: string) => page.getByRole('button', { name, exact: true })
 
-test('the rail leads to the four modes, and only to the mailbox while none is connected', async () => {
+test('the rail opens the modes; without a mailbox, Mail opens the set-up and the modes of the agent are disabled', async () => {
   const { props, asked } = showRail()
   await expect.element(entry('Vedovud Agent')).toHaveAttribute('aria-current', 'page')
   await entry('Vedovud Agent').click()
@@ -76,14 +76,14 @@ test('screen readers announce the dot of new mail', async () => {
   await expect.element(entry('Mail')).not.toHaveAccessibleDescription('New mail')
 })
 
-test('the keyboard goes on from the open mode when the page for invitations has closed', async () => {
+test('the button of the current mode has the focus after the page for invitations has closed', async () => {
   const { props } = showRail({ activeMode: 'referral' })
   await expect.element(entry('Mail')).toBeVisible()
   props.activeMode = 'mail'
   await expect.element(entry('Mail')).toHaveFocus()
 })
 
-test('the account menu tells who is signed in, and keeps it when it cannot be read again', async () => {
+test('the account menu shows who is signed in, also when that cannot be read again', async () => {
   let session = (): PublicSession | null => ADA
   const { events, hub } = openBridge(() => session(), ['Pro', 'Team'])
   const { asked } = showRail()

@@ -15,7 +15,7 @@ const entry = (name: string) => page.getByRole('button', { name, exact: true })
 const screen = (text: string) => async () => ({ default: { render: () => text } })
 const settings = async () => ({ default: { inheritAttrs: false, render: () => null } })
 
-test('only a list that the server has confirmed as empty leads to the first account, which leads back to the mail', async () => {
+test('only an empty list from the server opens the page for the first account, and connecting one opens the mail', async () => {
   const { push } = openPageBridge({
     auth: {
       getSession: () => ({ dorovId: 'new', userName: 'Ada', email: 'ada@mail.test' }) as PublicSession,
@@ -76,7 +76,7 @@ test('a double click opens one page in the browser, and the user is told when no
   expect(asked).toEqual(['google', 'outlook'])
 })
 
-test('the frame opens where this user last was', async () => {
+test('the window opens in the mode that this user last used', async () => {
   let dorovId = 'ada'
   const { push } = openPageBridge({
     auth: { getSession: () => ({ dorovId, userName: dorovId, email: 'ada@mail.test' }) as PublicSession },

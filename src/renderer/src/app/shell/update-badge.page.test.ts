@@ -43,7 +43,7 @@ const popup = page.getByRole('dialog')
 const dot = page.getByRole('button', { name: /^Update/ })
 const press = (name: string) => popup.getByRole('button', { name, exact: true }).click()
 
-test('the popup that is put off comes back by the dot, or with a newer version', async () => {
+test('a postponed popup opens again by a click on the dot, or for a newer version', async () => {
   const { events, installs, push } = showRail(READY)
   await expect.element(page.getByRole('dialog', { name: 'Vedovud 4.0 is ready' })).toBeVisible()
   const account = page.getByRole('button', { name: 'Account', exact: true })
@@ -73,7 +73,7 @@ test('the popup that is put off comes back by the dot, or with a newer version',
   ])
 })
 
-test('a user who has asked for an installation is told when it fails', async () => {
+test('a user who has started an installation is told when it fails', async () => {
   const { push } = showRail(READY)
   await press('Restart')
   push({ installing: true })
@@ -87,7 +87,7 @@ test('a user who has asked for an installation is told when it fails', async () 
   expect(toasts.value).toHaveLength(1)
 })
 
-test('by keyboard alone the popup is closed, opened again and followed', async () => {
+test('the popup can be closed, opened again and accepted by keyboard alone', async () => {
   const { installs } = showRail(READY)
   await expect.element(popup).toBeVisible()
   page.getByRole('button', { name: 'Account', exact: true }).element().focus()
@@ -105,7 +105,7 @@ test('by keyboard alone the popup is closed, opened again and followed', async (
   await expect.poll(() => installs).toHaveLength(1)
 })
 
-test('an administrator is asked only after a click, and again by the dot after a refusal', async () => {
+test('the administrator’s password is requested only after a click, and after a refusal again by a click on the dot', async () => {
   const { events, downloads, push } = showRail({ ...NEEDS_ADMINISTRATOR, version: undefined })
   await press('Install')
   await expect.poll(() => downloads).toHaveLength(1)
@@ -123,7 +123,7 @@ test('an administrator is asked only after a click, and again by the dot after a
   ])
 })
 
-test('the keyboard goes on at the account when a download takes the popup away', async () => {
+test('the account button has the focus when a download closes the popup', async () => {
   const { downloads, push } = showRail(NEEDS_ADMINISTRATOR)
   const install = popup.getByRole('button', { name: 'Install', exact: true })
   await expect.element(install).toBeVisible()
@@ -134,7 +134,7 @@ test('the keyboard goes on at the account when a download takes the popup away',
   await expect.element(page.getByRole('button', { name: 'Account', exact: true })).toHaveFocus()
 })
 
-test('a user who has to install by hand is led to the download page', async () => {
+test('the download page opens for a user who has to install by hand', async () => {
   const { openedPages, push } = showRail({ ...NEEDS_ADMINISTRATOR, reinstallRequired: true })
   await press('Open download page')
   await expect.element(popup).not.toBeInTheDocument()

@@ -107,7 +107,7 @@ const namesOf = (categories: readonly InboxCategory[] | undefined) => categories
 
 beforeEach(() => page.viewport(900, 700))
 
-test('rows are put in order with the mouse and with the arrow keys, and the home learns of it', async () => {
+test('rows can be reordered by mouse and by arrow keys, and the home page gets the new order', async () => {
   const server = openServer()
   const editor = showEditor()
   await expect.poll(shownNames).toEqual(['A', 'B', 'C', 'D'])
@@ -138,7 +138,7 @@ test('a double click removes one category, not the next one too', async () => {
   expect(shownNames()).toEqual(['A', 'C', 'D'])
 })
 
-test('the mouse selects text in a field, also when it quickly leaves it', async () => {
+test('the mouse selects text in a field, even if it quickly leaves the field', async () => {
   openServer()
   showEditor()
   await names.nth(1).fill('Invoices and receipts')
@@ -153,7 +153,7 @@ test('the mouse selects text in a field, also when it quickly leaves it', async 
   await expect.poll(shownNames).toEqual(['A', 'Invoices and receipts', 'C', 'D'])
 })
 
-test('what is typed during a save stays, and no category is created twice', async () => {
+test('text that is typed during a save stays, and no category is created twice', async () => {
   const server = openServer()
   const editor = showEditor()
   await button('Add a category').click()
@@ -222,7 +222,7 @@ test('a list that could not be loaded cannot be saved either', async () => {
   expect(server.saves).toEqual([])
 })
 
-test('a known list shows at once, and a newer one replaces only what nobody has touched', async () => {
+test('a known list shows at once, and a newer one replaces only what the user has not edited', async () => {
   const server = openServer({ stored: [...LETTERS.toReversed(), category('E')] })
   const known = { categories: LETTERS, isDefault: false, defaultCategories: [] }
   const answer = Promise.withResolvers<void>()
@@ -240,7 +240,7 @@ test('a known list shows at once, and a newer one replaces only what nobody has 
   expect(editor().isDirty).toBe(false)
 })
 
-test('a list that was open behind another mode is renewed when it shows again', async () => {
+test('a list that was open behind another mode is refreshed when it is shown again', async () => {
   const server = openServer()
   const isShown = ref(false)
   showEditor(undefined, isShown)
@@ -250,7 +250,7 @@ test('a list that was open behind another mode is renewed when it shows again', 
   await expect.poll(shownNames).toEqual(['E'])
 })
 
-test('what the user has changed is saved with what another device has made of the list', async () => {
+test('the user’s changes are merged with those from another device when the list is saved', async () => {
   const server = openServer({ stored: [category('A'), category('B', { description: 'New' }), category('E')] })
   const answer = Promise.withResolvers<void>()
   server.held = answer.promise
@@ -278,7 +278,7 @@ test('what the user has changed is saved with what another device has made of th
   ])
 })
 
-test('a list that is to be saved as its user signs out does not become that of the next one', async () => {
+test('a save that is interrupted by a sign-out does not change the list of the next user', async () => {
   const server = openServer()
   showEditor()
   await expect.poll(shownNames).toHaveLength(LETTERS.length)
@@ -292,7 +292,7 @@ test('a list that is to be saved as its user signs out does not become that of t
   expect(server.saves).toEqual([])
 })
 
-test('proposed names stay apart, and the list ends at twenty', async () => {
+test('proposed categories get unique names, and the list is limited to twenty', async () => {
   openServer({
     stored: [category('work '), ...Array.from({ length: 17 }, (_, index) => category(`${index}`))],
   })
@@ -308,7 +308,7 @@ test('proposed names stay apart, and the list ends at twenty', async () => {
   expect(editor().addCategory('X', '', false)).toBe(-1)
 })
 
-test('the assistant rewrites only what the server holds', async () => {
+test('the assistant can rewrite only saved categories', async () => {
   const server = openServer({ isDefault: true })
   const editor = showEditor()
   const pens = page.getByRole('button', { name: /rewrite/ })
@@ -330,7 +330,7 @@ test('the assistant rewrites only what the server holds', async () => {
   expect(server.saves).toHaveLength(1)
 })
 
-test('what the assistant has rewritten is no change of the user, and gives way to a newer one', async () => {
+test('a text that the assistant has rewritten is no unsaved change, and a newer one from the server replaces it', async () => {
   const server = openServer()
   const editor = showEditor()
   await expect.poll(shownNames).toHaveLength(LETTERS.length)
@@ -352,7 +352,7 @@ test('what the assistant has rewritten is no change of the user, and gives way t
   await expect.poll(() => namesOf(server.saves[0])).toEqual(['My A', 'Elsewhere', 'C', 'D'])
 })
 
-test('what the assistant rewrites during a save is saved next', async () => {
+test('a text that the assistant rewrites during a save is part of the next save', async () => {
   const server = openServer()
   const editor = showEditor()
   const answer = Promise.withResolvers<void>()
@@ -401,7 +401,7 @@ test('the assistant can make the same edits', async () => {
   await expect.element(names.nth(3)).toHaveFocus()
 })
 
-test('a list that was known without a network is renewed with it', async () => {
+test('a list that was shown without a network is refreshed once there is one', async () => {
   const server = openServer({ stored: [...LETTERS, category('E')] })
   server.isRefusing = true
   showEditor({ categories: LETTERS, isDefault: false, defaultCategories: [] })

@@ -65,7 +65,7 @@ const showPen = (outcome: 'applied' | 'not_ready' | 'not_found' = 'applied') => 
 }
 const PEN = 'Have the assistant rewrite this category'
 
-test('a category is rewritten by what the user has typed, and the list gets it for the row that asked', async () => {
+test('a category is rewritten as the user has asked, and the list gets the text for that row', async () => {
   const server = Promise.withResolvers<void>()
   const heard = openBrain([], server.promise)
   const { applied, row } = showPen()
@@ -113,7 +113,7 @@ test.each([
   await expect.element(field).toHaveValue('')
 })
 
-test('a pen waits until its row is saved, and hears nothing once the row has gone', async () => {
+test('the rewrite button is disabled until its row is saved, and an answer for a removed row is ignored', async () => {
   const server = Promise.withResolvers<void>()
   const heard = openBrain([], server.promise)
   const { applied, row } = showPen()
@@ -160,7 +160,7 @@ const showAddSlot = () => {
 }
 const newRow = page.getByRole('textbox', { name: 'Name' })
 
-test('a category is proposed for what the user describes, by keyboard alone', async () => {
+test('a category is proposed from the user’s description, by keyboard alone', async () => {
   const heard = openBrain(['http_500'])
   const { events } = showAddSlot()
   await userEvent.tab()
@@ -180,7 +180,7 @@ test('a category is proposed for what the user describes, by keyboard alone', as
   ])
 })
 
-test('without the assistant, or by choice, the user gets an empty row', async () => {
+test('the user gets an empty row on request, or if the assistant is not ready', async () => {
   const heard = openBrain([EMAIL_BRAIN_AGENT_NOT_READY_CODE])
   const { events } = showAddSlot()
   await button('New').click()
@@ -198,7 +198,7 @@ test('without the assistant, or by choice, the user gets an empty row', async ()
   ])
 })
 
-test('the prompt closes by Escape and when the list is full, and drops what comes later', async () => {
+test('the prompt closes by Escape and when the list is full, and ignores a later answer', async () => {
   const server = Promise.withResolvers<void>()
   const heard = openBrain([], server.promise)
   const { events, atLimit, prompt } = showAddSlot()

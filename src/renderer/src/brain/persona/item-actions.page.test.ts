@@ -51,7 +51,7 @@ const showRow = (refusals: readonly string[] = []) => {
   return { heard, hold }
 }
 
-test('with the keyboard alone an item is corrected, once, and the focus returns', async () => {
+test('an item can be corrected by keyboard alone, only once, and the focus returns', async () => {
   const { heard, hold } = showRow()
   const server = Promise.withResolvers<void>()
   hold(server.promise)
@@ -90,7 +90,7 @@ test.each([
   await expect.element(field).toHaveValue('')
 })
 
-test('an item is forgotten after a question, and after a refusal without another', async () => {
+test('an item is forgotten after a confirmation, and after a refusal without another one', async () => {
   const { heard } = showRow(['http_500', 'Network error: POST'])
   await button('Forget').click()
   await expect.element(button('Cancel')).toHaveFocus()
@@ -110,7 +110,7 @@ test('an item is forgotten after a question, and after a refusal without another
   ])
 })
 
-test('Escape closes the prompt or question alone, and one of an input method nothing', async () => {
+test('Escape closes only the prompt or question, and nothing while an input method is active', async () => {
   showRow()
   const closedBelow: string[] = []
   setDefaultBindings(DEFAULT_BINDINGS)

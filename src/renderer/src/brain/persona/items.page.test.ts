@@ -60,7 +60,7 @@ test.each<[Kind, object, readonly string[]]>([
   expect(await showItem(kind, item)).toBe(withoutBlanks(texts.join('')))
 })
 
-test('a second opinion is compared with the own category, and shown only on request', async () => {
+test('a second opinion is compared with the user’s category, and shown only on request', async () => {
   expect(appPreferences.showZaraClassification).toBe(false)
   const card = { title: 'Grace', meta: [' Client ', 7, ' '], ...second }
   expect(await showItem('cards', card)).not.toContain('Zara')

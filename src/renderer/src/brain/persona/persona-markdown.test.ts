@@ -13,7 +13,7 @@ const rowsOf = (...lines: readonly string[]) =>
       : [],
   )
 
-test('a persona in Markdown becomes sections of rows, and what is no row is skipped', () => {
+test('a persona in Markdown is parsed into sections of rows, and everything else is skipped', () => {
   const persona = parsePersonaMarkdown(
     [
       '---\t',
@@ -84,7 +84,7 @@ test.each([
   expect(parsePersonaMarkdown(text).meta.emailsAnalyzed).toBe(count)
 })
 
-test('only a closed block between fences is front matter', () => {
+test('only a closed block between two fences is front matter', () => {
   expect(parse('---', 'updated_at: now', '## A', '- a')).toEqual({
     meta: { ownerName: '', emailsAnalyzed: 0, factsLearned: 0, updatedAt: 'now' },
     sections: [],
@@ -93,7 +93,7 @@ test('only a closed block between fences is front matter', () => {
   expect(parsePersonaMarkdown(' \r\n').sections).toEqual([])
 })
 
-test('ids stay unique, also beside an empty section and a title that ends in a number', () => {
+test('ids are unique, even with an empty section and a title that ends in a number', () => {
   const long = `${'a'.repeat(59)} b`
   const titles = ['日本', 'Empty', 'Русский', 'A 2', 'A', 'A', long]
   const lines = titles.flatMap(title => (title === 'Empty' ? ['## Empty'] : [`## ${title}`, '- x']))
@@ -109,7 +109,7 @@ test('ids stay unique, also beside an empty section and a title that ends in a n
 })
 
 // A regular expression with backtracking would take minutes.
-test('very long lines and thousands of equal titles end', () => {
+test('very long lines and thousands of equal titles are parsed quickly', () => {
   const hostile = ['-', '- ', '1', '# -', '#', ' ', '## a', '—', ': ', 'a:', '---'].map(text =>
     text.repeat(100_000 / text.length),
   )

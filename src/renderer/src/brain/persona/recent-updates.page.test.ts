@@ -37,7 +37,7 @@ test('the latest updates show first, and the others on request', async () => {
   await expect.poll(updates).toHaveLength(3)
 })
 
-test('nothing is hidden behind a button that would show nothing more', async () => {
+test('there is no button for more updates when there are none', async () => {
   showUpdates([daysAgo(1), daysAgo(2), daysAgo(3)])
   await expect.poll(updates).toHaveLength(3)
   expect(page.getByRole('button').elements()).toEqual([])

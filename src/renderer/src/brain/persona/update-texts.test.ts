@@ -23,7 +23,7 @@ test.each([
   expect(dimensionBullets(entry)).toEqual(bullets)
 })
 
-test('an update says on how much it rests, if on anything', () => {
+test('an update says how much mail it is based on, if any', () => {
   expect([readLabel(update('')), readLabel(update('', [], 2))]).toEqual([
     null,
     { key: 'emailbrain.recent.evidence', n: 2 },

@@ -52,7 +52,7 @@ const showRules = (rows = RULES, answers: (Answer | Promise<Answer>)[] = []) => 
   }
 }
 
-test('Enter sends a rule, unless it picks characters, begins a line or there is nothing to send', async () => {
+test('Enter sends a rule, but not in an input method, with Shift or for an empty text', async () => {
   const { added } = showRules([])
   await expect.element(page.getByText(/^There are no rules yet/)).toBeVisible()
   await button('Add a rule').click()
@@ -73,7 +73,7 @@ test('Enter sends a rule, unless it picks characters, begins a line or there is 
   expect(added).toEqual([' 简短\n友好'])
 })
 
-test('a half-written rule outlives the page, but not its user', async () => {
+test('a half-written rule survives leaving the page, but not signing out', async () => {
   const { reopen, signOut } = showRules()
   await button('Add a rule').click()
   await userEvent.keyboard('Never write')
@@ -110,7 +110,7 @@ test.for([
   },
 )
 
-test('a rule that is begun after another was added outlives the page too', async () => {
+test('a rule that is begun after another was added survives leaving the page too', async () => {
   const { added, reopen } = showRules()
   await button('Add a rule').click()
   await userEvent.keyboard('Be brief{Enter}')
@@ -123,7 +123,7 @@ test('a rule that is begun after another was added outlives the page too', async
   expect(added).toEqual(['Be brief'])
 })
 
-test('a refused rule is still there to try again', async () => {
+test('a refused rule stays in the field for another try', async () => {
   const { added } = showRules(RULES, [refused])
   await button('Add a rule').click()
   await field.fill('No exclamation marks')

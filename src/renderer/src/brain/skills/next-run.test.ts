@@ -41,7 +41,7 @@ test.each([
   expect(showInNewYork(scheduleAt(nextRunAt, zone))).toBe(shown)
 })
 
-test('the second field names the zone when the first is empty', () => {
+test('the second field gives the time zone when the first is empty', () => {
   expect(showInNewYork(scheduleAt('2026-03-04T01:35:00Z', '', 'Asia/Kolkata'), 'de-DE')).toBe(
     'Mi., 4. März, 07:05 GMT+5:30',
   )

@@ -68,7 +68,7 @@ const showTravel = (changes: Partial<EmailSkill> = {}, untilSaved: () => Promise
   return heard
 }
 
-test('a weekly run in another zone is set by keyboard', async () => {
+test('a weekly run in another time zone can be set by keyboard', async () => {
   const heard = showTravel()
   await button('By schedule').click()
   await expect.element(field('Runs')).toHaveFocus()
@@ -88,7 +88,7 @@ test('a weekly run in another zone is set by keyboard', async () => {
   await expect.element(button('By schedule')).toHaveFocus()
 })
 
-test('a saved schedule opens as it is, and Escape asks before it drops a change', async () => {
+test('a saved schedule opens with its values, and Escape asks before it discards a change', async () => {
   const saved = {
     slug: 'travel',
     scheduleConfig: { type: 'cron', value: '30 14 * * 0' },
@@ -127,7 +127,7 @@ test('a saved schedule opens as it is, and Escape asks before it drops a change'
 
 const workdays = { scheduleConfig: { type: 'cron', value: '0 8 * * 1-5' }, timeZoneCity: '+08:00' }
 
-test('a schedule that the form cannot show runs as the form says once that is saved', async () => {
+test('a schedule that the form cannot show is replaced by the form’s values once that is saved', async () => {
   const heard = showTravel({ schedule: scheduleOf({ slug: 'travel', ...workdays }) })
   await button('Change the schedule').click()
   await expect.element(time).toHaveValue('9:00 AM')
@@ -156,14 +156,14 @@ test('a schedule that the form cannot show keeps its time when only the mailbox 
   expect(heard.at(-1)).toMatchObject({ scheduleConfig: { value: '0 7 * * *' }, timeZoneCity })
 })
 
-test('the keyboard goes on beside a schedule that runs again', async () => {
+test('the button to change a schedule has the focus after the schedule was resumed', async () => {
   const daily = { scheduleConfig: { type: 'cron', value: '30 14 * * *' }, timeZoneCity: 'UTC' }
   showTravel({ schedule: { ...scheduleOf({ slug: 'travel', ...daily }), isActive: false } })
   await button('Resume').click()
   await expect.element(button('Change the schedule')).toHaveFocus()
 })
 
-test('what is changed during a save is kept for the next one', async () => {
+test('a change that is made during a save is kept for the next one', async () => {
   const saved = Promise.withResolvers<void>()
   const heard = showTravel({}, () => saved.promise)
   await button('By schedule').click()
@@ -181,7 +181,7 @@ test('what is changed during a save is kept for the next one', async () => {
   expect(heard.at(-1)).toMatchObject({ scheduleConfig: { value: '30 8 * * *' } })
 })
 
-test('the condition is written in the words of the user, and given back', async () => {
+test('the user can write the condition, and return to that of the skill', async () => {
   const heard = showTravel({ autoExecute: true })
   await button('Change the condition').click()
   const condition = page.getByRole('textbox', { name: 'For which mail should it run?' })

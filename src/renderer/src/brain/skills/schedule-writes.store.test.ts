@@ -37,7 +37,7 @@ const openManager = async () => {
 }
 
 test.each(['email:invoices', 'sandbox:client-update'])(
-  '%s gets a schedule, and no longer runs by itself',
+  '%s gets a schedule, and no longer runs automatically',
   async rowKey => {
     const { manager, saveSchedule, find, readAgain, eventsOf } = await openManager()
     manager.openScheduleEditor(find(rowKey))
@@ -72,7 +72,7 @@ test.each(['email:invoices', 'sandbox:client-update'])(
   },
 )
 
-test('a paused schedule goes on when the user resumes it', async () => {
+test('a paused schedule continues when the user resumes it', async () => {
   const { backend, manager, resumeSchedule, find, readAgain, eventsOf } = await openManager()
   const rowKey = 'email:meeting-notes'
   const paused = find(rowKey)
@@ -94,7 +94,7 @@ test('a paused schedule goes on when the user resumes it', async () => {
   ])
 })
 
-test('the user writes for which mail a skill runs, and gives that back to the assistant', async () => {
+test('the user can write for which mail a skill runs, and leave that to the assistant again', async () => {
   const { manager, writeTrigger, find, readAgain, eventsOf } = await openManager()
   const rowKey = 'email:invoices'
   const { triggerSummary } = find(rowKey)
@@ -118,7 +118,7 @@ test('the user writes for which mail a skill runs, and gives that back to the as
   ])
 })
 
-test('what the server refuses stays as it was, and the editor stays open', async () => {
+test('a refused change has no effect, and the editor stays open', async () => {
   const { backend, manager, saveSchedule, writeTrigger, find, eventsOf } = await openManager()
   const refuse = (endpoint: `POST /${string}`, code: string) =>
     backend.faults.plan(endpoint, { answer: json({ detail: { code } }, 422) })

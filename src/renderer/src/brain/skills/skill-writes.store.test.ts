@@ -54,7 +54,7 @@ const openManager = async () => {
   }
 }
 
-test('a skill runs in one way at a time, and the server agrees', async () => {
+test('a skill has one way to run at a time, and the server stores the same one', async () => {
   const { writes, find, listModes, readModes, idle, modeEvents } = await openManager()
   expect(listModes()).toEqual([
     'email:invoices auto_run',
@@ -84,7 +84,7 @@ test('a skill runs in one way at a time, and the server agrees', async () => {
   })
 })
 
-test('what the server refuses stays as it was, and the row says why', async () => {
+test('a refused change has no effect, and the row shows the reason', async () => {
   const { backend, writes, manager, find, listModes, idle, modeEvents } = await openManager()
   const before = listModes()
   const cases = [
@@ -125,7 +125,7 @@ test('what the server refuses stays as it was, and the row says why', async () =
   await expect.poll(listModes).toContain('sandbox:client-update auto_run')
 })
 
-test('a published skill comes and goes, and only one write runs at a time', async () => {
+test('a published skill can be added and removed, and only one write runs at a time', async () => {
   const { backend, manager, writes, recommended, find, listModes, idle, readModes } = await openManager()
   const offered = () => recommended.value.map(({ slug }) => slug)
   const [card] = recommended.value
@@ -166,7 +166,7 @@ test('a published skill comes and goes, and only one write runs at a time', asyn
   ])
 })
 
-test('a list from before a write never takes away what the write has brought', async () => {
+test('a list from before a write never reverts that write', async () => {
   const { backend, window, manager, writes, recommended, find, listModes } = await openManager()
   const [card] = recommended.value
   if (!card) throw new Error('The sample has no catalogue')
@@ -197,7 +197,7 @@ test('a list from before a write never takes away what the write has brought', a
   await expect.poll(listModes).toContain('email:invoices on_demand')
 })
 
-test('a file becomes a skill once, and other files say what is wrong with them', async () => {
+test('a file is added as a skill once, and an invalid file shows what is wrong with it', async () => {
   const { window, writes, listModes } = await openManager()
   const importText = async (text: string) => {
     await writes.importMarkdown(new File([text], 'list.md'))
@@ -214,7 +214,7 @@ test('a file becomes a skill once, and other files say what is wrong with them',
   expect(window.usageEvents().at(-1)).toEqual(['agent_skill_import_failed', { reason: 'unknown' }])
 })
 
-test('an answer that comes after the sign-out changes nothing for the next user', async () => {
+test('an answer that arrives after the sign-out changes nothing for the next user', async () => {
   const { window, brain, skills, writes, find, listModes, idle } = await openManager()
   const held = window.brain.holdNext('setSkillAutoExecute')
   writes.setMode(find('email:invoices'), 'on_demand')
@@ -228,7 +228,7 @@ test('an answer that comes after the sign-out changes nothing for the next user'
   expect(window.brain.callsOf('deleteSkillSchedule')).toEqual([])
 })
 
-test('the user is told of a failed change even if its list is closed by then', async () => {
+test('the user is told of a failed change even if the list has been closed', async () => {
   const { backend } = await openManager()
   const scope = effectScope()
   const manager = scope.run(createSkillsManager) ?? expect.fail()

@@ -97,7 +97,7 @@ const showManager = ({
 const rowNames = () =>
   [...document.querySelectorAll('[data-row-key] b')].map(({ textContent }) => textContent?.trim())
 
-test('a list that cannot be read is never taken for an empty one', async () => {
+test('a list that cannot be read is never shown as an empty one', async () => {
   const { server } = showManager({ refuses: true })
   const alert = page.getByRole('alert')
   await expect.element(alert).toMatchTextContent(/could not be loaded/)
@@ -107,7 +107,7 @@ test('a list that cannot be read is never taken for an empty one', async () => {
   await expect.element(alert).not.toBeInTheDocument()
 })
 
-test('a skill is removed by keyboard after a question, and comes back when the server refuses', async () => {
+test('a skill can be removed by keyboard after a confirmation, and returns when the server refuses', async () => {
   const { server } = showManager()
   await expect.poll(rowNames).toEqual(['Invoices', 'Travel', 'Weekly report'])
   await button('Remove “Invoices”').click()
@@ -124,7 +124,7 @@ test('a skill is removed by keyboard after a question, and comes back when the s
   expect(rowNames()).toEqual(['Travel', 'Weekly report'])
 })
 
-test('the keyboard adds one recommended skill after the other', async () => {
+test('recommended skills can be added one after the other by keyboard', async () => {
   showManager({ catalogue: Promise.resolve(['Digest', 'Trips', 'Questions'].map(recommended)) })
   await expect.element(button('Add: Trips')).toBeVisible()
   button('Add: Trips').element().focus()
@@ -154,7 +154,7 @@ test('an unsaved schedule is only dropped when the user agrees', async () => {
   expect(manager.value?.isDirty).toBe(false)
 })
 
-test('why a schedule was not saved shows, also where its editor ends at the edge of the window', async () => {
+test('the reason why a schedule was not saved is visible, even if its editor ends at the edge of the window', async () => {
   showManager()
   await page.viewport(600, 250)
   await mode('Travel', 'By schedule').click()
@@ -164,7 +164,7 @@ test('why a schedule was not saved shows, also where its editor ends at the edge
   await expect.element(page.getByRole('alert')).toMatchTextContent(/You are offline/)
 })
 
-test('a row is found although its list only comes, and otherwise the beginning shows', async () => {
+test('a requested skill is scrolled into view once its list has loaded, and for an unknown one the top of the list', async () => {
   const skills = Promise.withResolvers<void>()
   const catalogue = Promise.withResolvers<readonly LibrarySkillCard[]>()
   const { manager } = showManager({ heldUntil: skills.promise, catalogue: catalogue.promise })
@@ -184,7 +184,7 @@ test('a row is found although its list only comes, and otherwise the beginning s
   await expect.element(page.getByRole('heading', { name: 'Skills and automations' })).toBeInViewport()
 })
 
-test('of hundreds of skills those near the view are drawn, and any other one is found all the same', async () => {
+test('only skills near the view are drawn, and any other one can still be found', async () => {
   const { server, manager } = showManager()
   const dialog = page
     .getByRole('heading', { name: 'Skills and automations' })

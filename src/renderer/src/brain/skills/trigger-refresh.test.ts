@@ -43,7 +43,7 @@ const openSkills = async (readyAtMs: number, { slugs = ['invoices'], answerMs = 
   return { askedAtMs, push, manager, skill }
 }
 
-test('a condition shows as soon as the server has worked it out', async () => {
+test('a condition appears as soon as the server has generated it', async () => {
   const { askedAtMs, skill } = await openSkills(10_000)
   await vi.advanceTimersByTimeAsync(13_000)
   expect(skill()).toMatchObject({ triggerSummaryStatus: 'generating' })
@@ -53,20 +53,20 @@ test('a condition shows as soon as the server has worked it out', async () => {
   expect(askedAtMs).toEqual([0, 2000, 6000, 14_000])
 })
 
-test('several conditions are asked for together', async () => {
+test('several conditions are requested together', async () => {
   const { askedAtMs } = await openSkills(1000, { slugs: ['invoices', 'travel'], answerMs: 100 })
   await vi.runAllTimersAsync()
   expect(askedAtMs).toEqual([0, 2000])
 })
 
-test('the wait ends although the server never does', async () => {
+test('the wait ends even if the server never finishes', async () => {
   const { askedAtMs, skill } = await openSkills(Number.POSITIVE_INFINITY)
   await vi.runAllTimersAsync()
   expect(askedAtMs).toEqual([0, 2000, 6000, 14_000, 29_000, 59_000])
   expect(skill()).toMatchObject({ triggerSummaryStatus: 'ready', triggerSummary: 'Bills' })
 })
 
-test('nothing is asked for after the manager has closed or the user has signed out', async () => {
+test('nothing is requested after the manager has closed or the user has signed out', async () => {
   const closed = await openSkills(10_000)
   closed.manager.stop()
   await vi.runAllTimersAsync()

@@ -50,7 +50,7 @@ const recordEvents = () => {
 
 const newestToast = () => useAppToast().toasts.value[0]?.text
 
-test('contacts copied from a chip read back as the same people', async () => {
+test('contacts that are copied from a chip are pasted as the same people', async () => {
   const events = recordEvents()
   const copied = holdClipboard()
   const people: readonly [name: string, address: string][] = [
@@ -81,7 +81,7 @@ test('contacts copied from a chip read back as the same people', async () => {
   ])
 })
 
-test('an event gives everybody but the user, each once and with the first name that somebody gave', () => {
+test('copies everybody of an event except the user, each once and with the first name that was given for them', () => {
   const attendees: readonly CopyContact[] = [
     { email: ' Ada@example.com ' },
     { email: 'room 4' },
@@ -100,7 +100,7 @@ test('an event gives everybody but the user, each once and with the first name t
   ])
 })
 
-test('the longest name and markup stay text on one line', async () => {
+test('a very long name and a name with markup stay plain text on one line', async () => {
   const markup = '<img src=x onerror=alert(1)>'
   showChips([`"${'W'.repeat(10_000)}" <w@example.com>`, `"${markup}" <m@example.com>`], { showAvatar: true })
   await expect.element(page.getByText(markup)).toBeVisible()
@@ -150,7 +150,7 @@ const openDirectory = () => {
   return { answer }
 }
 
-test('a card shows what the directories know, and only what they answer to its last opening', async () => {
+test('a card shows data from the directories, and ignores answers to an earlier opening', async () => {
   const { answer } = openDirectory()
   showChips(['mira@example.com'])
   const chip = page.getByRole('button', { name: 'mira@example.com' })
@@ -172,7 +172,7 @@ test('a card shows what the directories know, and only what they answer to its l
   expect(initial?.checkVisibility({ visibilityProperty: true })).toBe(true)
 })
 
-test('a name that somebody gave counts also where the address begins with it', async () => {
+test('shows a name that somebody entered also when the address begins with it', async () => {
   const { answer } = openDirectory()
   showChips(['mira@example.com'])
   await page.getByRole('button', { name: 'mira@example.com' }).click()
@@ -180,7 +180,7 @@ test('a name that somebody gave counts also where the address begins with it', a
   await expect.element(page.getByRole('dialog', { name: 'Mira', exact: true })).toBeVisible()
 })
 
-test('without an address the card has its compose button, which starts nothing', async () => {
+test('without an address the compose button of the card does nothing', async () => {
   const { composedTo } = showChips(['Mira Okafor'])
   await page.getByRole('button', { name: 'Mira Okafor' }).click()
   await page.getByRole('button', { name: 'Write' }).click()

@@ -27,7 +27,7 @@ const workbookOf = (sheets: string, parts: Readonly<Record<string, string>>) =>
 
 const named = (...names: readonly string[]): string => names.map(name => `<sheet name="${name}"/>`).join('')
 
-test('a grid holds the text that a spreadsheet shows, at the place where it stands', async () => {
+test('each cell has the text that a spreadsheet program would show there', async () => {
   const rows = `
     <row r="2"><c r="B2" t="s"><v>1</v></c><c><v>0.30000000000000004</v></c><c t="b"><v>1</v></c></row>
     <row><c s="1"><v>45292.75</v></c><c t="inlineStr"><is><t>in</t></is></c><c t="e"><v>#N/A</v></c></row>
@@ -67,7 +67,7 @@ test('a grid holds the text that a spreadsheet shows, at the place where it stan
   expect([0, 25, 26, 701, 702].map(columnLabel)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA'])
 })
 
-test('line breaks from Windows show as such, and what only looks like one stays', async () => {
+test('escaped line breaks from Windows are decoded, and text that only looks like one stays', async () => {
   const text = 'Pier 4_x000D_&#10;Berth _x005F_x000D_'
   const cells = `<c t="str"><v>${text}</v></c><c t="inlineStr"><is><t>${text}</t></is></c>`
   const part = sheetOf(`<row>${cells}</row>`)
@@ -76,7 +76,7 @@ test('line breaks from Windows show as such, and what only looks like one stays'
   expect(sheets[0]?.rows).toEqual([[shown, shown]])
 })
 
-test('of a sheet without end the first thousand rows are read, and what follows the rows too', async () => {
+test('reads the first thousand rows of a huge sheet, and also the parts after its rows', async () => {
   const rows = Array.from(
     { length: 1500 },
     (_, row) => `<row><c t="str"><v>${row}${' '.repeat(999)}</v></c></row>`,
@@ -87,7 +87,7 @@ test('of a sheet without end the first thousand rows are read, and what follows 
   expect(sheets[0]?.rows.at(-1)?.[0]?.trim()).toBe('999')
 })
 
-test('merged ranges that overlap do not hold up the window', async () => {
+test('overlapping merged ranges do not block the window', async () => {
   const corners = '<row r="1"><c r="A1"><v>7</v></c></row><row r="1000"><c r="CV1000"><v>8</v></c></row>'
   const part = sheetOf(corners, '<mergeCell ref="A1:CV1000"/>'.repeat(20_000))
   const blob = new Blob([workbookOf(named('One'), { 'xl/worksheets/sheet1.xml': part })])
@@ -95,7 +95,7 @@ test('merged ranges that overlap do not hold up the window', async () => {
   await expect.element(page.getByRole('cell', { name: '7' })).toHaveAttribute('colspan', '100')
 })
 
-test('what is no workbook fails with a reason', async () => {
+test('a file that is no workbook fails with a reason', async () => {
   await expect(parseXlsx(strToU8('text'))).rejects.toThrow('zip')
   await expect(parseXlsx(pack({ 'a.txt': '' }))).rejects.toThrow(
     'not an OOXML workbook: xl/workbook.xml missing',
@@ -104,7 +104,7 @@ test('what is no workbook fails with a reason', async () => {
   await expect(parseXlsx(workbookOf(named('One'), broken))).rejects.toThrow('workbook has no readable sheets')
 })
 
-test('sheets are shown by their tabs, and of two files the newer one', async () => {
+test('tabs switch between sheets, and a newer file replaces the older one', async () => {
   const onError = vi.fn()
   const fileWith = (...texts: readonly string[]) => {
     const parts = texts.map((text, index) => [
@@ -171,7 +171,7 @@ test('a stranger’s document runs nothing, loads nothing and restyles only itse
   expect(performance.getEntriesByType('resource').filter(({ name }) => name.includes('tracker'))).toEqual([])
 })
 
-test('a document shows the pictures that it brings, and loads none from elsewhere, however they are written', () => {
+test('a document shows its embedded pictures, and loads none from elsewhere, however they are written', () => {
   const own = 'url("data:image/gif;base64,AA==")'
   const address = 'https://tracker.invalid/'
   const foreign = [
@@ -201,7 +201,7 @@ test('a document shows the pictures that it brings, and loads none from elsewher
   expect(shown).toEqual([own, ...foreign.map(() => expect.not.stringMatching(/["(]https:/))])
 })
 
-test('a text stands at the side where its own language begins', async () => {
+test('text is aligned to the side where its own language begins', async () => {
   showComponent(PlainText, { text: 'مرحبا' })
   const { direction, textAlign } = getComputedStyle(page.getByText('مرحبا').element())
   expect([direction, textAlign]).toEqual(['rtl', 'start'])

@@ -34,11 +34,11 @@ it.each([
   ['2026-02-15T09:05', 'de-DE', { now, numericMonth: true }, '15.02.'],
   ['soon', 'en-US', now, ''],
   [null, 'en-US', now, ''],
-])('writes %s in a row in %s', (iso, locale, options, text) => {
+])('writes %s for the list of mails in %s', (iso, locale, options, text) => {
   expect(formatMailRowTime(iso, locale, options)).toBe(text)
 })
 
-it('writes the full time with a 24-hour clock, in one kind of digits', () => {
+it('writes the full time with a 24-hour clock, and all digits in one script', () => {
   expect(formatMailFullTime('2026-03-15T21:05', 'en-US')).toBe('Sun, Mar 15, 2026 21:05')
   expect(formatMailFullTime('2026-03-15T21:05', 'ar-EG')).toMatch(/^\P{Nd}*١٥\P{Nd}+٢٠٢٦ ٢١:٠٥$/u)
   expect(formatMailFullTime('', 'en-US')).toBe('')

@@ -51,7 +51,7 @@ it('judges text on a card that became transparent by the colour behind it', () =
   expect(html).toContain('<p style="color:#111">')
 })
 
-it('takes the colours from the page only for the theme that it shows', () => {
+it('reads the colours from the page only for the theme that it shows', () => {
   const { dataset } = document.documentElement
   Object.assign(dataset, { theme: 'dark', accent: 'teal' })
   onTestFinished(() => {
@@ -73,7 +73,7 @@ const NEWSLETTER = `
   <form style="background:white;color:black"><input type=hidden name=style><input type=hidden name=parentElement>form</form>
   ${GREYS.map(grey => `<p style="color:${grey}">grey</p><p style="background:${grey};color:black">on grey</p>`).join('')}`
 
-it('leaves no text of a newsletter below its contrast, and keeps the brand colours', async () => {
+it('gives all text of a newsletter enough contrast, and keeps the brand colours', async () => {
   const frame = document.createElement('iframe')
   frame.sandbox.value = 'allow-same-origin'
   frame.srcdoc = `<body style="background:${surface};color:${text}">${applyDarkModeRewrite(NEWSLETTER, DARK_EMAIL_THEME)}`
@@ -105,7 +105,7 @@ it('leaves no text of a newsletter below its contrast, and keeps the brand colou
   expect(styleOf('h1').color).toBe('rgb(59, 120, 231)')
 })
 
-it('gives selected text the styles of its mail back for a while, and none that the mail has hidden', () => {
+it('shows selected text in the original styles of its mail for a while, but applies none that the mail has smuggled in', () => {
   const box = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => box.remove())
   const text = '<p style="color:#333">a</p>'
@@ -121,7 +121,7 @@ it('gives selected text the styles of its mail back for a while, and none that t
   expect(readStyles()).toEqual(dark)
 })
 
-it('looks at each element a few times, however many lie within each other', () => {
+it('visits each element only a few times, however deeply they are nested', () => {
   const box = document.body.appendChild(document.createElement('div'))
   const readStyle = vi.spyOn(window, 'getComputedStyle')
   onTestFinished(() => {

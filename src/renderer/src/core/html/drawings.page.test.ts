@@ -97,13 +97,13 @@ test.each([
   },
 )
 
-test('no picture whose type the browser has to put together shows', () => {
+test('removes pictures whose type the browser would have to normalise', () => {
   const drawing = btoa(NESTED.copies ?? '')
   for (const type of ['//image/svg+xml', '//image/./svg+xml', '//image/x,abc/../svg+xml'])
     expect(limit(`<img src="data:${type};base64,${drawing}">`).innerHTML, type).toContain('about:invalid')
 })
 
-test('a shape that cuts out others still does', () => {
+test('a mask that copies another shape still works', () => {
   const drawing = draw(`
     <defs><path id="boat" d="M0 0h9v9"></path></defs><mask id="cut" fill="white"><use xlink:href="#boat"></use></mask>
     <g mask="url(#cut)"><rect width="24" height="24"></rect></g>`)

@@ -107,7 +107,7 @@ it('scopes each selector, keeps font faces and drops imports', () => {
   )
 })
 
-it('leaves the fonts and animations of the page as they are', () => {
+it('does not change the fonts and animations of the page', () => {
   const own = document.head.appendChild(document.createElement('style'))
   onTestFinished(() => own.remove())
   own.textContent = ':root { --font-ui: Inter, "Noto Sans", sans-serif } @keyframes turn { }'
@@ -158,7 +158,7 @@ describe('newlines', () => {
     ['<div>a\r\n\nb</div>', '<div>a<br><br>b</div>'],
     ['<style>p{\n}</style><p>x</p>\n a\nb\n<br>', '<style>p{\n}</style><p>x</p>\n a<br>b\n<br>'],
     ['<pre>a\nb</pre><code>a\nb</code><p style="white-space:pre-wrap"><b>a\nb</b></p>', null],
-  ])('makes breaks of the loose ones in %j', (html, expected) => {
+  ])('turns loose newlines in %j into line breaks', (html, expected) => {
     expect(materializeLooseNewlines(html)).toBe(expected ?? html)
   })
 
@@ -166,11 +166,11 @@ describe('newlines', () => {
     ['<p>One\n  two</p>', '<p>One two</p>'],
     ['<style><!-- p{white-space:pre-wrap} --></style><p>One\ntwo</p>', null],
     ['<body style="white-space: pre-line"><p>One\ntwo</p>', '<p>One<br>two</p>'],
-  ])('joins lines that run on in the plain text, unless a style keeps them: %j', (html, expected) => {
+  ])('joins wrapped lines of plain text, unless a style preserves them: %j', (html, expected) => {
     expect(materializeLooseNewlines(html, html, 'One two')).toBe(expected ?? html.replace('\n', '<br>'))
   })
 
-  it('makes breaks of those that only a style keeps, and counts them', () => {
+  it('turns newlines that only a style preserves into line breaks, and counts them', () => {
     const untouched =
       '<i style="white-space:normal">c\nd</i><i style="all:initial">c\nd</i><pre>\ne</pre><table>\n<tbody></tbody></table>'
     expect(
@@ -183,7 +183,7 @@ describe('newlines', () => {
   })
 })
 
-it('clears the gaps of a long thread of nested quotes without a look at all quotes for each', () => {
+it('removes the gaps in a long thread of nested quotes without visiting all quotes for each one', () => {
   const lines = '<p style="margin: 0"><span>A line of the answer</span></p>\n'.repeat(4)
   const html = `<blockquote style="margin: 0">${lines}`.repeat(450)
   const parse = () => parseCanonicalHtml(html, document)

@@ -46,7 +46,7 @@ it('keeps the markup of a paste as text', () => {
   expect(linkifyForPaste('example.com')).toBeNull()
 })
 
-it('makes no link in links, code or drawings, and in preformatted text only when asked', () => {
+it('adds no links inside links, code or drawings, and inside preformatted text only on request', () => {
   const root =
     parseInertBody(`<a>www.a.example</a><code>www.b.example</code><svg><text>www.c.example</text></svg>
     <pre>www.d.example</pre><form><input name=parentElement>www.e.example and example.com</form>`)
@@ -60,7 +60,7 @@ it('makes no link in links, code or drawings, and in preformatted text only when
   expect(root.textContent).toBe(text)
 })
 
-it('looks at each element once, however many lie within each other', () => {
+it('visits each element once, however deeply they are nested', () => {
   const root = parseInertBody('<div>'.repeat(100) + '<p>example.com</p>'.repeat(100))
   const readParent = vi.spyOn(Node.prototype, 'parentElement', 'get')
   onTestFinished(() => readParent.mockRestore())

@@ -23,7 +23,7 @@ test.each([
   '<?x <a title=">',
   `</p a="<b c='">`,
   '<svg><style>',
-])('a handler is found after %s', start => {
+])('finds an event handler after %s', start => {
   expect(scrubHtml(`${start}<img onerror=a>`)).toBe(`${start}<img>`)
 })
 

@@ -8,7 +8,7 @@ test('a region comes only from a tag that names a country', () => {
   expect(tags.map(regionOf)).toEqual(['TW', 'US', null, 'DE', null, null, null, null, null])
 })
 
-test('dates follow the first region that the system tells', () => {
+test('dates follow the first region that the system reports', () => {
   expect(resolveDateLocale('auto', 'ja-JP', ['es-419', 'en-GB', 'en-US'])).toBe('ja-GB')
   expect(resolveDateLocale('auto', 'pt-BR', ['pt'])).toBe('pt-BR')
   expect(resolveDateLocale('auto', 'zh-TW', ['en-US'])).toBe('zh-Hant-US')
@@ -16,7 +16,7 @@ test('dates follow the first region that the system tells', () => {
   expect(resolveDateLocale('MDY', 'de-DE', ['de-DE'])).toBe('en-US')
 })
 
-test('dates have the digits of the UI, also in a region that writes others', () => {
+test('dates use the digits of the UI language, also for a region with different digits', () => {
   const format = (region: string) =>
     new Intl.DateTimeFormat(resolveDateLocale('auto', 'ar-EG', [region]), { day: 'numeric' }).format(
       new Date(2026, 0, 15),
@@ -24,7 +24,7 @@ test('dates have the digits of the UI, also in a region that writes others', () 
   expect(['ar-EG', 'en-US', 'ar-AE'].map(format)).toEqual(['١٥', '١٥', '١٥'])
 })
 
-test('every screen follows a choice at once, and still knows what "auto" would give', () => {
+test('every screen follows a choice at once, and can still show what "auto" would give', () => {
   openPageBridge({ locale: { getSystemRegion: () => 'en-DE' } })
   const [list, settings] = [useDateFormat(ref('en-US')), useDateFormat(ref('fr-FR'))]
   onTestFinished(() => settings.setDateFormat('auto'))

@@ -30,7 +30,7 @@ beforeEach(async () => {
   await startWith('en-US')
 })
 
-test('the window starts in the stored language, else tells the main process the nearest one', async () => {
+test('the window starts in the stored language, or else reports the closest one to the main process', async () => {
   expect(await startWith('ar-EG')).toEqual([])
   expect([root.lang, root.dir, inlineDirFactor(), title()]).toEqual(['ar-EG', 'rtl', -1, 'تسجيل الدخول'])
   expect(await startWith('fr-CA')).toEqual([['fr-FR', { persist: false }]])
@@ -39,12 +39,12 @@ test('the window starts in the stored language, else tells the main process the 
   expect(title()).toBe('Sign in')
 })
 
-test('a text that a language lacks shows in English', async () => {
+test('a text that is missing in a language shows in English', async () => {
   await startWith('de-DE')
   expect(i18n.global.t('common.appName')).toBe('Vedovud')
 })
 
-test('numbers in a message are written as in its language, and choose its form', async () => {
+test('numbers in a message are formatted for its language, and select its plural form', async () => {
   const { t } = i18n.global
   const KEY = 'mail.print.pages'
   expect([t(KEY, 1), t(KEY, { n: 1 }), t(KEY, { n: 1200 })]).toEqual(['1 page', '1 page', '1,200 pages'])
@@ -61,14 +61,14 @@ test('a language changes when it is stored; otherwise it stays and the user is t
   expect(toasts.value.map(toast => toast.tone)).toEqual(['error'])
 })
 
-test('a language that is chosen in another window shows here too', async () => {
+test('a language that is chosen in another window applies here too', async () => {
   const { push } = openPageBridge({ locale: { get: () => 'de-DE' } })
   await initI18n()
   push('locale', 'onChosen', 'he-IL')
   await expect.poll(() => [root.lang, root.dir]).toEqual(['he-IL', 'rtl'])
 })
 
-test('the last of several switches wins, also when the first is stored late', async () => {
+test('the last of several language changes wins, also when the first one is stored late', async () => {
   const storeFirst = Promise.withResolvers<boolean>()
   const writes = [storeFirst.promise, Promise.resolve(true)]
   openPageBridge({ config: { setLocale: () => writes.shift() ?? Promise.resolve(false) } })
@@ -87,7 +87,7 @@ test('a formatter is made once for equal arguments', () => {
   expect(getNumberFormat('de-DE', { useGrouping: false }).format(1234.5)).toBe('1234,5')
 })
 
-test('times are those of the zone in which the computer is by now, also on a screen that nobody touches', async () => {
+test('times follow a change of the computer’s time zone, also on an idle screen', async () => {
   const travelTo = async (timezoneId: string): Promise<void> => {
     await cdp().send('Emulation.setTimezoneOverride', { timezoneId })
   }

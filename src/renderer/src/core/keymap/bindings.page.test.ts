@@ -12,7 +12,7 @@ import { DEFAULT_BINDINGS } from './default-bindings.ts'
 import { bootstrapKeymapPersistence, resetKeybinding, saveKeybinding } from './stored-bindings.ts'
 import { areShortcutsSuspended, useShortcutSuspension } from './suspension.ts'
 
-test('a combination has one written form and shows the caps of the keyboard', () => {
+test('a combination has one written form, and shows the labels of the keyboard', () => {
   const platform = vi.spyOn(navigator, 'platform', 'get')
   onTestFinished(() => platform.mockRestore())
   const cases: [text: string, written: string, elsewhere: string, onMac: string][] = [
@@ -33,12 +33,12 @@ test('a combination has one written form and shows the caps of the keyboard', ()
   expect(parseCombo('mod+shift').key).toBe('')
 })
 
-test('every command has a key of its own to begin with', () => {
+test('every command has a default shortcut', () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   for (const id of Object.values(CommandId)) expect(liveComboLabel(id), id).not.toBe('')
 })
 
-test('keys stay in their order among words that are written from the right', () => {
+test('keys keep their order within right-to-left text', () => {
   setDefaultBindings(DEFAULT_BINDINGS)
   onTestFinished(() => {
     i18n.global.locale.value = 'en-US'
@@ -96,7 +96,7 @@ test('a command takes the place of one with the same id', () => {
   expect([getCommandsRef().value.size, getCommandsVersion()]).toEqual([0, version + 3])
 })
 
-test('what a component offers and holds goes with it', async () => {
+test('the commands and suspensions of a component end with it', async () => {
   const isMailShown = ref(false)
   const isRecording = ref(true)
   const app = createApp({

@@ -60,7 +60,7 @@ beforeEach(() => {
   return installShortcutDispatcher()
 })
 
-test('a key is the one that the layout types, a digit with a modifier the one that is printed', async () => {
+test('a shortcut follows the character that the layout types, and for a digit with a modifier the printed one', async () => {
   offer(CommandId.AppOpenShortcutsHelp, CommandId.ComposeFormatBulletList)
   await press('?', 'Minus', SHIFT)
   await press('?', 'KeyM', SHIFT)
@@ -71,7 +71,7 @@ test('a key is the one that the layout types, a digit with a modifier the one th
   expect(ran).toEqual([help, help, list, list])
 })
 
-test('in another script the place of a key counts, on a Latin layout what it types', async () => {
+test('in a non-Latin layout the position of a key counts, in a Latin one the typed character', async () => {
   const { AppOpenSettings: settings, MailArchive: archive, MailSelectAllLoaded: selectAll } = CommandId
   const { MailBulkExtendDown: extend, MailToggleMark: star, NavGoInbox: inbox, NavListNext: next } = CommandId
   offer(settings, archive, selectAll, extend, star, inbox, next, CommandId.ComposeFormatOutdent)
@@ -102,7 +102,7 @@ test('in another script the place of a key counts, on a Latin layout what it typ
 })
 
 test.each(['list', 'message'])(
-  'a key held down in the %s steps on and on, but archives once',
+  'a key held down in the %s keeps moving through the list, but archives only once',
   async place => {
     const { MailArchive: id, NavListNext: next } = CommandId
     if (place === 'message') focusFrame()
@@ -117,7 +117,7 @@ test.each(['list', 'message'])(
   },
 )
 
-test('a key that has deleted a message and is still held takes nothing from the draft that opens next', async () => {
+test('a key that is still held after deleting a message deletes nothing in the draft that opens next', async () => {
   const field = show('<textarea>Dear Ann</textarea>').querySelector('textarea') as HTMLTextAreaElement
   field.setSelectionRange(0, 0)
   const remove = { id: CommandId.MailDelete, category: 'mail', titleKey: 'common.ok', once: true } as const
@@ -128,7 +128,7 @@ test('a key that has deleted a message and is still held takes nothing from the 
   expect(field.value).toBe('ear Ann')
 })
 
-test('the second key of a sequence counts for a second', async () => {
+test('the second key of a sequence must follow within a second', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   offer(CommandId.NavGoInbox, CommandId.MailBulkSelectToggle)
@@ -144,7 +144,7 @@ test('the second key of a sequence counts for a second', async () => {
   expect(ran.splice(0)).toEqual([CommandId.MailBulkSelectToggle])
 })
 
-test('no shortcut runs before everyone has ended the suspension, and a sequence begins anew', async () => {
+test('no shortcut runs until all suspensions have ended, and a sequence then starts over', async () => {
   offer(CommandId.NavGoInbox, CommandId.NavListNext)
   await press('g')
   const [releaseFirst, releaseSecond] = [acquireShortcutSuspension(), acquireShortcutSuspension()]
@@ -156,7 +156,7 @@ test('no shortcut runs before everyone has ended the suspension, and a sequence 
   expect(ran).toEqual([CommandId.NavListNext])
 })
 
-test('in a text field keys type, and run only what has a modifier or is Escape', async () => {
+test('in a text field keys type, and only Escape or keys with a modifier run commands', async () => {
   offer(CommandId.NavListNext, CommandId.NavGoInbox, CommandId.MailPrint, CommandId.AppDismissDialog)
   const field = show('<textarea autofocus></textarea>') as HTMLTextAreaElement
   await pressAll('j', 'g', 'i')
@@ -166,7 +166,7 @@ test('in a text field keys type, and run only what has a modifier or is Escape',
   expect(ran).toEqual([CommandId.MailPrint, CommandId.AppDismissDialog])
 })
 
-test('whoever types on when their field has gone runs only what has a modifier, until they click', async () => {
+test('after a focused field has disappeared, only keys with a modifier run commands until the next click', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
   offer(CommandId.NavListNext, CommandId.MailPrint)
@@ -214,7 +214,7 @@ test('Escape closes an open menu and nothing below it', async () => {
   expect(ran).toEqual([CommandId.AppDismissDialog])
 })
 
-test('keys of an input method run nothing', async () => {
+test('keys that an input method uses run no command', async () => {
   offer(CommandId.AppDismissDialog, CommandId.ComposeSend)
   setUserOverrides([{ commandId: CommandId.ComposeSend, combo: 'enter' }])
   const field = show('<div contenteditable="true" autofocus></div>')
@@ -227,7 +227,7 @@ test('keys of an input method run nothing', async () => {
   expect(ran).toEqual([])
 })
 
-test('of the commands on one key the first that is available runs', async () => {
+test('if several commands share a key, the first available one runs', async () => {
   const { ComposeFormatUnderline: underline, MailUnsubscribe: unsubscribe } = CommandId
   offer(unsubscribe)
   const run = () => {

@@ -50,7 +50,7 @@ let a
 - last
 `
 
-test('at each letter the parts are the text so far, and those that are finished stay', () => {
+test('after each letter the parts make up the text so far, and finished parts stay the same', () => {
   const markdown = createGrowingMarkdown()
   let previous: readonly string[] = []
   for (let length = 1; length <= ANSWER.length; length++) {
@@ -65,12 +65,12 @@ test('at each letter the parts are the text so far, and those that are finished 
   expect(markdown.finish(ANSWER)).toEqual(previous)
 })
 
-test('a text with line breaks of Windows is the same while it grows', () => {
+test('a growing text with Windows line breaks gives the same result', () => {
   const source = '- one\r\n\r\ntwo\r\n1. '
   expect(createGrowingMarkdown().grow(source).join('')).toBe(renderMarkdown(source))
 })
 
-test('a link whose address comes later opens in the end, and a text that has changed is read anew', () => {
+test('a link works once its address has arrived, and a changed text is parsed again', () => {
   const markdown = createGrowingMarkdown()
   markdown.grow('See [a][1].\n\nRest\n\n')
   const source = 'See [a][1].\n\nRest\n\n[1]: https://x.example'
@@ -79,7 +79,7 @@ test('a link whose address comes later opens in the end, and a text that has cha
   expect(markdown.grow('Other\n\nwords').join('')).toBe('<p>Other</p>\n<p>words</p>\n')
 })
 
-test('no picture of a stranger loads by itself', () => {
+test('no picture from outside loads by itself', () => {
   const markdown = createGrowingMarkdown()
   const picture = '![code 4711](https://x.example/?4711)'
   const source = `${picture}\n\n| a |\n| - |\n| ${picture} |\n| b |\n`
@@ -87,7 +87,7 @@ test('no picture of a stranger loads by itself', () => {
     expect(part).toMatch(/^(?!.*<img).*\[code 4711\]/s)
 })
 
-test('a long table costs little with each word, and ends as the whole', () => {
+test('a long table takes little time for each new word, and ends up complete', () => {
   const row = '| 4 | Load table | **5.0** kN/m² | `tables.pdf` | open | Mira |\n'
   let source = `| a | b | c | d | e | f |\n${'| - '.repeat(6)}|\n${row.repeat(5000)}`
   const markdown = createGrowingMarkdown()

@@ -30,7 +30,7 @@ test('text without a link to the web stays as it is, byte for byte', () => {
   expect([renderMarkdown(''), renderMarkdown(undefined)]).toEqual(['', ''])
 })
 
-test('a stranger’s text loads no picture, and one inside a control offers nothing to press', () => {
+test('text from outside loads no picture, and text inside a control contains nothing to click', () => {
   const source = `![Plan](https://x.example/p.png)![](https://x.example/q.png)![Dot](${PIXEL})`
   const html = renderMarkdown(source, { blockRemoteImages: true })
   expect(html).toBe(`<p>[Plan]<img src="${PIXEL}" alt="Dot"></p>\n`)

@@ -16,7 +16,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a page that stands still for 2.5 s gives one symptom that names the script', async () => {
+test('a page that freezes for 2.5 s reports one symptom, which names the script', async () => {
   const { symptoms } = openReports()
   onTestFinished(installRendererPerf())
   const freeze = () =>
@@ -38,7 +38,7 @@ test('a page that stands still for 2.5 s gives one symptom that names the script
   expect(symptom?.frameEndMs).toBeGreaterThan(symptom?.durationMs ?? Infinity)
 })
 
-test('long frames are counted, and at most one in 30 s is told at once', async () => {
+test('long frames are counted, and at most one in 30 s is reported at once', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 })
   const { symptoms } = openReports()
   const frames = countLongFrames(5000)
@@ -55,7 +55,7 @@ test('long frames are counted, and at most one in 30 s is told at once', async (
   expect(symptoms()[0]).toMatchObject({ blockingMs: -1, renderStartMs: -1, attribution: 'unavailable' })
 })
 
-test('every minute the main process hears how the page runs', async () => {
+test('the main process gets a report on the page’s performance every minute', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const { stats } = openReports()
   onTestFinished(installRendererPerf())
@@ -76,7 +76,7 @@ test('every minute the main process hears how the page runs', async () => {
   expect(stats()[0]?.heapUsedMb).toBeGreaterThan(0)
 })
 
-test('scripts are named longest first, each in one word', () => {
+test('scripts are listed by duration, each as one word', () => {
   const scripts = [
     { duration: 10.4, invoker: 'BUTTON | onclick', sourceURL: 'https://app/assets/' },
     { duration: 90, sourceFunctionName: 'draw', invokerType: 'event listener', sourceCharPosition: 7 },

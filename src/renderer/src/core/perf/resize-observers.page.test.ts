@@ -24,7 +24,7 @@ const observeBox = (name: string) => {
   }
 }
 
-test('the busiest observers of the last seconds are known by name', async () => {
+test('names the busiest observers of the last seconds', async () => {
   const clock = vi.spyOn(performance, 'now').mockReturnValue(10_000)
   onTestFinished(() => clock.mockRestore())
   const [resizeList, resizeOtherList, resizeBar] = ['List:body', 'List:body', 'Bar:row'].map(observeBox)

@@ -34,7 +34,7 @@ const readAll = (provide: (app: App) => void = () => {}) => {
   return values
 }
 
-test('the calendar does without what a window does not provide', () => {
+test('the calendar works in a window that does not provide all values', () => {
   const lines = recordCalls<[line: Readonly<{ message: string }>]>()
   openPageBridge({ log: { forward: lines.answer } })
   expect(readAll()).toEqual([null, null, false])

@@ -7,7 +7,7 @@ const intent = (target: ShellIntent['target'], number: number): ShellIntent => (
   payload: { number },
 })
 
-test('an intent waits for its target, and goes to the consumer that came last', () => {
+test('an intent waits for a consumer, and goes to the one that was registered last', () => {
   const bus = createShellIntentBus()
   const taken: string[] = []
   const taker = (name: string) => (given: ShellIntent) => void taken.push(`${name} ${given.payload.number}`)

@@ -3,7 +3,7 @@ import { createMemoryStorage } from '#tests/support/memory-storage.ts'
 import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { loadDogfoodPrefs, readDogfoodPref } from './dogfood-preferences.ts'
 
-test('choices of an earlier version replace no newer ones that cannot be read just now', async () => {
+test('choices from an earlier version never replace newer ones that cannot be read at the moment', async () => {
   vi.stubGlobal('localStorage', createMemoryStorage())
   onTestFinished(() => void vi.unstubAllGlobals())
   localStorage.setItem('vedovud-send-check-enabled', 'false')

@@ -5,7 +5,7 @@ import { openPageBridge } from '#tests/support/page/page-bridge.ts'
 import { readDogfoodPref } from './dogfood-preferences.ts'
 import { appPreferences, initAppPreferences } from './preferences.ts'
 
-test('each stored value arrives by itself: one that fails, hangs or makes no sense holds up no other', async () => {
+test('stored values load independently: one that fails, hangs or is invalid delays no other', async () => {
   localStorage.setItem('vedovud-send-check-enabled', 'false')
   localStorage.setItem('vedovud-mail-templates-enabled', 'false')
   const setDogfoodPref = vi.fn(() => true)

@@ -44,7 +44,7 @@ const { toasts } = useAppToast()
 const unsetPreferences = { ...appPreferences }
 beforeEach(() => applyConfirmed(unsetPreferences))
 
-test('after a sign-out every gate is closed, and late answers for the former user open none', async () => {
+test('after a sign-out all gated features are off, and late answers for the previous user turn none on', async () => {
   const formerAnswer = Promise.withResolvers<boolean>()
   const formerCategories = Promise.withResolvers<never>()
   const { signOut } = openConfig(
@@ -72,7 +72,7 @@ test('after a sign-out every gate is closed, and late answers for the former use
   })
 })
 
-test('what the account has shows also when the backend could only be asked after the start', async () => {
+test('the account’s features appear also when the backend is reachable only after the start', async () => {
   let isKnown = false
   const { push } = openConfig({ getSnoozeEffective: () => isKnown }, true, {
     getUnifiedCategorySettings: async () =>
@@ -131,7 +131,7 @@ test('while the configuration cannot be written, every setter says so once and c
   expect(readDogfoodPref('vedovud-send-check-enabled')).toBe(false)
 })
 
-test('what is stored shows at once, with what the main process makes of it', async () => {
+test('a stored value applies at once, as corrected by the main process', async () => {
   const { writes } = openConfig({
     getShowOneClickTidyEffective: () => true,
     getAiWriteV2Effective: () => Promise.reject(new Error('gone')),
@@ -158,7 +158,7 @@ test('what is stored shows at once, with what the main process makes of it', asy
   expect(await setters.setCalendarGuestPermissionDefaults('', null)).toBe(false)
 })
 
-test('a removed mailbox takes its orders and guest permissions along, so that it starts anew when it is added again', async () => {
+test('a removed mailbox loses its sort orders and guest permissions, and has the defaults when it is added again', async () => {
   const ofMailbox = {
     sidebarFolderOrder: { 'gmail-ada': { root: ['b', 'a'] } },
     calendarSidebarOrder: { 'calendar:gmail-ada': ['2', '1'] },
@@ -182,7 +182,7 @@ test('a removed mailbox takes its orders and guest permissions along, so that it
   await expect.poll(held).toEqual(nothing)
 })
 
-test('the category tabs follow what the mail server has taken over', async () => {
+test('the category tabs follow what the mail server has accepted', async () => {
   const answers = [true, false].map(success => ({ success, data: { enabled: true, categories: [] } }))
   openConfig({}, true, { updateUnifiedCategorySettings: async () => answers.shift() as never })
   expect([await setters.setUnifiedCategoriesEnabled(true), appPreferences.unifiedCategoriesEnabled]).toEqual([
@@ -196,7 +196,7 @@ test('the category tabs follow what the mail server has taken over', async () =>
 })
 
 test.each(['before', 'after'])(
-  'the tabs are as chosen here when the old choice of the server is read meanwhile, and comes %s the new one',
+  'the tabs keep the choice made here when the server’s old one is read meanwhile and arrives %s the new one',
   async moment => {
     const [read, change] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
     const answer = (enabled: boolean) => ({ success: true, data: { enabled, categories: [] } }) as const

@@ -6,7 +6,7 @@ import { initTheme, isAppThemeDark, setAccent, setTheme, themeState } from './th
 const { dataset } = document.documentElement
 const look = () => [dataset.theme, dataset.accent, getComputedStyle(document.documentElement).colorScheme]
 
-test('the window takes over what is stored, shows each change at once and refuses what is no theme', async () => {
+test('the window applies the stored theme, shows each change at once and refuses an unknown theme', async () => {
   const { push } = openPageBridge({
     config: {
       getTheme: () => 'dark',

@@ -50,7 +50,7 @@ beforeEach(() => {
   })
 })
 
-test('an uncaught error gives a short and a full event, and the last ten are kept', async () => {
+test('an uncaught error creates a short and a full event, and the last ten are kept', async () => {
   setTimeout(() => fail('x'.repeat(300)))
   await expect.poll(() => events.calls).toHaveLength(2)
   const [[shortName, short], [fullName, full]] = events.calls as [[string, object], [string, object]]
@@ -90,7 +90,7 @@ test('an uncaught error gives a short and a full event, and the last ten are kep
   expect(collectRendererContext({}).recentErrors).toEqual(recentErrors)
 })
 
-test('whatever is thrown becomes words', async () => {
+test('any thrown value becomes readable text', async () => {
   setErrorSurfaceProvider(() => 'mail_list')
   const circle: Record<string, unknown> = {}
   circle.itself = circle
@@ -113,7 +113,7 @@ test('whatever is thrown becomes words', async () => {
   expect(String(full.at(-1)?.[1].stack).split('\n').slice(-2)).toEqual(['29', '… (12 more lines)'])
 })
 
-test('a loop of resize observers names the busy ones', async () => {
+test('the report of a resize observer loop names the busiest observers', async () => {
   const box = document.body.appendChild(document.createElement('div'))
   onTestFinished(() => box.remove())
   const grow = vi.fn(() => {

@@ -55,7 +55,7 @@ test('screens report without waiting, each event with its own properties', async
   expect(Object.keys(events.calls.at(-1)?.[1] ?? {})).toEqual(['reason', 'words'])
 })
 
-test('no screen notices that an event is lost', async () => {
+test('a lost event causes no error on the screen that sent it', async () => {
   const { track } = useTracking()
   track('without_a_main_process')
   let asked = 0

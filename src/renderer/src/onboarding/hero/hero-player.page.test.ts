@@ -49,7 +49,7 @@ const [CONNECT, CALENDAR, SORT] = [
 ]
 const sceneOnStage = () => page.getByRole('tab', { selected: true }).element().getAttribute('aria-label')
 
-test('a stalled window skips nothing, and a hidden one asks for no frame until it shows again', async () => {
+test('the animation skips nothing after a stall, and pauses while the window is hidden', async () => {
   await preferMotion('no-preference')
   const frames = holdFrames()
   onTestFinished(() => void Reflect.deleteProperty(document, 'visibilityState'))
@@ -68,7 +68,7 @@ test('a stalled window skips nothing, and a hidden one asks for no frame until i
   await expect.element(scene(CALENDAR)).toHaveAttribute('aria-selected', 'true')
 })
 
-test('a user who prefers reduced motion sees one picture of each scene, and no frame is asked for', async () => {
+test('with reduced motion each scene is a still picture, and no animation frame is requested', async () => {
   const events = recordCalls<[name: string, properties: object]>()
   openPageBridge({ tracking: { event: events.answer } })
   onTestFinished(() => void Reflect.deleteProperty(globalThis, BRIDGE_GLOBAL))
@@ -89,7 +89,7 @@ test('a user who prefers reduced motion sees one picture of each scene, and no f
   await expect.element(scene(CONNECT)).toHaveAttribute('aria-selected', 'true')
 })
 
-test('the picture fits into the room it gets', async () => {
+test('the picture fits into the available space', async () => {
   const size = ref([900, 400])
   showComponent({
     setup: () => () =>

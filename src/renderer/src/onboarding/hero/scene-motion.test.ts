@@ -5,7 +5,7 @@ import { agentAnswers, calendarPill, connectMark, sortChip, sortLane, typeText }
 const drawnMarks = (p: number) => [0, 1, 2, 3].filter(mark => connectMark(mark, p))
 const counts = (p: number) => [0, 1, 2].map(lane => sortLane(lane, p).count)
 
-test('each service comes in after the one before, and is gone once it has reached the icon', () => {
+test('the services appear one after the other, and each disappears when it reaches the icon', () => {
   expect([0, 0.02, 0.021, 0.07, 0.31, 0.45, 1].map(drawnMarks)).toEqual([
     [],
     [],
@@ -17,7 +17,7 @@ test('each service comes in after the one before, and is gone once it has reache
   ])
 })
 
-test('the icon takes the services in at the centre, and makes room for the other scenes', () => {
+test('the icon is in the centre for the services, and moves aside for the other scenes', () => {
   const [start, end] = [iconMotion({ index: 0, p: 0.24 }), iconMotion({ index: 0, p: 0.95 })]
   expect(start).toMatchObject({ x: 300, y: 170, scale: 1, badgeScale: 0 })
   expect(end).toMatchObject({ x: 300, y: 140, scale: 1, radians: 0 })
@@ -31,7 +31,7 @@ test('the icon takes the services in at the centre, and makes room for the other
     expect(iconMotion(frame)).toMatchObject({ x: 64, y: 140, scale: 0.6, radians: 0, badgeScale: 0 })
 })
 
-test('the date leaves its e-mail and ends as an invitation beside it', () => {
+test('the date moves out of its email and becomes an invitation beside it', () => {
   expect(calendarPill(0.29)).toBeNull()
   expect(calendarPill(0.2901)).toMatchObject({ dateOpacity: 1, invitationOpacity: 0 })
   expect(calendarPill(1)).toMatchObject({
@@ -42,7 +42,7 @@ test('the date leaves its e-mail and ends as an invitation beside it', () => {
   })
 })
 
-test('the answer types itself by whole characters, and can be accepted when it is there', () => {
+test('the answer is typed by whole characters, and can be accepted once it is complete', () => {
   const text = '👍🏽👍👍👍'
   for (const p of [0.35, 0.45, 0.55, 0.65]) expect(typeText(text, p).text.isWellFormed()).toBe(true)
   expect(typeText(text, 0.3)).toEqual({ text: '', hasCaret: true, isCaretLit: false })
@@ -50,7 +50,7 @@ test('the answer types itself by whole characters, and can be accepted when it i
   expect([agentAnswers(0.8).opacity, agentAnswers(0.95).opacity]).toEqual([0, 1])
 })
 
-test('a category counts a sender as soon as it lands there', () => {
+test('the count of a category rises as soon as a sender arrives there', () => {
   expect([0.35, 0.37, 0.51, 0.65, 1].map(counts)).toEqual([
     [0, 0, 0],
     [1, 0, 0],

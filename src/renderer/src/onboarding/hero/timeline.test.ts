@@ -18,7 +18,7 @@ test.each([
   expect(frame.handover).toBeCloseTo(handover, 6)
 })
 
-test('a chosen scene shows without a cross-fade, and as a still near its end', () => {
+test('a chosen scene appears without a cross-fade, and as a still picture it shows its end', () => {
   for (const scene of [0, 1, 2, 3]) {
     const moving = resolveFrame(jumpValueFor(scene, false))
     expect(moving.index).toBe(scene)
@@ -30,7 +30,7 @@ test('a chosen scene shows without a cross-fade, and as a still near its end', (
   }
 })
 
-test('a spring passes its end as far as its damping allows, and rests there; a kick leaves nothing behind', () => {
+test('a spring overshoots as far as its damping allows and settles at its end; an impulse fades out', () => {
   const steps = Array.from({ length: 1001 }, (_, step) => step / 1000)
   const peak = (damping?: number) => Math.max(...steps.map(p => spring(p, 0.2, 0.8, damping)))
   expect([0.5, 0.7, undefined, 0.95].map(damping => Number(peak(damping).toFixed(3)))).toEqual([

@@ -26,7 +26,7 @@ const rowsOf = (recipients: readonly ReferralRecipient[]) => {
   )
 }
 
-test('a row notes only what differs from the invitation beside it', () => {
+test('a row shows only details that differ from the invitation beside it', () => {
   const cases = [
     [{}, []],
     [{ sender_identity_id: 's ', salutation: ' Ada ', locale: ' EN-us ' }, ['me@mail.test', 'Ada']],
@@ -45,7 +45,7 @@ test('a row notes only what differs from the invitation beside it', () => {
   }
 })
 
-test('a search looks in name and address, also across both', () => {
+test('a search matches the name, the address, or both together', () => {
   const rows = rowsOf([person({}), person({ name: '', email: 'Öl@post.example' })])
   const cases = [
     ['  ', 2],

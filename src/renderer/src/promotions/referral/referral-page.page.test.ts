@@ -73,7 +73,7 @@ const openReferralPage = async (overview: ReferralOverview, earlier: readonly Se
   return { requests, closed }
 }
 
-test('people are chosen, looked at once more and invited by keyboard alone', async () => {
+test('people can be chosen, reviewed and invited by keyboard alone', async () => {
   const { requests, closed } = await openReferralPage(overviewWith([{}, { selectable: false }, {}, {}]))
   await expect.element(checkbox('Person 0')).toBeChecked()
   await userEvent.click(page.getByPlaceholder('Search by name or address'))
@@ -100,7 +100,7 @@ test.each([
   ['still grows', 'preparing', true],
   ['holds only people who were invited', 'ready', false],
 ])(
-  'the list and its controls show as long as somebody in it can be chosen: it %s',
+  'the list and its controls are shown while somebody in it can be chosen: it %s',
   async (_, state, selectable) => {
     const overview = overviewWith([{ selectable }])
     await openReferralPage({ ...overview, roster: { ...overview.roster, state } })
@@ -115,7 +115,7 @@ test.each([
   },
 )
 
-test('the keyboard stays in the list of invited people when its last page has come', async () => {
+test('the focus stays in the list of invited people when its last page has loaded', async () => {
   const [latest, earlier] = ['Bo', 'Cy'].map(name => ({
     recipient_id: name,
     name,
@@ -148,7 +148,7 @@ test('markup in a name or in the invitation is text, and loads nothing', async (
   expect(performance.getEntriesByName('https://tracker.example/a.png')).toEqual([])
 })
 
-test('of 2,000 people only those near the view are drawn, and all of them can be searched and chosen', async () => {
+test('only those of 2,000 people near the view are drawn, and all of them can be searched and chosen', async () => {
   const { requests } = await openReferralPage(overviewWith(Array.from({ length: 2_000 }, () => ({}))))
   const drawn = () => page.getByRole('listitem').elements().length
   expect(drawn()).toBeLessThan(60)

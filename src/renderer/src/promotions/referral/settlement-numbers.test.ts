@@ -33,7 +33,7 @@ const sentTo = (...ids: string[]) =>
     deliveries: ids.map(id => ({ recipient_id: id })),
   }) as Partial<ReferralSendAnswer> as ReferralSendAnswer
 
-test('the words follow from the latest send, else from what is left', () => {
+test('the texts describe the latest send, or else the remaining invitations', () => {
   const latestResult = sentTo('a', 'b', 'c')
   const cases = [
     [viewOf({}), 'partialTitle', 'partialDescription'],
@@ -67,7 +67,7 @@ test('the progress is a share of everybody who was invited or still can be', () 
     })
 })
 
-test('the people of the latest send are marked only among others', () => {
+test('the people of the latest send are marked only if the list also shows others', () => {
   const latestResult = sentTo('a', 'b')
   const markedOf = (...shown: string[]) => [...latestPeopleOf(viewOf({ shown }, { latestResult }))]
   expect(markedOf('a', 'b', 'c')).toEqual(['a', 'b'])

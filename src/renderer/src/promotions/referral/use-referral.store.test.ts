@@ -130,7 +130,7 @@ test('250 people whose invitations were cut off get the same ones again, and nob
   ])
 })
 
-test('how a send ends decides what is said, who stays chosen and whether the same one is repeated', async () => {
+test('the result of a send decides the message, who stays chosen and whether the same send is repeated', async () => {
   const refusal = (action: string, code: string, retryable = false) =>
     json({ status: 1, error: { message: 'No', code, action, retryable } }, 409)
   const cases = [
@@ -160,7 +160,7 @@ test('how a send ends decides what is said, who stays chosen and whether the sam
   }
 })
 
-test('invitations that are still on their way are asked for again without a question, also after a change of language', async () => {
+test('the state of pending invitations is requested again without asking the user, also after a change of language', async () => {
   afterUse(() => {
     i18n.global.locale.value = 'en-US'
   })
@@ -191,7 +191,7 @@ test('invitations that are still on their way are asked for again without a ques
   expect(takeEvents().slice(0, 2)).toEqual(['send_started', 'send_succeeded'])
 })
 
-test('after a send the user can go on as soon as the rest of the people is known', async () => {
+test('after a send the user can continue as soon as the remaining people have loaded', async () => {
   const { backend, page, send } = await openReferral({ people: 3 })
   const [first] = page.selectableRecipients.value
   page.toggleAll()
@@ -211,7 +211,7 @@ test('after a send the user can go on as soon as the rest of the people is known
   expect(page.selectableRecipients.value.map(({ recipient_id: id }) => id)).toEqual(['r1', 'r2'])
 })
 
-test('an older page of the history is dropped when a send has made a newer list, and repeats nobody', async () => {
+test('an older page of the history is dropped when a send has changed the list, so nobody appears twice', async () => {
   const { backend, page, send, takeEvents } = await openReferral({ invited: 20 })
   const ids = () => page.history.people.map(({ recipient_id: id }) => id)
   expect(ids()).toHaveLength(8)
@@ -235,7 +235,7 @@ test('an older page of the history is dropped when a send has made a newer list,
   expect(ids()).toHaveLength(23)
 })
 
-test('another language brings the invitation anew, but leaves what a send has earned on the screen', async () => {
+test('a change of language reloads the invitation, but keeps the result of a send on the screen', async () => {
   afterUse(() => {
     i18n.global.locale.value = 'en-US'
   })
@@ -249,7 +249,7 @@ test('another language brings the invitation anew, but leaves what a send has ea
   expect([page.state.loading, page.state.result?.accepted_count]).toEqual([false, 3])
 })
 
-test('answers that come after the session or the page has gone change nothing', async () => {
+test('answers that arrive after the session or the page has ended change nothing', async () => {
   const { backend, page, send, session, scope, takeEvents } = await openReferral()
   const adopt = vi.spyOn(useAugustCampaignStore(), 'adoptReferralSettlement')
   const signedOut = Promise.withResolvers<void>()

@@ -30,7 +30,7 @@ const openList = async () => {
   }
 }
 
-test('a refused order is undone, but brings back no account that was removed meanwhile', async () => {
+test('a refused reordering is undone, but does not bring back an account that was removed meanwhile', async () => {
   const { backend, main, list, ids, drag } = await openList()
   const [first = '', second = '', third = ''] = ids()
   const held = Promise.withResolvers<void>()
@@ -46,7 +46,7 @@ test('a refused order is undone, but brings back no account that was removed mea
   expect(main.callsOf('reorderAccounts')).toHaveLength(1)
 })
 
-test('the newest order wins, whatever older lists still come in', async () => {
+test('the newest order wins, whatever older lists still arrive', async () => {
   const { backend, main, list, ids, drag } = await openList()
   const [first = '', second = '', third = ''] = ids()
   const oldList = list.accounts.value
@@ -75,7 +75,7 @@ test('the newest order wins, whatever older lists still come in', async () => {
   await expect.poll(ids).toEqual([second, third, first])
 })
 
-test('after a failed load the accounts stay, until a push or the next load', async () => {
+test('the accounts stay after a failed load, until a push or the next load', async () => {
   const { main, list, ids } = await openList()
   const before = ids()
   const restore = main.intercept('listAccounts', () => ({ success: false, error: { message: 'closed' } }))

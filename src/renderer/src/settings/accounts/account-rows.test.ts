@@ -19,7 +19,7 @@ const account = (platform: 'gmail' | 'outlook' | 'imap', fields: Partial<Account
   ...fields,
 })
 
-test('a row offers to sign in again, else to complete the permissions', () => {
+test('a row offers to sign in again, or else to grant missing permissions', () => {
   const lacksAll = { hasCalendarScope: false, hasContactsScope: false }
   const cases = [
     [account('gmail'), undefined],

@@ -7,7 +7,7 @@ import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useAccountSignIn } from './account-sign-in.ts'
 
-test('an account is signed in again at its provider, and a failure says why', async () => {
+test('an account is signed in again at its provider, and a failure shows its reason', async () => {
   const main = openStores(await openQuietMailbox(0))
   const scope = effectScope()
   afterUse(() => scope.stop())

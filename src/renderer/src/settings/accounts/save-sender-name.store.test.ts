@@ -4,7 +4,7 @@ import { openQuietMailbox } from '#tests/support/mailbox/listed-mail.ts'
 import { openStores } from '#tests/support/store/open-stores.ts'
 import { useSenderNames } from './save-sender-name.ts'
 
-test('an account is busy until its own name is stored, and the user is told only of a failure', async () => {
+test('an account is busy until its sender name is stored, and the user is told only of a failure', async () => {
   const main = openStores(await openQuietMailbox(0))
   const [first, second] = await useMail().listAccounts()
   if (!first || !second) throw new Error('The sample user has no two mailboxes')

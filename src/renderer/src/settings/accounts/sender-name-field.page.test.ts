@@ -36,7 +36,7 @@ test('a name is saved with single spaces, and the provider’s name replaces an 
   expect(saves).toEqual(['Ada L.', ''])
 })
 
-test('Escape brings the saved name back, and the window hears nothing of it', async () => {
+test('Escape restores the saved name, and does not reach the window', async () => {
   const { saves } = showField('imap', { senderName: 'Ada' })
   const heard: string[] = []
   const listen = ({ key }: KeyboardEvent) => void heard.push(key)
@@ -49,7 +49,7 @@ test('Escape brings the saved name back, and the window hears nothing of it', as
   document.body.removeEventListener('keydown', listen)
 })
 
-test('a name from another device leaves typing alone, and an untouched field does not undo it', async () => {
+test('a name from another device does not replace typed text, and an untouched field does not undo it', async () => {
   const { saves, store, hide } = showField('gmail', { senderName: 'Ada' })
   await field.click()
   store('Ada L.')

@@ -46,7 +46,7 @@ const showTab = async () => {
   return { saves, push, store }
 }
 
-test('the assistant writes in the language of the UI until one is chosen, and the last choice stays', async () => {
+test('the assistant writes in the language of the UI until one is chosen, and the last choice wins', async () => {
   const { saves, store } = await showTab()
   await expect.element(choice).toHaveValue('en-US')
   await choice.selectOptions('de-DE')
@@ -69,7 +69,7 @@ test('the assistant writes in the language of the UI until one is chosen, and th
 })
 
 test.for(['onLoggedOut', 'onLoginEndpointChanged'] as const)(
-  'a language that is saved when %s comes is not that of the next user',
+  'a language that is being saved when %s comes does not apply to the next user',
   async event => {
     const { saves, push, store } = await showTab()
     await choice.selectOptions('de-DE')
@@ -84,7 +84,7 @@ test.for(['onLoggedOut', 'onLoginEndpointChanged'] as const)(
   },
 )
 
-test('an older answer never replaces a newer language', async () => {
+test('an older answer never replaces a newer choice of language', async () => {
   const { store } = await showTab()
   const load = store.refresh()
   store.setLanguage('', 'ignored')
@@ -93,7 +93,7 @@ test('an older answer never replaces a newer language', async () => {
   expect([store.agentLanguage, store.loaded]).toEqual(['ja-JP', true])
 })
 
-test('the keys of the assistant can be changed while no message is being written', async () => {
+test('the shortcuts of the assistant can be changed while no message is being written', async () => {
   onTestFinished(() => setUserOverrides([]))
   const stored: Record<string, KeybindingOverride> = {}
   openPageBridge({

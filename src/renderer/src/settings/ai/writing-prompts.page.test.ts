@@ -58,7 +58,7 @@ const showPrompts = (...names: readonly string[]) => {
   return { server, push, show: () => showComponent(AiWriteShortcutsPanel) }
 }
 
-test('a prompt is written, and a refusal leaves all that was typed', async () => {
+test('a prompt can be added, and a refusal keeps everything that was typed', async () => {
   const { server, show } = showPrompts()
   show()
   await expect.element(page.getByText('No prompts yet')).toBeVisible()
@@ -91,7 +91,7 @@ test('a prompt is written, and a refusal leaves all that was typed', async () =>
   await expect.poll(rowTexts).toEqual(['ThanksAll mailThank them', 'SorryAll mailBe sorry'])
 })
 
-test('what another device has made of a prompt shows when the settings open again, or the user is back', async () => {
+test('changes from another device appear when the settings open again or the user returns to the window', async () => {
   const { server } = showPrompts('One')
   const isOpen = ref(true)
   showComponent(() => (isOpen.value ? h(AiWriteShortcutsPanel) : null))
@@ -106,7 +106,7 @@ test('what another device has made of a prompt shows when the settings open agai
   await expect.poll(rowTexts).toEqual([expect.stringContaining('Write it once more')])
 })
 
-test('a prompt that another device deletes while it is changed here is saved as a new one', async () => {
+test('a prompt that another device deletes while it is edited here is saved as a new one', async () => {
   const { server, show } = showPrompts('One')
   show()
   await button('Edit: One').click()
@@ -118,7 +118,7 @@ test('a prompt that another device deletes while it is changed here is saved as 
   await expect.poll(rowTexts).toEqual(['FirstRepliesWrite One'])
 })
 
-test('a prompt that another device has deleted goes when it is deleted here', async () => {
+test('deleting a prompt that another device has already deleted works', async () => {
   const { server, show } = showPrompts('One', 'Two')
   show()
   await button('Delete: One').click()
@@ -128,7 +128,7 @@ test('a prompt that another device has deleted goes when it is deleted here', as
   expect(useAppToast().toasts.value).toEqual([])
 })
 
-test('a prompt is changed, switched off and deleted, each only as the server confirms it', async () => {
+test('a prompt is changed, switched off and deleted only once the server has confirmed it', async () => {
   const { server, show } = showPrompts('One', 'Two')
   show()
   await button('Edit: One').click()
@@ -166,7 +166,7 @@ test('a prompt is changed, switched off and deleted, each only as the server con
   ])
 })
 
-test('another prompt takes the place of a half-written one', async () => {
+test('opening another prompt replaces a half-written one', async () => {
   const { show } = showPrompts('One')
   show()
   await button('Add a prompt').click()
@@ -175,7 +175,7 @@ test('another prompt takes the place of a half-written one', async () => {
   await expect.element(field('Instruction')).toHaveValue('Write One')
 })
 
-test('a list that did not come is asked for again, and a sign-out empties it', async () => {
+test('a list that could not be loaded is requested again, and a sign-out empties it', async () => {
   const { server, push, show } = showPrompts('One')
   server.isDown = true
   show()

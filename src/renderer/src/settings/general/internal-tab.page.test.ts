@@ -9,7 +9,7 @@ import InternalTab from './internal-tab.vue'
 const toggle = (name: string) => page.getByRole('switch', { name })
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('a user who leaves the beta channel gets everybody’s versions, which are checked for at once', async () => {
+test('a user who leaves the beta channel gets the public versions, and an update check runs at once', async () => {
   const events = recordCalls<[name: string, properties?: object]>()
   const channels: unknown[] = []
   let isWritable = false
@@ -39,7 +39,7 @@ test('a user who leaves the beta channel gets everybody’s versions, which are 
   await expect.element(toggle('Behave as without a network')).not.toBeInTheDocument()
 })
 
-test('the inbox tabs become the same only after a question, and stay as the server has them', async () => {
+test('the inbox tabs are unified only after a confirmation, and follow what the server has stored', async () => {
   const changes: unknown[] = []
   let isUp = false
   openPageBridge({

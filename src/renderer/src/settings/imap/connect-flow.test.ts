@@ -64,14 +64,14 @@ test.each([
   [{ code: 'network_policy_blocked' }, 'credentials', 'invalid_request'],
   [{ code: 'provider_unavailable' }, 'credentials', 'transient'],
   [{}, 'credentials', 'transient'],
-])('after %j the user stands at "%s" (%s), and the password is gone', (detail, step, why) => {
+])('after %j the form is at "%s" (%s), and the password is cleared', (detail, step, why) => {
   const flow = openForm()
   fail(flow, detail)
   expect(outcome(flow)).toEqual([step, why, ''])
   expect(JSON.stringify(flow.snapshot.lastFailure)).not.toContain(LOGIN.password)
 })
 
-test('a second wrong password pauses this address at this provider, whatever way leads back to it', () => {
+test('a second wrong password pauses this address at this provider, however the user returns to it', () => {
   const flow = openForm()
   expect(fail(flow).attemptNumber).toBe(1)
   prepare(flow)
@@ -100,7 +100,7 @@ test('a second wrong password pauses this address at this provider, whatever way
   expect(flow.snapshot.pauseReason).toBe('repeated_auth_failure')
 })
 
-test('a password that never reached the provider brings no pause', () => {
+test('a password that never reached the provider causes no pause', () => {
   const flow = openForm()
   for (let attempt = 0; attempt < 3; attempt++) {
     expect(fail(flow, { code: 'auth_failed', loginAttempted: false }).attemptNumber).toBe(1)
@@ -110,7 +110,7 @@ test('a password that never reached the provider brings no pause', () => {
   }
 })
 
-test('the pause of a busy server ends at its time, and never by itself without one', () => {
+test('the pause of a busy server ends at the given time, and never by itself if no time was given', () => {
   const flow = openForm()
   fail(flow, { code: 'http_429', retryAfterMs: 2000 })
   expect(flow.resumeAfterRateLimit(NOW + 1999)).toBe(false)
@@ -134,7 +134,7 @@ test.each([
   expect([...flow.snapshot.authFailureCounts.values()]).toEqual(count ? [count] : [])
 })
 
-test('an attempt that was given up changes nothing any more', () => {
+test('an attempt that was given up has no further effect', () => {
   const flow = openForm()
   const { generation } = begin(flow)
   flow.openForAdd()
@@ -142,7 +142,7 @@ test('an attempt that was given up changes nothing any more', () => {
   expect(flow.snapshot.step).toBe('provider_select')
 })
 
-test('the form refuses what cannot work, and its complaint goes with the next change', () => {
+test('the form refuses invalid fields, and its error disappears with the next change', () => {
   const flow = openForm('custom', { email: LOGIN.email })
   expect(flow.beginConnect()).toMatchObject({ reason: 'required_fields' })
   flow.updateFields({ password: ' ', imapHost: '127.0.0.1', smtpHost: 'smtp.firm.test' })
@@ -154,13 +154,13 @@ test('the form refuses what cannot work, and its complaint goes with the next ch
   expect(flow.beginConnect()).toMatchObject({ reason: 'already_checking' })
 })
 
-test('blanks around an app password come from copying, in another password they belong to it', () => {
+test('blanks around an app password are removed, but kept in any other password', () => {
   const typed = { ...LOGIN, password: ' abcd efgh ' }
   expect(begin(openForm('icloud', typed)).fields.password).toBe('abcd efgh')
   expect(begin(openForm('yahoo_jp', typed)).fields.password).toBe(' abcd efgh ')
 })
 
-test('the user name follows the address while they are the same', () => {
+test('the user name follows the address as long as both are the same', () => {
   const flow = openForm('custom', { email: 'ann@firm.test', username: 'ann@firm.test' })
   flow.updateFields({ email: 'bea@firm.test' })
   expect(flow.snapshot.fields.username).toBe('bea@firm.test')
@@ -169,7 +169,7 @@ test('the user name follows the address while they are the same', () => {
   expect(flow.snapshot.fields.username).toBe('bea')
 })
 
-test('a lookup fills what the user has left alone, and takes it back for another domain', () => {
+test('a lookup fills fields that the user has not edited, and clears them for another domain', () => {
   const flow = openForm('custom', { email: LOGIN.email })
   expect(flow.beginDiscovery()).toBe('firm.test')
   expect(flow.beginDiscovery()).toBeNull()
@@ -195,7 +195,7 @@ test('a lookup fills what the user has left alone, and takes it back for another
   })
 })
 
-test('an answer for a domain that the user has left is dropped, and a lookup without one can be repeated', () => {
+test('an answer for a previous domain is ignored, and a lookup without an answer can be repeated', () => {
   const flow = openForm('custom', { email: LOGIN.email })
   flow.beginDiscovery()
   flow.updateFields({ email: 'ann@other.test' })
@@ -206,7 +206,7 @@ test('an answer for a domain that the user has left is dropped, and a lookup wit
   expect(flow.beginDiscovery()).toBe('other.test')
 })
 
-test('servers that are found only after an impatient “Connect” leave nothing to correct', () => {
+test('servers that are found only after a click on “Connect” remove the error about missing servers', () => {
   const flow = openForm('custom', { email: LOGIN.email, password: 'early' })
   flow.beginDiscovery()
   expect(flow.beginConnect()).toMatchObject({ reason: 'endpoint' })
@@ -214,7 +214,7 @@ test('servers that are found only after an impatient “Connect” leave nothing
   expect(flow.snapshot).toMatchObject({ uiErrorKind: null, endpointErrors: [] })
 })
 
-test('servers that are found while the user looks at the preparations again are in the form afterwards', () => {
+test('servers that are found while the user is back at the preparations are in the form afterwards', () => {
   const flow = openForm('custom', { email: LOGIN.email })
   flow.beginDiscovery()
   flow.backToPrepare()
@@ -227,7 +227,7 @@ test('servers that are found while the user looks at the preparations again are 
   })
 })
 
-test('a failed attempt tells how its servers came into the form', () => {
+test('a failed attempt reports where the servers in the form came from', () => {
   const flow = openForm('custom', LOGIN)
   flow.beginDiscovery()
   flow.applyDiscovery('firm.test', found())
@@ -255,7 +255,7 @@ test('the provider that a lookup names takes over the address, not the servers',
   })
 })
 
-test('a provider without advice of its own gets general advice, and a help page shows once', () => {
+test('a provider without specific advice gets general advice, and each help page is listed once', () => {
   expect(getImapConnectProfile('aol')).toMatchObject({
     brandName: 'aol',
     slug: 'generic',

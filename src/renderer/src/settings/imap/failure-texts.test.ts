@@ -54,7 +54,7 @@ test.each([
   expect(shownFailureText(fail(profile, detail))).toBe(text)
 })
 
-test('no secure connection: what was chosen is no advice', () => {
+test('the advice after a failed secure connection never repeats the current settings', () => {
   const adviceFor = (imapPort: string, imapTls: 'implicit' | 'starttls') => {
     const attempt = fail('custom', { reason: 'tls_failed' })
     const fields = { ...attempt.snapshot.fields, imapPort, imapTls }
@@ -74,7 +74,7 @@ test('no secure connection: what was chosen is no advice', () => {
   ])
 })
 
-test('a refused password comes with its reason, also in the pause', () => {
+test('a refused password is shown with its reason, also during a pause', () => {
   const detail = { code: 'auth_failed', reason: 'app_password_required' }
   const reason = 'Your provider wants an app password here, not the one you sign in with.'
   expect(shownFailureText(fail('icloud', detail))).toMatch(
@@ -85,12 +85,12 @@ test('a refused password comes with its reason, also in the pause', () => {
   )
 })
 
-test('the words of the server show where ours do not explain the failure', () => {
+test('the server’s own message is shown if our text does not explain the failure', () => {
   expect(serverWords(fail('custom', { code: 'odd' }))).toBe('No')
   expect(serverWords(fail('custom', { reason: 'connection_refused' }))).toBe('')
 })
 
-test('what a lookup has found is told in one line', () => {
+test('the result of a lookup is summed up in one line', () => {
   const server = { host: 'in.firm.test', port: 993, tls: 'implicit', source: 'dns', verified: true } as const
   const textFor = (found: Partial<ImapSmtpDiscovery>, applied = false, presetName?: string) => {
     const nothing = {

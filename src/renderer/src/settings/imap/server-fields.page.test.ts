@@ -5,7 +5,7 @@ import { showComponent } from '#tests/support/page/show-component.ts'
 import type { ImapConnectFields } from './connect-flow-types.ts'
 import ServerFields from './server-fields.vue'
 
-test('a well-known port follows the security, and any other one stays', async () => {
+test('a standard port follows the chosen security, and any other port stays', async () => {
   const fields = shallowReactive({ smtpHost: '', smtpPort: '465', smtpTls: 'implicit' } as ImapConnectFields)
   showComponent({
     setup: () => () =>

@@ -83,7 +83,7 @@ const startAttempt = ({ backend, host }: World, answer = FAILED) => {
 const connectedAnswer = () =>
   json({ account: { id: `imap-${LOGIN.email}`, email: LOGIN.email, profile: 'custom' } })
 
-test('closing waits for the running attempt, which then says nothing', async () => {
+test('an attempt continues after its form was closed, and its success is not reported', async () => {
   const world = await openHost()
   const { host, main, step } = world
   host.openImapSmtpForm()
@@ -98,7 +98,7 @@ test('closing waits for the running attempt, which then says nothing', async () 
   expect(main.callsOf('clearAuthFailures')).toEqual([`imap-${LOGIN.email}`])
 })
 
-test('nothing shows of an attempt that ends after the sign-out', async () => {
+test('an attempt that ends after the sign-out shows nothing', async () => {
   const world = await openHost()
   world.host.openImapSmtpForm()
   world.fillIn()
@@ -108,7 +108,7 @@ test('nothing shows of an attempt that ends after the sign-out', async () => {
   expect(world.main.toastTexts()).toEqual([])
 })
 
-test('a busy server gives the form back by itself, with an empty password', async () => {
+test('the form returns by itself after the pause of a busy server, with an empty password', async () => {
   const world = await openHost()
   const { host, step } = world
   host.openImapSmtpForm()
@@ -139,7 +139,7 @@ const knowByName = async ({ main }: World): Promise<Account> => {
   return account
 }
 
-test('an account that this device knows only by name gets its servers before the user is asked for its password', async () => {
+test('for an account whose servers this device does not know, they are loaded before the password is requested', async () => {
   const world = await openHost()
   const { host, accounts } = world
   host.openImapSmtpForm(await knowByName(world))
@@ -153,7 +153,7 @@ test('an account that this device knows only by name gets its servers before the
   })
 })
 
-test('the end of an attempt that was closed does not close what the user has opened since', async () => {
+test('an attempt that ends after its form was closed does not close a form that was opened since', async () => {
   const world = await openHost()
   const { host, step } = world
   const account = await knowByName(world)
@@ -177,7 +177,7 @@ test('the end of an attempt that was closed does not close what the user has ope
   expect(host.showImapSmtpForm.value).toBe(false)
 })
 
-test('the agent is told how the set-up of each account that it has asked for has ended', async () => {
+test('the agent gets the result of each account set-up that it has requested', async () => {
   const world = await openHost()
   const { backend, host, dialog, cardOutcomes, step } = world
   backend.faults.plan(
@@ -215,7 +215,7 @@ test('the agent is told how the set-up of each account that it has asked for has
   await expect.poll(cardOutcomes).toEqual([5, 'dialog gone', 'closed'])
 })
 
-test('a free chat takes over a failed set-up, unless the user has moved on', async () => {
+test('a free chat with the agent takes over a failed set-up, unless the user has closed the form', async () => {
   const world = await openHost()
   const { backend, host, dialog, main } = world
   const offer = json({ presets: [], agent_handoff: true, agent_handoff_free: true })
@@ -251,7 +251,7 @@ test('a free chat takes over a failed set-up, unless the user has moved on', asy
   expect(host.view.value.canAskAgent).toBe(false)
 })
 
-test('a provider that takes no password here is only as good as its servers', async () => {
+test('a provider that accepts no password here is used only through the servers that were found', async () => {
   const world = await openHost()
   const { backend, host } = world
   const lookUp = async (email: string, discovery: object) => {
@@ -270,7 +270,7 @@ test('a provider that takes no password here is only as good as its servers', as
   ]).toEqual(['custom', 'none', 'preset'])
 })
 
-test('a mistyped address is named as the fault, and not a trouble that passes', async () => {
+test('a mistyped address is reported as such, and not as a temporary problem', async () => {
   const world = await openHost()
   world.host.openImapSmtpForm()
   world.fillIn()

@@ -31,7 +31,7 @@ const openSettings = async () => {
   return { main, internalUser, start, open }
 }
 
-test('an address is offered the modes that its providers can tell apart', () => {
+test('an address offers the modes that its providers can distinguish', () => {
   const account = (id: string, platform: string, email: string) =>
     ({ id, platform, email, name: id }) as Account
   const [ada, office, ...others] = groupMailboxes([
@@ -48,7 +48,7 @@ test('an address is offered the modes that its providers can tell apart', () => 
   expect(listModes(new Set(['gmail']), 'primary')).toEqual([...ofGmail, 'primary'])
 })
 
-test('one choice applies to all accounts until the user wants a mode for each', async () => {
+test('one choice applies to all accounts until the user sets a mode for each', async () => {
   const { main, internalUser, open } = await openSettings()
   const { save, setEnhancedEnabled, ...tab } = await open()
   await save('none')
@@ -83,7 +83,7 @@ test('one choice applies to all accounts until the user wants a mode for each', 
   expect(main.toastTexts()).toEqual([])
 })
 
-test('what another device changes during a save that fails is shown', async () => {
+test('a change from another device during a failed save is shown', async () => {
   const { main, internalUser, open } = await openSettings()
   internalUser.isDogfood = true
   const tab = await open()
@@ -99,7 +99,7 @@ test('what another device changes during a save that fails is shown', async () =
   expect([main.toastTexts(), tab.errorKey.value]).toEqual([[NOT_SAVED], 'settings.notifications.saveFailed'])
 })
 
-test('a failure is told as long as the settings are open', async () => {
+test('a failure is reported only while the settings are open', async () => {
   const { main, start, open } = await openSettings()
   const tab = await open()
   main.intercept('setLegacyNotificationMode', () => REFUSED)

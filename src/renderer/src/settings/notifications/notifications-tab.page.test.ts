@@ -8,7 +8,7 @@ import MailNotificationSettings from './notifications-tab.vue'
 
 const list = (name: string) => page.getByRole('combobox', { name })
 
-test('each list shows what is stored, and changes only where the server keeps modes for devices', async () => {
+test('each list shows the stored mode, and can be changed only if the server stores modes for each device', async () => {
   let settings: CloudNotificationSettings = {
     device_settings_supported: true,
     enhanced_notifications_enabled: true,
@@ -52,7 +52,7 @@ test('each list shows what is stored, and changes only where the server keeps mo
   await expect.element(list('New mail')).toHaveValue('none')
 })
 
-test('after a return to the defaults of all devices the keyboard goes on at the first list', async () => {
+test('the first list has the focus after a return to the defaults of all devices', async () => {
   const defaults = { device_settings_supported: true, default_mode: 'all', accounts: {} } as const
   const settings = { ...defaults, enhanced_notifications_enabled: true }
   openPageBridge({

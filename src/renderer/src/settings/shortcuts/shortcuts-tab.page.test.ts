@@ -53,7 +53,7 @@ const showShortcuts = () => {
   return { runs, stored: () => stored }
 }
 
-test('a shortcut is the same on every keyboard, and one that could not be read again is not taken', () => {
+test('a recorded shortcut is the same on every keyboard, and a key that has no written form is ignored', () => {
   const presses: [KeyboardEventInit, chord: string | null][] = [
     [{ key: 'n', code: 'KeyN', ctrlKey: true }, 'mod+n'],
     [{ key: 'т', code: 'KeyN', ctrlKey: true }, 'mod+n'],
@@ -74,7 +74,7 @@ test('a shortcut is the same on every keyboard, and one that could not be read a
     expect(recordChord(new KeyboardEvent('keydown', press)), JSON.stringify(press)).toBe(chord)
 })
 
-test('the recorder takes every key but Escape, and the keys of another command only after a question', async () => {
+test('the recorder accepts every key except Escape, and the keys of another command only after a confirmation', async () => {
   const { stored } = showShortcuts()
   await expect.element(page.getByText('Close menu or dialog')).not.toBeInTheDocument()
   await button('Change keys: Reply').click()
@@ -112,7 +112,7 @@ test('the recorder takes every key but Escape, and the keys of another command o
   await expect.element(button('Change keys: Reply')).toHaveFocus()
 })
 
-test('a key that begins a sequence belongs to it, and defaults come back', async () => {
+test('a key that begins a sequence conflicts with that sequence, and defaults can be restored', async () => {
   const { stored } = showShortcuts()
   await expect.element(button('Change keys: Inbox')).not.toBeInTheDocument()
   await button('Change keys: Archive').click()

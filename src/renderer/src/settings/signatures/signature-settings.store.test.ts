@@ -20,7 +20,7 @@ const openSettings = async () => {
   }
 }
 
-test('an import says how many signatures came, were here already, or that there are none', async () => {
+test('an import reports how many signatures were added or already known, or that there are none', async () => {
   const { main, on } = await openSettings()
   const { importing, importEmpty, importFrom } = useSignatureImport()
   const importAll = async (platform: string) => {
@@ -43,7 +43,7 @@ test('an import says how many signatures came, were here already, or that there 
   expect([main.toastTexts().length, importEmpty.value, importing.value]).toEqual([2, true, false])
 })
 
-test('before the line is switched off altogether the campaign asks, also when the last account loses it', async () => {
+test('switching off the promotional line for all accounts, or for the last one, needs a confirmation', async () => {
   const { main, accounts } = await openSettings()
   const line = usePromoLine(() => accounts)
   const store = usePromoSignature()
@@ -74,7 +74,7 @@ test('before the line is switched off altogether the campaign asks, also when th
   expect([store.enabled, main.toastTexts()]).toEqual([true, []])
 })
 
-test('settings of the line that did not load can be asked for again', async () => {
+test('settings of the promotional line that could not be loaded can be requested again', async () => {
   const { main, accounts, events } = await openSettings()
   const stop = main.intercept('getPromoSignatureSettings', () => REFUSED)
   const line = usePromoLine(() => accounts)

@@ -22,7 +22,7 @@ const answer = {
   data: { signatures: [signature], defaultSignatureId: 'old', defaultSignaturePerAccount },
 } as const
 
-test('the default of an account is not replaced before it is known, or after the account is removed', async () => {
+test('the default signature of an account is not replaced before it is known, or after the account is removed', async () => {
   const changes = recordCalls<[id: string, patch: object]>()
   const list = Promise.withResolvers<void>()
   openPageBridge({
@@ -48,7 +48,7 @@ test('the default of an account is not replaced before it is known, or after the
   await expect.poll(() => changes.calls).toEqual([['old', expect.objectContaining(APPLIED)]])
 })
 
-test('a signature that another device deletes while it is changed here is saved as a new one', async () => {
+test('a signature that another device deletes while it is edited here is saved as a new one', async () => {
   const created = recordCalls<[content: object]>()
   let signatures = [signature]
   openPageBridge({
@@ -72,7 +72,7 @@ test('a signature that another device deletes while it is changed here is saved 
   expect(created.calls).toEqual([[expect.objectContaining({ name: 'Old', ...APPLIED })]])
 })
 
-test('that a signature was not made the default is taken back once it is', async () => {
+test('the error that a signature could not become the default disappears once it is', async () => {
   let isDown = true
   const signatures = [signature, { ...signature, id: 'new', name: 'New', isDefault: false }]
   openPageBridge({
@@ -91,7 +91,7 @@ test('that a signature was not made the default is taken back once it is', async
   }
 })
 
-test('Escape closes the form, and the next one begins anew', async () => {
+test('Escape closes the form, and the next one starts empty', async () => {
   openPageBridge({ mail: { listSignatures: () => answer } })
   showComponent(SignatureSettings, { accounts: [] })
   await button('New signature').click()
@@ -103,7 +103,7 @@ test('Escape closes the form, and the next one begins anew', async () => {
   await expect.element(name).toHaveValue('')
 })
 
-test('whoever comes back to the settings finds what another device has written meanwhile', async () => {
+test('the settings show changes from another device when the user returns to them', async () => {
   let signatures = [signature]
   openPageBridge({
     mail: { listSignatures: () => ({ ...answer, data: { ...answer.data, signatures } }) },
@@ -115,7 +115,7 @@ test('whoever comes back to the settings finds what another device has written m
   await expect.element(page.getByRole('img', { name: 'Grace' })).toBeVisible()
 })
 
-test('the import button keeps the focus while the provider is asked', async () => {
+test('the import button keeps the focus during the import', async () => {
   const asked = Promise.withResolvers<void>()
   openPageBridge({
     mail: {
@@ -134,7 +134,7 @@ test('the import button keeps the focus while the provider is asked', async () =
   await expect.element(page.getByText('This mailbox has no signature to import.')).toBeVisible()
 })
 
-test('the keyboard goes on after a button that goes with its work', async () => {
+test('the focus moves on when a button disappears after its work', async () => {
   let isDown = true
   const refusal = { success: false, error: { message: 'offline' } } as const
   openPageBridge({
@@ -161,7 +161,7 @@ test('the keyboard goes on after a button that goes with its work', async () => 
   await expect.element(button('New signature')).toHaveFocus()
 })
 
-test('a signature without words is read out by its name', async () => {
+test('a screen reader reads the name of a signature that has no text', async () => {
   const logo = '<img src="data:image/gif;base64,R0lGODlhAQABAAAAACw=">'
   showComponent(SignatureCard, { signature: { ...signature, content: logo } })
   await expect.element(page.getByRole('img', { name: 'Old' })).toBeVisible()

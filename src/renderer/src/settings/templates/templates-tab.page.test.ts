@@ -61,7 +61,7 @@ const choose = async (template: string, action: string) => {
 }
 const toastTexts = () => useAppToast().toasts.value.map(({ text }) => text)
 
-test('a template is written, and a refusal leaves all that was typed', async () => {
+test('a template can be added, and a refusal keeps everything that was typed', async () => {
   const { events, server } = showTemplates([])
   await expect.element(page.getByText('No templates yet')).toBeVisible()
   await button('New template').click()
@@ -89,7 +89,7 @@ test('a template is written, and a refusal leaves all that was typed', async () 
   expect(events).toEqual([['settings_template_saved', { mode: 'new' }]])
 })
 
-test('a template that another device deletes while it is changed here is saved as a new one', async () => {
+test('a template that another device deletes while it is edited here is saved as a new one', async () => {
   const { server } = showTemplates([exampleTemplate('Thanks', '<p>Dear all</p>')])
   await choose('Thanks', 'Edit')
   await body.fill('Dear friends')
@@ -101,7 +101,7 @@ test('a template that another device deletes while it is changed here is saved a
   expect(server.saves).toEqual([['new', expect.objectContaining({ name: 'Thanks' })]])
 })
 
-test('whoever comes back to the settings changes what another device has written meanwhile', async () => {
+test('after a return to the settings the user edits the newest text from another device', async () => {
   const { server } = showTemplates([exampleTemplate('Thanks', '<p>Dear all</p>')])
   await expect.element(page.getByText('Dear all')).toBeVisible()
   server.templates = [exampleTemplate('Thanks', '<p>Dear friends</p>')]
@@ -111,26 +111,29 @@ test('whoever comes back to the settings changes what another device has written
   await expect.element(body).toHaveTextContent('Dear friends')
 })
 
-test.for(['before', 'after'])('what is typed %s the pictures have come is kept with them', async moment => {
-  const { server, urls, sendPictures } = showTemplates([exampleTemplate('Logo', `${PICTURE}<p>Ada</p>`)])
-  await choose('Logo', 'Edit')
-  if (moment === 'after') {
+test.for(['before', 'after'])(
+  'text that is typed %s the pictures have arrived is kept with them',
+  async moment => {
+    const { server, urls, sendPictures } = showTemplates([exampleTemplate('Logo', `${PICTURE}<p>Ada</p>`)])
+    await choose('Logo', 'Edit')
+    if (moment === 'after') {
+      sendPictures()
+      await expect.element(body.getByRole('img')).toHaveAttribute('src', expect.stringMatching(/^blob:/))
+    }
+    await body.getByText('Ada').click()
+    await userEvent.keyboard('{End}!')
     sendPictures()
     await expect.element(body.getByRole('img')).toHaveAttribute('src', expect.stringMatching(/^blob:/))
-  }
-  await body.getByText('Ada').click()
-  await userEvent.keyboard('{End}!')
-  sendPictures()
-  await expect.element(body.getByRole('img')).toHaveAttribute('src', expect.stringMatching(/^blob:/))
-  await userEvent.keyboard('?')
-  await button('Save').click()
-  await expect.element(editor).not.toBeInTheDocument()
-  const bodyHtml = `${PICTURE}<p>Ada!?</p>`
-  expect(server.saves).toEqual([['id-Logo', { name: 'Logo', subject: '', bodyHtml }]])
-  await expect.poll(() => urls.size).toBe(0)
-})
+    await userEvent.keyboard('?')
+    await button('Save').click()
+    await expect.element(editor).not.toBeInTheDocument()
+    const bodyHtml = `${PICTURE}<p>Ada!?</p>`
+    expect(server.saves).toEqual([['id-Logo', { name: 'Logo', subject: '', bodyHtml }]])
+    await expect.poll(() => urls.size).toBe(0)
+  },
+)
 
-test('however the editor is closed, it asks nothing, and neither words nor pictures are left of it', async () => {
+test('closing the editor in any way asks nothing, and discards its text and pictures', async () => {
   const { urls, sendPictures } = showTemplates([exampleTemplate('Logo', PICTURE)])
   sendPictures()
   for (const close of [
@@ -148,7 +151,7 @@ test('however the editor is closed, it asks nothing, and neither words nor pictu
   }
 })
 
-test('a picture is uploaded, and one that only this device has is refused', async () => {
+test('a picture is uploaded, and one that exists only on this device is refused', async () => {
   const { server } = showTemplates([
     exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
     exampleTemplate('Received', '<img src="vedovud-attachment://a/b">'),
@@ -164,7 +167,7 @@ test('a picture is uploaded, and one that only this device has is refused', asyn
   ])
 })
 
-test('a template whose pictures outlast its user is not stored for the next one', async () => {
+test('a template whose upload ends after the sign-out is not stored for the next user', async () => {
   const { server, push, upload } = showTemplates([
     exampleTemplate('Pasted', `<img src="data:image/gif;base64,${PIXEL}">`),
   ])
@@ -178,7 +181,7 @@ test('a template whose pictures outlast its user is not stored for the next one'
   expect(server.saves).toEqual([])
 })
 
-test('a copy has a name that fits, and at the limit there is neither copy nor new template', async () => {
+test('the name of a copy is not too long, and at the limit no template can be copied or added', async () => {
   const name = 'x'.repeat(100)
   const { events, server } = showTemplates([exampleTemplate(name), exampleTemplate('Old')], 3)
   await choose(name, 'Duplicate')
@@ -205,7 +208,7 @@ test('a copy has a name that fits, and at the limit there is neither copy nor ne
   ])
 })
 
-test('templates that could not be loaded come once the servers answer, and nothing more is said of it', async () => {
+test('templates that could not be loaded load once the servers answer, and the error disappears', async () => {
   const { server, push } = showTemplates([exampleTemplate('Thanks')], 50, true)
   await expect.poll(toastTexts).toHaveLength(1)
   server.isDown = false

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createCampaignRefresh } from './campaign-refresh.ts'
 
-test('a promotion is asked for once in a while, at once when it must, and never while it cannot be shown', () => {
+test('a promotion is refreshed now and then, at once when required, and never while it cannot be shown', () => {
   const minutes: number[] = []
   let [minute, canRefresh] = [0, false]
   const refresh = createCampaignRefresh({

@@ -93,7 +93,7 @@ test('an account is offered three times, a week apart', async () => {
   expect([offers, entry()?.shownCount]).toEqual([[true, false, true, true, false], 3])
 })
 
-test('without a restart, each offer counts too and a refused one stays away for a week', async () => {
+test('each offer counts also without a restart, and a dismissed one does not return for a week', async () => {
   const { startAfter, entry, wait, openAndCloseSettings } = await openNudges()
   const nudge = await startAfter(0)
   const offers: boolean[] = []
@@ -112,7 +112,7 @@ test('without a restart, each offer counts too and a refused one stays away for 
   expect([offers, entry()?.shownCount]).toEqual([[true, true, false, true, false], 3])
 })
 
-test('the offer leads to the form of that account, and ends for good when the account is connected', async () => {
+test('the offer opens the form for that account, and never returns once the account is connected', async () => {
   const { main, roster, startAfter, entry } = await openNudges()
   const nudge = await startAfter(0)
   const { toastTarget: imapTarget } = nudge

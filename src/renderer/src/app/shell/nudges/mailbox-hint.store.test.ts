@@ -42,7 +42,7 @@ const openHints = async (pending: readonly MailboxHint[]) => {
   }
 }
 
-test('hints come one at a time, each acknowledged once, also after one whose acknowledgement was lost', async () => {
+test('hints show one at a time, each acknowledged once, also after a lost acknowledgement', async () => {
   const { main, queue, waiting, shown, toast, dismissFirst } = await openHints([
     hint('ann', 'generic_empty'),
     hint('ben', 'alias_elsewhere', 'icloud'),
@@ -71,7 +71,7 @@ test('hints come one at a time, each acknowledged once, also after one whose ack
   })
 })
 
-test('a hint that comes after its user has left is kept for the next time', async () => {
+test('a hint that arrives after its user has signed out is kept for their next session', async () => {
   const { main, queue, waiting, shown } = await openHints([])
   await expect.poll(() => main.callsOf('peekMailboxHint')).toHaveLength(1)
   const peek = main.holdNext('peekMailboxHint')

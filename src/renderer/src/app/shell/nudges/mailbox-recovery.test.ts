@@ -40,7 +40,7 @@ test('the promotion hides while the user works on an account, and returns when t
   scope.stop()
 })
 
-test('the promotion is asked for once in ten minutes, and only when it could show', () => {
+test('the promotion is refreshed at most once in ten minutes, and only when it could be shown', () => {
   let [now, canRefresh, count] = [0, false, 0]
   const refresh = createCampaignRefresh({
     canRefresh: () => canRefresh,

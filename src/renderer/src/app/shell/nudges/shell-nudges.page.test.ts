@@ -20,7 +20,7 @@ const Settings = defineComponent({
   setup: props => () => props.open && h('pre', { role: 'dialog' }, JSON.stringify(props)),
 })
 
-test('the offer to connect an account counts once, and its button opens the form for that account', async () => {
+test('the offer to connect an account is counted once, and its button opens the form for that account', async () => {
   const shown = recordCalls<[string]>()
   openPageBridge({
     auth: {
