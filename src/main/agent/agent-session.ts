@@ -26,7 +26,7 @@ export type AgentInjection = AgentPrompt & Readonly<{ injectId: string }>
 export type UnconfirmedFrame = Readonly<{ frame: string; timesSent: number }>
 
 /** What the user has said and the agent may not have received. */
-export type Unheard = Readonly<{
+export type Undelivered = Readonly<{
   /** The answers with the ids of their questions or requests. */
   answers: readonly (readonly [id: string, answer: UnconfirmedFrame])[]
   ask?:
@@ -60,8 +60,8 @@ export type AgentSession = Readonly<{
   /** Requests one slide deck for the live canvas. Returns false if the request was not sent. */
   deckWatch(deck: string): boolean
   /** Returns what the agent has not received. The next session gets it with `resend`, before it attaches. */
-  readUnheard(): Unheard
-  resend(unheard: Unheard): void
+  readUndelivered(): Undelivered
+  resend(undelivered: Undelivered): void
   /** Closes at once. Anything that was not sent yet is lost. */
   close(reason?: string): void
   /**

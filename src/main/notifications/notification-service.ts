@@ -60,7 +60,7 @@ type NotificationServiceOptions = Readonly<{
 
 /** How many notices can still be clicked, on the screen or in the desktop's list of earlier ones. */
 export const MAX_LIVE_NOTIFICATIONS = 100
-/** Matches the part of a text that a notice shows. No desktop shows more, and some show nothing of a very long text. */
+/** Matches the part of a longer text that a notice shows. No desktop shows more, and some show nothing of a very long text. */
 const LONGEST_TEXT = /^.{200}(?=.)/su
 
 const log = getLogger('main')

@@ -401,11 +401,11 @@ test('an attempt that hangs is followed by others', async () => {
 test('messages that the agent has not received are kept for the next connection when an attach times out', async () => {
   const { open, relay } = await openProject()
   const { session, attach } = open({ attachTimeoutMs: 100 })
-  const unheard = { answers: [['question', { frame: '{}', timesSent: 1 }]] } as const
-  session.resend(unheard)
+  const undelivered = { answers: [['question', { frame: '{}', timesSent: 1 }]] } as const
+  session.resend(undelivered)
   relay.freeze()
   await expect(attach()).rejects.toMatchObject({ reason: 'timeout' })
-  expect(session.readUnheard()).toEqual(unheard)
+  expect(session.readUndelivered()).toEqual(undelivered)
 })
 
 test('a goodbye ends the turn and the session', async () => {

@@ -11,7 +11,7 @@ import type {
   AgentSession,
   AgentSessionEvents,
   AttachIntent,
-  Unheard,
+  Undelivered,
 } from '../agent-session.ts'
 import { type ConnectionTimings, type Place, SandboxConnection } from './connection.ts'
 import type { QevAck, QevAskEnded, QevErrorFrame, QevFrame, QevInjectAck } from './frame.ts'
@@ -127,7 +127,7 @@ export class QevSession implements AgentSession {
   /**
    * Leaves out stops: when the conversation is opened again, the user sees that the turn is running and can stop it.
    */
-  readUnheard(): Unheard {
+  readUndelivered(): Undelivered {
     const { resumeCursor } = this.#connection.place
     const unconfirmed = [...this.#connection.unconfirmed]
     const asked = unconfirmed.find(([subject]) => subject.startsWith(ASK))
@@ -137,7 +137,7 @@ export class QevSession implements AgentSession {
     }
   }
 
-  resend({ answers, ask }: Unheard): void {
+  resend({ answers, ask }: Undelivered): void {
     const connection = this.#connection
     for (const [subject, frame] of answers) connection.takeOver(subject, frame)
     if (!ask) return

@@ -12,8 +12,8 @@ import { type AgentTurn, isGenerating, type SaidMessage } from './agent-turn.ts'
 import { eventOfFrame } from './frame-events.ts'
 import { GeneratingSet } from './generating-set.ts'
 import { typedWordsOf } from './typed-words.ts'
-import { UnheardStore } from './unheard-store.ts'
-import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
+import { UndeliveredBuffer } from './undelivered-buffer.ts'
+import type { Remains, UndeliveredMessages, UndeliveredMessagesFile } from './undelivered-messages.ts'
 
 export type TurnCollaborators = Readonly<{
   sendToAllWindows: SendToAllWindows
@@ -21,7 +21,7 @@ export type TurnCollaborators = Readonly<{
   createSession: (events: AgentSessionEvents, target?: DezarudTarget) => AgentSession
   conversationEnded?: (projectId: string, atMs: number) => void
   /** Without this file, messages that the agent has not received are lost when the application ends. */
-  unheardWords?: UnheardWordsFile
+  undeliveredMessages?: UndeliveredMessagesFile
   clock?: Clock
 }>
 
@@ -56,15 +56,15 @@ export class LiveTurns {
   /** The sessions of cancelled turns, until the agent has been told. */
   readonly #stopping = new Map<AgentSession, Readonly<{ projectId: string; stopped: Promise<void> }>>()
   /** Messages and answers that the agent may not have received, although the user sees them as sent. */
-  readonly #unheard: UnheardStore
+  readonly #undelivered: UndeliveredBuffer
   readonly #generating: GeneratingSet
 
   constructor(needs: TurnCollaborators) {
     this.#needs = needs
     this.#clock = needs.clock ?? systemClock
-    this.#unheard = new UnheardStore({
+    this.#undelivered = new UndeliveredBuffer({
       clock: this.#clock,
-      file: needs.unheardWords,
+      file: needs.undeliveredMessages,
       readOpen: () => this.#readOpen(),
     })
     this.#generating = new GeneratingSet(projectIds =>
@@ -74,7 +74,7 @@ export class LiveTurns {
 
   /** Restores what the agent had not received when the application ended. */
   openForUser(userId: string): Promise<void> {
-    return this.#unheard.openForUser(userId)
+    return this.#undelivered.openForUser(userId)
   }
 
   find(reqId: string): AgentTurn | undefined {
@@ -123,7 +123,7 @@ export class LiveTurns {
     // The repeated conversation shows whether the agent has received a prompt of an earlier view after all.
     const intent = turn.said.some(({ isShown }) => isShown) ? 'user_action' : 'passive_resume'
     // Stored at once, because it would otherwise be lost if the application ended.
-    const stored = isWaiting(turn) && this.#unheard.storeNoted()
+    const stored = isWaiting(turn) && this.#undelivered.storeNoted()
     await session.connectAndAttach({ projectId, intent, useModel })
     turn.isAttaching = false
     await stored
@@ -144,7 +144,7 @@ export class LiveTurns {
   detach(turn: AgentTurn): void {
     const { reqId, projectId } = turn
     if (this.#detached.has(turn)) return
-    if (turn.askEnded || !(isGenerating(turn) || listUnheard(turn).length > 0)) {
+    if (turn.askEnded || !(isGenerating(turn) || listUndelivered(turn).length > 0)) {
       log.info('[NativeAgent] detach on idle turn → teardown', { reqId })
       this.tearDown(turn)
       return
@@ -163,9 +163,9 @@ export class LiveTurns {
 
   cancel(turn: AgentTurn): void {
     const { projectId, session } = turn
-    const isAtWork = session.activeAskId !== undefined && !session.readUnheard().ask
-    const unheard = listUnheard(turn)
-    const isOfOthers = unheard.length > 0 && !unheard.some(({ isShown }) => isShown)
+    const isAtWork = session.activeAskId !== undefined && !session.readUndelivered().ask
+    const undelivered = listUndelivered(turn)
+    const isOfOthers = undelivered.length > 0 && !undelivered.some(({ isShown }) => isShown)
     // A view that shows no running work closes without stopping it.
     if (isOfOthers && !(isAtWork && isWaiting(turn))) {
       this.detach(turn)
@@ -173,7 +173,7 @@ export class LiveTurns {
     }
     const isTurnExpected = turn.pendingGeneratingTimer.isArmed
     // The user has stopped what this view shows, and nothing else.
-    this.#unheard.keep(projectId, { ...remainsOf(turn), answers: [] })
+    this.#undelivered.keep(projectId, { ...remainsOf(turn), answers: [] })
     this.#forget(turn)
     const stopped = session
       .abortAndClose('cancel', isTurnExpected)
@@ -184,7 +184,7 @@ export class LiveTurns {
 
   /** Resolves when everything that the agent has not received is stored. */
   cancelAll(): Promise<void> {
-    const stored = this.#unheard.close()
+    const stored = this.#undelivered.close()
     const turns = [...this.#turns.values()]
     this.#turns.clear()
     for (const turn of turns) {
@@ -201,7 +201,7 @@ export class LiveTurns {
    * does not do that for answers.
    */
   tearDown(turn: AgentTurn, isTakenOver = false): void {
-    this.#unheard.keep(turn.projectId, remainsOf(turn, isTakenOver || this.#detached.has(turn)))
+    this.#undelivered.keep(turn.projectId, remainsOf(turn, isTakenOver || this.#detached.has(turn)))
     this.#forget(turn)
     turn.session.close('teardown')
   }
@@ -209,12 +209,12 @@ export class LiveTurns {
   /** Called after every change to the agent's work. */
   updateGenerating(): void {
     this.#generating.update(this.#turns.values())
-    this.noteWords()
+    this.noteUndelivered()
   }
 
   /** Called whenever the user has said something. */
-  noteWords(): void {
-    this.#unheard.note()
+  noteUndelivered(): void {
+    this.#undelivered.note()
   }
 
   push(event: AgentEvent): void {
@@ -253,12 +253,12 @@ export class LiveTurns {
    * Returns what the open conversations would leave if the application ended. No window could offer to send those
    * messages again.
    */
-  #readOpen(): UnheardWords {
+  #readOpen(): UndeliveredMessages {
     return new Map([...this.#turns.values()].map(turn => [turn.projectId, remainsOf(turn, true)]))
   }
 
   #takeUpRemains(turn: AgentTurn): void {
-    const remains = this.#unheard.take(turn.projectId)
+    const remains = this.#undelivered.take(turn.projectId)
     if (!remains) return
     const { said, answers, ask, refusedAsk } = remains
     if (refusedAsk) this.#giveBack(turn, refusedAsk)
@@ -373,8 +373,8 @@ const joinAsks = (messages: readonly SaidMessage[]): AgentAsk => {
 const isEcho = ({ client_message_id: id }: AgentPayload, { ask, sentWith }: SaidMessage): boolean =>
   id !== undefined && (id === ask.clientMessageId || id === sentWith)
 
-const listUnheard = ({ said, session }: AgentTurn): readonly SaidMessage[] => {
-  const { ask, prompts = [] } = session.readUnheard()
+const listUndelivered = ({ said, session }: AgentTurn): readonly SaidMessage[] => {
+  const { ask, prompts = [] } = session.readUndelivered()
   const promptIds = prompts.map(([id]) => id)
   return said.filter(
     message => !message.isSent || ask || promptIds.includes(message.ask.clientMessageId ?? ''),
@@ -385,10 +385,10 @@ const listUnheard = ({ said, session }: AgentTurn): readonly SaidMessage[] => {
  * Returns what the next connection has to send. If the view is still there, it offers to send its own messages again.
  */
 const remainsOf = (turn: AgentTurn, isViewGone = false): Remains => {
-  const { answers, ask } = turn.session.readUnheard()
-  const unheard = listUnheard(turn)
-  const left = unheard.filter(({ isShown }) => isViewGone || !isShown)
-  const sent = unheard.filter(({ isSent }) => isSent)
+  const { answers, ask } = turn.session.readUndelivered()
+  const undelivered = listUndelivered(turn)
+  const left = undelivered.filter(({ isShown }) => isViewGone || !isShown)
+  const sent = undelivered.filter(({ isSent }) => isSent)
   // The rest of a message that combined several has to be sent again.
   const isSplit = !turn.isDezarud && sent.some(message => !left.includes(message))
   const sentWith = sent.at(-1)?.ask.clientMessageId

@@ -10,11 +10,17 @@ import { manualClock } from '#tests/support/manual-clock.ts'
 import { openMailApi } from '#tests/support/open-mail-api.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
-import type { AgentAsk, AgentInjection, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
+import type {
+  AgentAsk,
+  AgentInjection,
+  AgentSession,
+  AgentSessionEvents,
+  Undelivered,
+} from '../agent-session.ts'
 import { QevError } from '../sandbox/qev-error.ts'
 import { encodeAsk } from '../sandbox/write-frames.ts'
 import { type AgentCollaborators, NativeAgentService } from './turn-service.ts'
-import { UnheardWordsFile } from './unheard-words.ts'
+import { UndeliveredMessagesFile } from './undelivered-messages.ts'
 
 const CREATE = 'POST /api/project/create'
 const MINUTE_MS = 60_000
@@ -26,7 +32,7 @@ class PlayedSession implements AgentSession {
   readonly stopped = Promise.withResolvers<void>()
   readonly events: Required<AgentSessionEvents>
   activeAskId: string | undefined
-  unheard: Unheard = { answers: [] }
+  undelivered: Undelivered = { answers: [] }
 
   constructor(events: AgentSessionEvents) {
     this.events = events as Required<AgentSessionEvents>
@@ -54,11 +60,11 @@ class PlayedSession implements AgentSession {
     return this.stopped.promise
   }
 
-  readUnheard = () => this.unheard
-  resend(unheard: Unheard): void {
-    this.unheard = unheard
-    for (const [id] of unheard.answers) this.told.push(`answer ${id}`)
-    for (const [id] of unheard.prompts ?? []) this.told.push(`prompt ${id}`)
+  readUndelivered = () => this.undelivered
+  resend(undelivered: Undelivered): void {
+    this.undelivered = undelivered
+    for (const [id] of undelivered.answers) this.told.push(`answer ${id}`)
+    for (const [id] of undelivered.prompts ?? []) this.told.push(`prompt ${id}`)
   }
 
   endAsk(): void {
@@ -113,7 +119,7 @@ const openAgent = async (more: Partial<AgentCollaborators> = {}) => {
 }
 
 const readStoredProjects = async (folder: string): Promise<readonly string[]> => {
-  const file = new UnheardWordsFile(folder)
+  const file = new UndeliveredMessagesFile(folder)
   file.openForUser('ada')
   return [...((await file.read()) ?? [])].map(([projectId]) => projectId)
 }
@@ -254,7 +260,7 @@ test('a prompt that the agent refuses while no view is open is returned to the n
   // A prompt whose answer was lost with the connection is kept too.
   const parts = [{ type: 'text', text: 'Go' }] as const
   const frame = { frame: encodeAsk({ askId: 'ask', parts }), timesSent: 1 }
-  lost.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
+  lost.undelivered = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
   agent.detach('four')
   lost.events.onState('error')
   agent.resume({ reqId: 'five', projectId: 'q' })
@@ -290,7 +296,7 @@ test('a first prompt waits until the agent has finished its current work', async
 
 test("a stop in another view ends the agent's work, and keeps the prompt that waits for that", async () => {
   const folder = temporaryFolder()
-  const { agent, sessions } = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
+  const { agent, sessions } = await openAgent({ undeliveredMessages: new UndeliveredMessagesFile(folder) })
   await agent.startForUser('ada')
   agent.start({ reqId: 'one', projectId: 'p', prompt: 'Go' })
   await waitFor('the session', () => sessions[0])
@@ -311,7 +317,7 @@ test("a stop in another view ends the agent's work, and keeps the prompt that wa
   const deaf = sessions.at(-1) as PlayedSession
   deaf.activeAskId = 'ask'
   const frame = { frame: encodeAsk({ askId: 'ask', parts: [] }), timesSent: 1 }
-  deaf.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
+  deaf.undelivered = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
   agent.cancel('five')
   expect(deaf.told).toEqual(['attach passive_resume'])
 })
@@ -354,7 +360,7 @@ test('a prompt that was combined with that of an earlier view is not repeated wh
   // The connection breaks before the agent has confirmed them.
   const parts = [{ type: 'text', text: 'Go\n\nMore' }] as const
   const frame = { frame: encodeAsk({ askId: 'ask', parts, clientMessageId: 'more' }), timesSent: 1 }
-  third.unheard = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
+  third.undelivered = { answers: [], ask: { id: 'ask', frame, resumeCursor: undefined } }
   third.events.onState('error')
 
   agent.resume({ reqId: 'four', projectId: 'p' })
@@ -405,7 +411,7 @@ test("messages of earlier views that wait for a team's agent are kept when the n
   const posted = await say('one', 'posted')
   posted.attached.resolve()
   await waitFor('the prompt to be sent', () => posted.told.includes('ask posted'))
-  posted.unheard = { answers: [], prompts: [['posted', { prompt: 'posted', clientMessageId: 'posted' }]] }
+  posted.undelivered = { answers: [], prompts: [['posted', { prompt: 'posted', clientMessageId: 'posted' }]] }
   agent.detach('one')
   await say('two', 'waiting')
   agent.detach('two')
@@ -437,7 +443,7 @@ test('a first prompt whose agent was unavailable is sent when the conversation i
 test('messages that the agent has not received are kept after a quit and a kill, sent once, and only for their user', async () => {
   const folder = temporaryFolder()
   const startApplication = async (userId = 'ada') => {
-    const world = await openAgent({ unheardWords: new UnheardWordsFile(folder) })
+    const world = await openAgent({ undeliveredMessages: new UndeliveredMessagesFile(folder) })
     await world.agent.startForUser(userId)
     const resume = async (projectId: string, target = {}) => {
       world.agent.resume({ reqId: projectId, ...target, projectId })
@@ -455,7 +461,7 @@ test('messages that the agent has not received are kept after a quit and a kill,
   writeFileSync(obstacle, '')
   killed.agent.start({ reqId: 'q', prompt: 'More', clientMessageId: 'more', ...TEAM, projectId: 'q' })
   const answered = await waitFor('the session', () => killed.sessions[0])
-  answered.unheard = { answers: [['tone', { frame: '{}', timesSent: 1 }]] }
+  answered.undelivered = { answers: [['tone', { frame: '{}', timesSent: 1 }]] }
   killed.agent.start({ reqId: 'r', projectId: 'p', prompt: 'Go' })
   await expect.poll(killed.clock.armedDelays).toContain(5000)
   rmSync(obstacle)
@@ -475,10 +481,10 @@ test('messages that the agent has not received are kept after a quit and a kill,
 
 test('messages that an earlier version has stored reach the agent once, or are returned to the user', async () => {
   const openWith = async (words: object) => {
-    const file = new UnheardWordsFile(temporaryFolder())
+    const file = new UndeliveredMessagesFile(temporaryFolder())
     file.openForUser('ada')
     await file.write(new Map([['p', words]]) as never)
-    const world = await openAgent({ unheardWords: file })
+    const world = await openAgent({ undeliveredMessages: file })
     const started = world.agent.startForUser('ada')
     // A view that opens before the file was read misses nothing.
     world.agent.resume({ reqId: 'early', projectId: 'p' })

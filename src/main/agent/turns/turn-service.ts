@@ -130,7 +130,7 @@ export class NativeAgentService {
     const session = this.#find(request.reqId, 'answer')?.session
     if (request.kind === 'question') session?.answerQuestion(request.id, request.answer ?? [])
     else session?.answerPermission(request.id, request.reply ?? 'reject', request.message)
-    this.#turns.noteWords()
+    this.#turns.noteUndelivered()
   }
 
   deckWatch({ reqId, deck }: AgentDeckRequest): boolean {

@@ -12,7 +12,7 @@ import { filledText, type WireRecord } from '#shared/read-fields.ts'
 import type { AgentSessionState } from '#shared/types/agent-event.ts'
 import type { AgentPermissionReply, AgentQuestionAnswers } from '#shared/types/agent-prompt.ts'
 import type { DezarudTarget } from '#shared/types/dezarud.ts'
-import type { AgentAsk, AgentSession, AgentSessionEvents, Unheard } from '../agent-session.ts'
+import type { AgentAsk, AgentSession, AgentSessionEvents, Undelivered } from '../agent-session.ts'
 import type { QevFrame } from '../sandbox/frame.ts'
 import { QevError, type QevErrorReason } from '../sandbox/qev-error.ts'
 import { AgentThread, isPassingError, type Workspace } from './agent-thread.ts'
@@ -72,9 +72,9 @@ export class DezarudMailSession implements AgentSession {
   #completedInboxId: string | undefined
   #isHistoryPending = false
   /** Prompts that the agent may not have received, by their ids. It accepts each of them once. */
-  readonly #unheardPrompts = new Map<string, AgentAsk>()
+  readonly #undeliveredPrompts = new Map<string, AgentAsk>()
   /** Answers that the agent may not have received, by the ids of their questions or requests. */
-  readonly #unheardAnswers = new Map<string, WireRecord>()
+  readonly #undeliveredAnswers = new Map<string, WireRecord>()
   /** True when an answer has failed for a temporary reason, so that it is sent again after the next read. */
   #isAnswerLost = false
   /** The state of the running turn. */
@@ -105,13 +105,13 @@ export class DezarudMailSession implements AgentSession {
     this.#tell({ type: 'sys.ready' })
     if (this.#workState) this.#report(this.#workState)
     if (this.#hasLastRunFailed) this.#tell({ type: 'sys.error', fatal: false, code: this.#failureCode })
-    for (const prompt of [...this.#unheardPrompts.values()]) this.ask(prompt)
+    for (const prompt of [...this.#undeliveredPrompts.values()]) this.ask(prompt)
   }
 
   ask(ask: AgentAsk): string {
     if (this.#isClosed) throw new Error('Vedovud conversation is closed')
     const { clientMessageId = randomUUID() } = ask
-    this.#unheardPrompts.set(clientMessageId, { ...ask, clientMessageId })
+    this.#undeliveredPrompts.set(clientMessageId, { ...ask, clientMessageId })
     this.#pollTimer.cancel()
     this.#generation += 1
     this.#hasLastRunFailed = false
@@ -132,7 +132,7 @@ export class DezarudMailSession implements AgentSession {
     this.#underWay.add(sending)
     sending.arrived = this.#send(ask, askId, sending)
       .catch((error: unknown) => {
-        if (!isPassingError(error)) this.#unheardPrompts.delete(clientMessageId)
+        if (!isPassingError(error)) this.#undeliveredPrompts.delete(clientMessageId)
         // The window shows the prompt as sent, even after a newer one.
         this.#fail(generation < this.#firstGeneration ? generation : this.#generation, error)
       })
@@ -148,18 +148,18 @@ export class DezarudMailSession implements AgentSession {
     void this.#answer(requestId, { action: 'permission', request_id: requestId, reply, message })
   }
 
-  readUnheard(): Unheard {
-    const answers = [...this.#unheardAnswers]
-    const prompts = [...this.#unheardPrompts]
+  readUndelivered(): Undelivered {
+    const answers = [...this.#undeliveredAnswers]
+    const prompts = [...this.#undeliveredPrompts]
     return {
       answers: answers.map(([id, answer]) => [id, { frame: JSON.stringify(answer), timesSent: 1 }]),
       ...(prompts.length > 0 && { prompts }),
     }
   }
 
-  resend({ answers, prompts = [] }: Unheard): void {
-    for (const [id, { frame }] of answers) this.#unheardAnswers.set(id, recordOf(parseJson(frame)))
-    for (const [id, prompt] of prompts) this.#unheardPrompts.set(id, prompt)
+  resend({ answers, prompts = [] }: Undelivered): void {
+    for (const [id, { frame }] of answers) this.#undeliveredAnswers.set(id, recordOf(parseJson(frame)))
+    for (const [id, prompt] of prompts) this.#undeliveredPrompts.set(id, prompt)
   }
 
   abort(): void {
@@ -194,7 +194,7 @@ export class DezarudMailSession implements AgentSession {
       if (sending.stopRequested && this.#isCurrent(generation)) this.#dropAsk(askId)
       return
     }
-    this.#unheardPrompts.delete(clientMessageId)
+    this.#undeliveredPrompts.delete(clientMessageId)
     // Also done after the close, because nobody else would stop the new work.
     if (sending.stopRequested) await this.#thread.act(inboxId, { action: 'stop' })
     if (!this.#isCurrent(generation)) {
@@ -230,8 +230,8 @@ export class DezarudMailSession implements AgentSession {
   }
 
   async #answer(requestId: string, answer: WireRecord): Promise<void> {
-    this.#unheardAnswers.set(requestId, answer)
-    if (await this.#act(answer, this.#findAsking(requestId))) this.#unheardAnswers.delete(requestId)
+    this.#undeliveredAnswers.set(requestId, answer)
+    if (await this.#act(answer, this.#findAsking(requestId))) this.#undeliveredAnswers.delete(requestId)
   }
 
   #findAsking(requestId: string): string | undefined {
@@ -242,7 +242,7 @@ export class DezarudMailSession implements AgentSession {
   /** Sends the answers again. If one is refused now, it has either arrived the first time or is no longer needed. */
   async #repeatAnswers(): Promise<void> {
     this.#isAnswerLost = false
-    for (const [id, answer] of [...this.#unheardAnswers]) {
+    for (const [id, answer] of [...this.#undeliveredAnswers]) {
       try {
         const inboxId = this.#findAsking(id)
         if (inboxId) await this.#thread.act(inboxId, answer)
@@ -253,7 +253,7 @@ export class DezarudMailSession implements AgentSession {
           continue
         }
       }
-      this.#unheardAnswers.delete(id)
+      this.#undeliveredAnswers.delete(id)
     }
     if (this.#isAnswerLost) this.#pollAfter(IDLE_POLL_MS)
   }

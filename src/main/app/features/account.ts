@@ -12,6 +12,10 @@ export type AccountServices = Readonly<{
   promotion: VedovudAugustPromotionService
 }>
 
+/**
+ * Creates the services for the signed-in user: the registration of this device, referrals and the promotion. Also clears
+ * what the backend's pages have left in the browser.
+ */
 export const createAccount = (
   { appWindows, auth, device, environment, launch }: Core,
   { sessionRestored }: SessionServices,

@@ -9,7 +9,7 @@ import { readQevHeartbeatStats } from '#main/agent/sandbox/frame-counters.ts'
 import { QevPrewarmService } from '#main/agent/sandbox/prewarmed-slot.ts'
 import { QevSession } from '#main/agent/sandbox/session.ts'
 import { NativeAgentService } from '#main/agent/turns/turn-service.ts'
-import { UnheardWordsFile } from '#main/agent/turns/unheard-words.ts'
+import { UndeliveredMessagesFile } from '#main/agent/turns/undelivered-messages.ts'
 import { createDezarudService } from '#main/agent/workspace/dezarud-service.ts'
 import { DezarudMailSession } from '#main/agent/workspace/mail-session.ts'
 import { taggedLog } from '#main/foundation/tagged-log.ts'
@@ -57,7 +57,7 @@ export const createAgent = (
       const target = normalizeDezarudTarget(dezarudTarget)
       return new DezarudMailSession({ dezarudService, target, ...events })
     },
-    unheardWords: new UnheardWordsFile(environment.userDataPath),
+    undeliveredMessages: new UndeliveredMessagesFile(environment.userDataPath),
     projectCreated: (projectId, title) => void nativeAgentHomeService.addRecent(projectId, title),
     conversationEnded: (projectId, atMs) => void nativeAgentHomeService.markRecentEnded(projectId, atMs),
     renameProject: (projectId, title) => nativeAgentHomeService.renameRecent(projectId, title),

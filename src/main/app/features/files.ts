@@ -5,6 +5,7 @@ import { createImageConverter } from '../files/image-conversion.ts'
 import { StagedFiles } from '../files/staged-files.ts'
 import type { Core } from './core.ts'
 
+/** Creates the services that convert pictures, and that open files with other programs. */
 export const createFiles = ({ config, environment, launch, shell }: Core) => {
   const { platform } = process
   return {

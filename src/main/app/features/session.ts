@@ -14,6 +14,7 @@ type OpenSession = (session: Session) => Promise<void>
 
 const log = getLogger('main')
 
+/** Restores the session at the start, and checks it when the backend refuses a request. */
 export const createSession = ({ appWindows, auth, config, environment, keychain, userInfo }: Core) => {
   const restored = Promise.withResolvers<void>()
   setVURaziUnauthorizedObserver(createUnauthorizedWatchdog(auth))

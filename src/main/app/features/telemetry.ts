@@ -11,6 +11,7 @@ import type { UpdateServices } from './updates.ts'
  */
 const TRACKING_ENDS_AFTER_MS = 4000
 
+/** Starts to send usage events, and stops at the quit. */
 export const createTelemetry = ({ auth, config, environment }: Core, { updateService }: UpdateServices) => {
   const installEvents = new InstallEvents(config, updateService)
 

@@ -4,6 +4,7 @@ import type { Core } from './core.ts'
 
 const log = getLogger('main')
 
+/** Opens the main window when the user starts the application again, and closes all windows at the quit. */
 export const createWindows = ({ appWindows, config, lifecycle }: Core) => {
   const windows = () => appWindows.all()
   lifecycle.on('activated', () => appWindows.showMain())

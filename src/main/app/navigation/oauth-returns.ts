@@ -68,7 +68,7 @@ export class OauthReturns {
     send('mail', 'onOauthReturn', toWindowPayload(back))
     const isBind = back.flow === 'mail_bind'
     if (isBind) endAttempt(back, attempts)
-    // After a permission was granted the account is already known, but the list still says that it is missing.
+    // An account that only got a permission is already known, but the list still says that it lacks that.
     if (back.ok)
       attempts
         .registerBoundAccountsAndRefresh(back.bound, isBind ? 'oauth-bind' : 'oauth-grant')

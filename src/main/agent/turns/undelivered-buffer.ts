@@ -2,14 +2,14 @@
 // and all of them on the disk.
 
 import { type Clock, SingleTimer } from '#main/foundation/clock.ts'
-import type { Remains, UnheardWords, UnheardWordsFile } from './unheard-words.ts'
+import type { Remains, UndeliveredMessages, UndeliveredMessagesFile } from './undelivered-messages.ts'
 
 type Needs = Readonly<{
   clock: Clock
   /** Without this file, everything is lost when the application ends. */
-  file: UnheardWordsFile | undefined
+  file: UndeliveredMessagesFile | undefined
   /** Returns what the conversations with a connection would leave. */
-  readOpen: () => UnheardWords
+  readOpen: () => UndeliveredMessages
 }>
 
 /** Usually the agent has confirmed everything by then. */
@@ -20,7 +20,7 @@ const NO_WORDS = '[]'
 /** Marks the content of the file as unknown after a failed write. */
 const UNKNOWN_WORDS = ''
 
-export class UnheardStore {
+export class UndeliveredBuffer {
   readonly #needs: Needs
   /** What closed conversations have left, by project, until they are opened again. */
   readonly #remains = new Map<string, Remains>()
@@ -50,7 +50,7 @@ export class UnheardStore {
   }
 
   keep(projectId: string, remains: Remains): void {
-    if (holdsWords(remains)) this.#remains.set(projectId, remains)
+    if (hasContent(remains)) this.#remains.set(projectId, remains)
   }
 
   take(projectId: string): Remains | undefined {
@@ -90,8 +90,8 @@ export class UnheardStore {
 
   async #store(): Promise<void> {
     if (this.#stored === undefined) return
-    const open = [...this.#needs.readOpen()].filter(([, remains]) => holdsWords(remains))
-    const words: UnheardWords = new Map([...this.#remains, ...open])
+    const open = [...this.#needs.readOpen()].filter(([, remains]) => hasContent(remains))
+    const words: UndeliveredMessages = new Map([...this.#remains, ...open])
     const text = JSON.stringify([...words])
     if (text !== this.#stored) {
       this.#stored = text
@@ -103,5 +103,5 @@ export class UnheardStore {
   }
 }
 
-const holdsWords = ({ said, answers, ask, refusedAsk }: Remains): boolean =>
+const hasContent = ({ said, answers, ask, refusedAsk }: Remains): boolean =>
   said.length + answers.length > 0 || (ask ?? refusedAsk) !== undefined

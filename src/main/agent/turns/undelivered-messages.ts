@@ -5,32 +5,32 @@ import { join } from 'node:path'
 import { oneAtATime } from '#main/foundation/one-at-a-time.ts'
 import { type UserJsonFile, userJsonFile } from '#main/foundation/user-json-file.ts'
 import { wireList } from '#shared/read-fields.ts'
-import type { AgentAsk, Unheard } from '../agent-session.ts'
+import type { AgentAsk, Undelivered } from '../agent-session.ts'
 import { readAsk } from '../sandbox/write-frames.ts'
 import type { SaidMessage } from './agent-turn.ts'
 
 /** What a conversation leaves to its next connection. */
 export type Remains = Readonly<{
   said: readonly SaidMessage[]
-  answers: Unheard['answers']
+  answers: Undelivered['answers']
   /** The frame that contains the sent messages of `said`. */
-  ask?: Unheard['ask']
+  ask?: Undelivered['ask']
   /** A prompt that the agent has refused without anybody having seen that. */
   refusedAsk?: AgentAsk | undefined
 }>
 
 /** The form in which versions before 2027 have stored it. */
 type FormerRemains = Pick<Remains, 'refusedAsk'> &
-  Readonly<{ firstAsk?: AgentAsk; sentWith?: string; unheard?: Unheard }>
+  Readonly<{ firstAsk?: AgentAsk; sentWith?: string; unheard?: Undelivered }>
 
 /** Maps projects to what they have left. */
-export type UnheardWords = ReadonlyMap<string, Remains>
+export type UndeliveredMessages = ReadonlyMap<string, Remains>
 
 const WORDS_DIR = 'agent-unheard'
 const WORDS_SCHEMA = 1
 const TAG = '[AgentUnheard]'
 
-export class UnheardWordsFile {
+export class UndeliveredMessagesFile {
   readonly #folder: string
   readonly #inTurn = oneAtATime()
   #file: UserJsonFile | undefined
@@ -49,7 +49,7 @@ export class UnheardWordsFile {
   }
 
   /** Undefined when the file cannot be read now, so that it must not be replaced. */
-  async read(): Promise<UnheardWords | undefined> {
+  async read(): Promise<UndeliveredMessages | undefined> {
     try {
       const stored = await this.#file?.read()
       // Only `write` creates such a file.
@@ -62,7 +62,7 @@ export class UnheardWordsFile {
   }
 
   /** Returns whether the words were stored. */
-  write(words: UnheardWords): Promise<boolean> {
+  write(words: UndeliveredMessages): Promise<boolean> {
     const file = this.#file
     return this.#inTurn(async () => file?.write({ words: [...words] })).then(
       () => true,
