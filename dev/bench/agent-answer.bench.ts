@@ -1,5 +1,5 @@
-// An answer of the agent with tables and code, 50 KB long, that still grows: the work for a piece of it, and how it feels
-// to type meanwhile.
+// Measures a growing answer of the agent, 50 KB long with tables and code: the work for each new piece, and
+// the delay of typing meanwhile.
 
 import { join } from 'node:path'
 import { chromium } from 'playwright'
@@ -32,7 +32,7 @@ export const loadOf = (span: number): number => {
 `
 const ANSWER = `${SECTION.repeat(Math.ceil(BYTES / SECTION.length))}The last word`
 const TEXT = JSON.stringify(ANSWER)
-/** The end of the answer, where its pieces cost most. */
+/** The pieces at the end of the answer are measured, because they take the most work. */
 const END_LENGTH = 2 * SECTION.length
 const END_PIECES = 60
 const ALL_PIECES = 200

@@ -1,5 +1,5 @@
-// A word that streams into a conversation of 500 turns on the agent's screen, beside one in a short conversation: the work
-// of the page. And how it feels to type meanwhile.
+// Measures the page's work for each word that streams into a conversation of 500 turns, compared with a short
+// conversation, and the delay of typing meanwhile.
 
 import { randomUUID } from 'node:crypto'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -36,7 +36,7 @@ try {
     const { metrics } = await session.send('Performance.getMetrics')
     return metrics.reduce((sum, { name, value }) => (WORK.includes(name) ? sum + 1000 * value : sum), 0)
   }
-  /** Nobody looks at the page meanwhile: each look is work too. */
+  /** The test does not query the page while words stream in, because each query is work too. */
   const streamWords = async (): Promise<number> => {
     const answered = transcript().getByRole('button', { name: 'Good answer' })
     const count = await answered.count()
@@ -54,13 +54,13 @@ try {
     await transcript().getByText(`Question ${TURNS}`, { exact: true }).waitFor()
     return streamWords()
   }
-  // A new conversation can only be begun from another one.
+  // A new conversation can only be started from an existing one.
   await streamWords()
   await compare(`A word in a conversation of ${TURNS} turns`, inLong, 'one in a short conversation', inShort)
 
   await inLong()
   await page().evaluate(WATCH_KEYS)
-  // One word after the other.
+  // Words now arrive one by one.
   conduct.isLifelike = true
   await ask('long text')
   await box().pressSequentially('Somebody types while it grows. '.repeat(3), { delay: 100 })

@@ -1,4 +1,5 @@
-// A word that arrives in a conversation of 2,000 messages, beside the first time that the whole conversation is shown.
+// Measures how long a conversation of 2,000 messages takes to show one more word, compared with showing all
+// of it for the first time.
 
 import { aggregateBlocks } from '#renderer/agent/blocks/aggregate.ts'
 import { stabilizeBlocks } from '#renderer/agent/blocks/stabilize.ts'
@@ -11,7 +12,7 @@ const TURNS = 250
 const LISTED = 20
 const ANSWER = 'The railing is loose, and the harbour office waits for your answer. '.repeat(15)
 
-/** Two lists of mail and three answers: eight messages. */
+/** Creates the eight messages of one turn: two lists of mail and three answers. */
 const createTurn = (turn: number): readonly AgentMessage[] => {
   const listMail = (list: string): readonly AgentMessage[] => {
     const emails = Array.from({ length: LISTED }, (_, index) => ({

@@ -1,5 +1,5 @@
-// An answer of the writing assistant that arrives in 1,000 pieces, beside one that arrives whole: the work of the page's
-// main thread until all of it is drawn.
+// Measures the page's work for an answer of the writing assistant that arrives in 1,000 pieces, compared with
+// one that arrives at once.
 
 import { join } from 'node:path'
 import { chromium } from 'playwright'

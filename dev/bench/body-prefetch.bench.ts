@@ -1,4 +1,5 @@
-// What a body costs that is fetched in the background, and how long a list waits while prefetch and repair are at work.
+// Measures the background fetch of message bodies, and how long a list waits while prefetch and repair are
+// running.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { ImapFlow } from 'imapflow'
@@ -34,7 +35,7 @@ const openRecentInbox = async () => {
   await syncManager.updateFolder(accountId, 'INBOX')
   while (listIds().length < MESSAGES) await repair().then(() => pause(100))
 
-  /** Without pauses and without a budget. Answers the milliseconds for each body. */
+  /** Prefetches all bodies without pauses or a budget. Returns the milliseconds for each body. */
   const prefetchAll = async (): Promise<number> => {
     for (const id of listIds()) await storage.updateEmailBody(id, {})
     const idle = Promise.withResolvers<void>()
@@ -82,7 +83,7 @@ try {
     3,
   )
 
-  // A conversation is read by a search for its first message, which is most of the server's work.
+  // The prefetch finds a conversation by searching for its first message, which is most of the server's work.
   const searchAndFetchBare = async (): Promise<void> => {
     for (let first = 0; first < MESSAGES; first += THREAD_LENGTH) {
       await client.mailboxOpen('INBOX', { readOnly: true })

@@ -1,4 +1,4 @@
-// What a call from a page to the main process costs, beside the bare protocol that carries it.
+// Measures a call from a page to the main process, compared with the bare protocol that carries it.
 
 import { startBrowser } from '#platform/browser/start-browser.ts'
 import { afterUse, closeAll } from '#tests/support/after-use.ts'
@@ -9,7 +9,7 @@ import { tellAppMemory } from './memory.ts'
 
 type Call = () => Promise<unknown>
 
-/** Runs in the page. Milliseconds a call, with so many at once. */
+/** Runs in the page. Returns the milliseconds for each call when `atOnce` run at the same time. */
 const timeCalls = async (call: Call, { calls, atOnce }: { calls: number; atOnce: number }) => {
   const start = performance.now()
   for (let done = 0; done < calls; done += atOnce) await Promise.all(Array.from({ length: atOnce }, call))

@@ -1,4 +1,5 @@
-// 20 calendars with 10,000 events over four years in the running application: steps through time, a drag and a search.
+// Measures the running application with 20 calendars and 10,000 events over four years: going to another
+// week, dragging an event and searching.
 
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { createEvent } from '#local-backend/calendar/new-event.ts'
@@ -10,7 +11,7 @@ import { openTaskClock } from './page-work.ts'
 
 const CALENDARS = 20
 const EVENTS = 10_000
-/** Shares no factor with the numbers of calendars and titles, so each week has them all. */
+/** Has no common factor with the numbers of calendars and titles, so that each week contains all of them. */
 const WEEKS = 209
 const TITLES = ['Planning', 'Review', 'Interview', 'Lunch', 'Call', 'Workshop', 'Training', 'Visit']
 const ROUNDS = 5
@@ -24,7 +25,7 @@ const screen = await createMailScreen({ messagesPerMailbox: 5 })
 const { app, gmail } = screen
 const page = app.page()
 
-/** A working week has eight on most days, some of them at the same time, and some for the whole day. */
+/** Adds the events: about eight on each workday, some at the same time and some all day. */
 const fillCalendars = async (): Promise<void> => {
   const { calendars } = await openCalendar(app.backend.store)
   for (let number = 1; number < CALENDARS; number++)
@@ -60,7 +61,7 @@ const fillCalendars = async (): Promise<void> => {
   }
 }
 
-/** Runs in the page. From a click on the button to the frame that shows the events of the device. */
+/** Runs in the page. Measures from a click on the button to the frame that shows the cached events. */
 const step = (button: string) => `new Promise(resolve => {
   const calendar = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('calendar')
   const start = performance.now()
@@ -74,7 +75,7 @@ const step = (button: string) => `new Promise(resolve => {
   requestAnimationFrame(look)
 })`
 
-/** Runs in the page. How long each frame takes from the next press until the event has been dropped and drawn. */
+/** Runs in the page. Measures each frame from the next press until the event has been dropped and drawn. */
 const WATCH_DRAG = `void (window.dragFrames = new Promise(resolve => addEventListener('pointerdown', () => {
   const frames = []
   let framesLeft = Infinity
@@ -87,7 +88,7 @@ const WATCH_DRAG = `void (window.dragFrames = new Promise(resolve => addEventLis
   requestAnimationFrame(look)
 }, { once: true, capture: true })))`
 
-/** Runs in the page. From the next letters to the first events that hold them. */
+/** Runs in the page. Measures from the next input in the search to the first events found. */
 const WATCH_SEARCH = `void (window.untilFound = new Promise(resolve => addEventListener('input', ({ timeStamp }) => {
   const look = () => document.querySelector('.event-search li')
     ? setTimeout(() => resolve(performance.now() - timeStamp))
@@ -102,7 +103,7 @@ try {
   await fillCalendars()
   await screen.signIn()
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
-  // The device reads half a year ahead, the last months at the end.
+  // The device caches half a year ahead, and the last months come at the end.
   const inFiveMonths = Temporal.Now.instant().add({ hours: 150 * 24 })
   const later = { start: `${inFiveMonths}`, end: `${inFiveMonths.add({ hours: 7 * 24 })}`, timezone: 'UTC' }
   await waitFor('the calendar of the next months', () =>
@@ -121,7 +122,7 @@ try {
   const reportSteps = async (button: string): Promise<void> => {
     const [times, frames, works]: [number[], number[], number[]] = [[], [], []]
     for (let round = 0; round < ROUNDS; round++) {
-      // The server answers meanwhile.
+      // The pause gives the server time to answer.
       await page.waitForTimeout(PAUSE_MS)
       const [shown, work] = await measureWork(() => page.evaluate<Shown>(step(button)))
       times.push(shown.ms)

@@ -5,7 +5,7 @@ export const median = (values: readonly number[]): number =>
 
 const figure = (ms: number): number => Number(ms.toPrecision(3))
 
-/** Takes both measurements in turns, so that whatever else the machine does slows both, and prints their ratio. */
+/** Takes both measurements by turns, so that other load on the machine slows both, and prints their ratio. */
 export const compare = async (
   what: string,
   measure: Measurement,

@@ -1,5 +1,5 @@
-// A key press in the composer above a quote of 500 KB, beside a bare editable element with the same HTML: the work of
-// the page's main thread until the letter is drawn.
+// Measures the page's work for a key press in the composer above a quote of 500 KB, compared with a bare
+// editable element with the same HTML.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { buildComposerHost, openComposerWindow } from '#tests/support/app/composer-window.ts'
@@ -13,7 +13,7 @@ const ROW = `<tr><td style="color:#333;background:#fff;font-size:11pt"><p>The me
   <a href="https://x.example/notes">the notes</a>.</p></td></tr>`
 const BODY = `<div>Hello</div><blockquote><table>${ROW.repeat(Math.ceil(QUOTE_BYTES / ROW.length))}</table></blockquote>`
 
-/** Runs in the page. The bare element takes the composer's place when it is shown. */
+/** Runs in the page. Adds the bare element, which is shown in place of the composer. */
 const ADD_BARE_ELEMENT = `{
   const editor = document.querySelector('.composer .editor')
   const pane = document.body.appendChild(document.createElement('div'))
@@ -24,7 +24,7 @@ const ADD_BARE_ELEMENT = `{
   pane.firstChild.innerHTML = editor.innerHTML
 }`
 
-/** Runs in the page. The caret goes to the end of the first line. */
+/** Runs in the page. Shows one of the two editors, with the caret at the end of its first line. */
 const showOnly = (shown: string, hidden: string) => `new Promise(resolve => {
   document.querySelector('${hidden}').style.display = 'none'
   const pane = document.querySelector('${shown}')

@@ -1,4 +1,4 @@
-// A large inbox on Dovecot that is the same every time.
+// Creates a large inbox on Dovecot that is the same in every run.
 
 import {
   appendFileSync,
@@ -22,7 +22,7 @@ export const PASSWORD = 'correct horse'
 
 const MINUTE_MS = 60_000
 
-/** The first line of a message in an mbox file, from which Dovecot takes the time of its arrival. */
+/** Writes the first line of a message in an mbox file, from which Dovecot reads the time of its arrival. */
 const separatorOf = (date: Date): string => {
   const [weekday, day, month, year, time] = date.toUTCString().split(/,? /)
   return `From ben@mail.test ${weekday} ${month} ${day} ${time} ${year}`
@@ -45,7 +45,10 @@ const messageOf = (n: number, firstMs: number): string => {
   ].join('\r\n')
 }
 
-/** One mbox file. In a maildir of this size Dovecot's own work after each EXAMINE would outweigh ours. */
+/**
+ * Fills the inbox. It is one mbox file, because in a maildir of this size Dovecot's own work after each
+ * EXAMINE would outweigh ours.
+ */
 export const fillInbox = (folder: string, count: number, firstMs = Date.UTC(2024, 0, 1)): void => {
   // The first setting is that of Dovecot 2.3, the second that of 2.4.
   const entry = `${ADDRESS}:{PLAIN}${PASSWORD}::::::userdb_mail=mbox:~/mail userdb_mail_driver=mbox\n`
@@ -54,11 +57,14 @@ export const fillInbox = (folder: string, count: number, firstMs = Date.UTC(2024
   mkdirSync(mail, { recursive: true })
   const inbox = join(mail, 'inbox')
   for (let n = 1; n <= count; n++) appendMessage(inbox, n, firstMs, firstMs)
-  // Dovecot runs as a user of its own.
+  // Dovecot runs as another system user, who needs access.
   for (const path of [dirname(mail), mail, inbox]) chmodSync(path, 0o777)
 }
 
-/** One more folder after `fillInbox`, in which each message has arrived on its date, and the newest was filed first. */
+/**
+ * Adds a folder as a migration leaves it: each message has its original date of arrival, and the newest was
+ * stored first. Call `fillInbox` before.
+ */
 export const fillMigratedFolder = (
   folder: string,
   name: string,

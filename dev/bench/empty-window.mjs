@@ -1,4 +1,5 @@
-// The least that an application can do: it starts the browser and shows one word.
+// The smallest possible application, with which the start is compared: it opens the browser and shows one
+// word.
 
 import { writeFileSync } from 'node:fs'
 import { enableCompileCache } from 'node:module'
@@ -10,7 +11,7 @@ enableCompileCache(join(folder, 'compile-cache'))
 const { startBrowser } = await import('#platform/browser/start-browser.ts')
 
 const page = join(folder, 'empty.html')
-// The tests take a window for open as soon as its page has this.
+// The test support considers a window open as soon as its page has this object.
 writeFileSync(page, '<script>vedovudBridge = {}</script>Empty')
 const browser = await startBrowser(folder)
 process.on('SIGTERM', () => void browser.close().then(() => process.exit()))

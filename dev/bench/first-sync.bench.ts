@@ -1,5 +1,5 @@
-// The longest stop of the running application's main loop in the first seconds after a sign-in, with an empty cache:
-// Gmail, Outlook, and an IMAP inbox of 30,000.
+// Measures the longest pause of the application's main loop in the first seconds after a sign-in with an
+// empty cache. The mailboxes are Gmail, Outlook and an IMAP inbox of 30,000 messages.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'

@@ -1,4 +1,5 @@
-// "Mark all read" on 100,000 unread messages: the click, the reads under its mask, and the write that ends it.
+// Measures "Mark all read" on 100,000 unread messages: the click, the reads until the change is stored, and
+// the final write.
 
 import { DatabaseSync } from 'node:sqlite'
 import { createOpQueueStorageProxy } from '#main/mail/database/store-proxies.ts'

@@ -1,4 +1,4 @@
-// What the sync engine adds to a bare fetch from Dovecot, and what a refresh of a large cached folder costs.
+// Measures a sync compared with a bare fetch from Dovecot, and the refresh of a large cached folder.
 
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { type FetchQueryObject, ImapFlow } from 'imapflow'
@@ -45,7 +45,7 @@ const compareFirstImapPage = async (): Promise<void> => {
       client.close()
     })
 
-  /** Without a connection, into an empty cache. A folder that is live already is pulled without its bodies. */
+  /** Syncs into an empty cache, beginning with the login. `initialSyncDone` leaves out the bodies. */
   const pull = (cursor: Readonly<{ initialSyncDone: boolean }>) => async (): Promise<number> => {
     await api.logoutNativeMail()
     api.startNativeMail(backend.store.user.id, folder)
@@ -58,7 +58,7 @@ const compareFirstImapPage = async (): Promise<void> => {
     return ms
   }
 
-  // Dovecot builds its index, and the parser loads.
+  // Warms up: Dovecot builds its index, and the parser is loaded.
   await pull({ initialSyncDone: false })()
   await compare(
     'Login, and 100 headers stored',

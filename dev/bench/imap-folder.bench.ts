@@ -1,5 +1,6 @@
-// An IMAP inbox of 30,000 in a whole mailbox service: all its headers loaded page by page and stored, and a pass over
-// the flags that finds nothing changed. Beside each stands the bare IMAP client on the same Dovecot.
+// Measures an IMAP inbox of 30,000 messages in the complete mail service: loading and storing all headers
+// page by page, and a check of the flags that finds no change. Both are compared with the bare IMAP client on
+// the same Dovecot.
 
 import { DatabaseSync } from 'node:sqlite'
 import { ImapFlow } from 'imapflow'
@@ -36,7 +37,7 @@ try {
       await client.mailboxOpen('INBOX', { readOnly: true })
       for await (const _ of client.fetch(...request));
     })
-  // Dovecot builds its index.
+  // Warms up: Dovecot builds its index.
   await fetchBare('1:*', HEADER_QUERY)
 
   await open()
@@ -70,7 +71,7 @@ try {
     'A pass over unchanged flags',
     () => timed(() => _incrementalSyncAccount(syncManager.context, accountId, progress, 'INBOX')),
     'a bare fetch',
-    // A pass looks only at what the sync itself has listed.
+    // The check of the flags only covers messages that the sync itself has listed.
     () => fetchBare(`${MESSAGES - PAGE + 1}:*`, { flags: true }),
     21,
   )

@@ -1,5 +1,5 @@
-// What listing and reading over IMAP costs, beside the bare IMAP client on the same Dovecot.
-// For a larger folder: node dev/bench/imap-listing.bench.ts 200000
+// Measures listing and reading over IMAP, compared with the bare IMAP client on the same Dovecot. For a
+// larger folder: node dev/bench/imap-listing.bench.ts 200000
 
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -67,7 +67,7 @@ try {
   fillInbox(folder, MESSAGES)
   fillMigratedFolder(folder, 'Migrated', MIGRATED_MESSAGES)
   const bare = await logInBare()
-  // Dovecot builds its index, and the parser loads.
+  // Warms up: Dovecot builds its index, and the parser is loaded.
   await fetchBare(bare, '1:*', HEADER_QUERY)
   const { emails, syncToken } = await imap.list({ ...HEADERS_ONLY, limit: 200 })
   const newest = (count: number) => `${MESSAGES - count + 1}:*`

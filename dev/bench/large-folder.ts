@@ -1,11 +1,11 @@
-// The running application with 100,000 messages in one folder of the sample user's Gmail mailbox.
+// Starts the application with 100,000 messages in one folder of the sample user's Gmail mailbox.
 
 import { startOffline } from './offline-app.ts'
 import { MESSAGES, messageOf, PAGE } from './sample-mail.ts'
 
 type SampleMessage = ReturnType<typeof messageOf>
 
-/** `toEmail` says what is stored of a message. */
+/** `toEmail` chooses what is stored for each message. */
 export const startWithLargeFolder = async (
   folderId: string,
   toEmail: (message: SampleMessage) => SampleMessage['email'],
@@ -21,7 +21,7 @@ export const startWithLargeFolder = async (
   return {
     app,
     accountId,
-    /** Of the Gmail account, whose folders follow those of all accounts. */
+    /** Finds a folder of the Gmail account in the sidebar. The folders of all accounts come before it. */
     folderRow: (name: string) => app.page().locator('nav').getByText(name, { exact: true }).nth(1),
   }
 }

@@ -12,13 +12,16 @@ export const timed = async (work: () => unknown): Promise<number> => {
   return performance.now() - start
 }
 
-/** One of many in a row. */
+/** Measures the average time of one run among many. */
 export const each = (work: () => unknown) => async (): Promise<number> =>
   (await timed(async () => {
     for (let round = 0; round < ROUNDS; round++) await work()
   })) / ROUNDS
 
-/** The database's own thread with 100,000 messages. Answers how long it took for each page of them. */
+/**
+ * Starts the database thread and fills it with 100,000 messages. Also returns how long each page of them
+ * took.
+ */
 export const openLargeMailbox = async (besideEachPage: (first: number) => unknown = () => {}) => {
   const { store, client, fileOf } = startDatabaseThread()
   await store.open('ada')
@@ -35,7 +38,7 @@ export const openLargeMailbox = async (besideEachPage: (first: number) => unknow
     store,
     queue: createOpQueueStorageProxy(client),
     writeMs,
-    /** The same work as one statement on the same file. */
+    /** Measures a bare statement on the same file, for comparison. */
     bare: (sql: string, ...values: readonly SQLInputValue[]) => {
       const statement = file.prepare(sql)
       return each(() => statement.all(...values))

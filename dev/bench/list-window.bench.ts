@@ -1,5 +1,5 @@
-// What the message list pays for one window of a folder of 100,000 messages, and the reader for one cached message,
-// in a whole mailbox service.
+// Measures in the complete mail service how long the message list takes to read one screen of a folder with
+// 100,000 messages, and the reader to open one cached message.
 
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -13,7 +13,7 @@ import { MESSAGES, PAGE, pageOf } from './sample-mail.ts'
 
 const DEEP_ROW = 90_000
 const LETTER_BYTES = 80_000
-/** A quick server, between two pages of a sync. */
+/** The time in which a fast server answers between two pages of a sync. */
 const SERVER_ANSWER_MS = 50
 
 const { mailbox, mail, stores, fileOf } = await openQuietMailbox()
@@ -23,7 +23,7 @@ const { accountId, folderId } = folder
 
 let written = 0
 
-/** Always new messages: a page that is stored already costs the database next to nothing. */
+/** Stores another page. Its messages are always new, because storing known ones takes almost no time. */
 const writeNextPage = async (): Promise<void> => {
   await storage.setEmails(
     pageOf(written, false).map(({ email }) => ({ email: { ...email, accountId }, folders: [folderId] })),
@@ -38,13 +38,13 @@ const writePagesUntil = async (signal: AbortSignal, pauseMs: number): Promise<vo
   }
 }
 
-/** Any write makes the database forget its counts. */
+/** Writes something before the measured work, because any write clears the database's cached counts. */
 const afterWrite = (work: () => unknown) => () =>
   Promise.all([storage.saveLongPollCursor('bench', String(performance.now())), work()])
 
 try {
   while (written < MESSAGES) await writeNextPage()
-  // Every folder that has been synced has a floor.
+  // Synced folders always have a stored oldest date.
   await storage.pullDownSyncedOldestDate(accountId, folderId, Date.UTC(2020, 0, 1))
   const file = new DatabaseSync(fileOf())
   afterUse(() => file.close())

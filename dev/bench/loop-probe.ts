@@ -1,5 +1,5 @@
-// Loaded into the application ahead of its own code. At each SIGUSR2 it prints the longest stop of the main loop
-// since the one before.
+// Loaded into the application before its own code. At each SIGUSR2 it prints the longest pause of the main
+// loop since the previous one.
 
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { isMainThread } from 'node:worker_threads'

@@ -1,4 +1,5 @@
-// Markup that never closes must cost no more than its length: a sender chooses it, and the window waits for it.
+// Measures HTML with tags that are never closed. The time must only grow with the length, because any sender
+// can write such mail and the window waits for it.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { buildBodyFramePage, openBodyFrameWindow } from '#tests/support/app/body-frame-window.ts'

@@ -1,4 +1,4 @@
-// What decoding costs, beside the plain MIME parser on the same bytes.
+// Measures the decoding of messages, compared with the plain MIME parser on the same bytes.
 
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -55,7 +55,7 @@ const delays = monitorEventLoopDelay({ resolution: 1 })
 const tellLongestStandstill = async (what: string, rows: readonly FetchedRow[]): Promise<void> => {
   delays.reset()
   delays.enable()
-  // The monitor counts only from its first tick.
+  // The monitor only starts to count at its first tick.
   await sleep(10)
   await decodeMessages(rows, 'INBOX', 1, ACCOUNT)
   delays.disable()

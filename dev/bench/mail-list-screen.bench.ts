@@ -1,4 +1,5 @@
-// A folder of 100,000 messages in the running application: from the click to its first lines, and scrolling through it.
+// Measures a folder of 100,000 messages in the running application: from the click to the first lines, and
+// scrolling.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { compare } from './compare.ts'
@@ -8,7 +9,7 @@ import { MESSAGES, messageOf } from './sample-mail.ts'
 
 const { app, accountId, folderRow } = await startWithLargeFolder('TRASH', ({ email }) => email)
 
-/** Runs in the page. Until the frame that shows a line of the large folder. */
+/** Runs in the page. Measures from the next click to the frame that shows a line of the large folder. */
 const CLICK_TO_LINES = `new Promise(resolve => addEventListener('click', () => {
   const start = performance.now()
   const look = () => document.querySelector('[data-row-key="t0-0"]')
@@ -32,7 +33,7 @@ const callList = (): Promise<number> =>
     return performance.now() - start
   })()`)
 
-/** Runs in the page. */
+/** Runs in the page. Scrolls through the list and measures each frame. */
 const scrollFrames = (pixelsPerFrame: number) => `(async () => {
   const region = document.querySelector('[role="treegrid"]')
   const frames = []
@@ -49,7 +50,7 @@ const scrollFrames = (pixelsPerFrame: number) => `(async () => {
     ' ms, longest ' + frames.at(-1).toFixed(1) + ' ms, at most ' + mostLines + ' lines'
 })()`
 
-/** After a collection of the garbage. */
+/** Describes the page's memory after a garbage collection. */
 const describePageMemory = async (): Promise<string> => {
   const session = await app.page().context().newCDPSession(app.page())
   await session.send('HeapProfiler.collectGarbage')

@@ -1,5 +1,5 @@
-// What it takes to fill a large mailbox, to read a page of it and to search it, through the database's own thread.
-// Beside each call stands the same work as bare statements.
+// Measures filling, reading and searching a large mailbox through the database thread, compared with the same
+// work as bare statements.
 
 import { join } from 'node:path'
 import { closeAll } from '#tests/support/after-use.ts'

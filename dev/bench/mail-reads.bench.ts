@@ -1,5 +1,5 @@
-// Filtered and merged lists, jumps, searches and the rest that reads a large mailbox, through the database's own thread. Beside each
-// call stands the same work as one bare statement.
+// Measures everything that reads a large mailbox through the database thread, such as filtered and merged
+// lists, jumps and searches. Each call is compared with the same work as one bare statement.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { compare } from './compare.ts'
@@ -42,7 +42,10 @@ const readLists = async (): Promise<void> => {
   }
 }
 
-/** Each with other filters and other messages that stay in the list. */
+/**
+ * Reads again and again, each time with other filters and other pinned messages, to see whether the memory
+ * grows.
+ */
 const readOnAndOn = async (): Promise<void> => {
   const megabytes = () => Math.round(process.memoryUsage().rss / 2 ** 20)
   const read = async (first: number): Promise<void> => {

@@ -1,4 +1,4 @@
-// How long the mail store takes for a large mailbox, beside the bare work of the database.
+// Measures the mail store with a large mailbox, compared with the bare work of the database.
 
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'

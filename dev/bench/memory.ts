@@ -1,4 +1,4 @@
-// What the application holds in memory after a measurement.
+// Prints how much memory is used after a measurement.
 
 import { spawnSync } from 'node:child_process'
 import { subscribe } from 'node:diagnostics_channel'
@@ -19,7 +19,7 @@ const residentBytes = (processId: number): number => {
   return Number(stdout) * 1024
 }
 
-/** Of this process, which plays the main process, with the database thread in it. */
+/** Prints the memory of this process, which acts as the main process, and of its database thread. */
 export const tellThreadMemory = async (): Promise<void> => {
   for (const thread of threads) {
     const { total_heap_size: heap } = await thread.getHeapStatistics()
@@ -29,12 +29,12 @@ export const tellThreadMemory = async (): Promise<void> => {
   }
 }
 
-/** Of an application that runs by itself. */
+/** Prints the memory of a running application. */
 export const tellAppMemory = async (app: RunningApp): Promise<void> => {
   const browser = await app.windows()[0]?.context().browser()?.newBrowserCDPSession()
   const processes = (await browser?.send('SystemInfo.getProcessInfo'))?.processInfo ?? []
   const renderers = processes.filter(({ type }) => type === 'renderer').map(({ id }) => residentBytes(id))
-  // The browser has smaller ones of its own.
+  // The browser's own pages are smaller than the application's window.
   const window = Math.max(...renderers)
   console.log(
     `  Memory: main process ${megabytes(residentBytes(app.processId))}, window ${megabytes(window)}`,

@@ -1,4 +1,5 @@
-// The running application of a signed-in user whose device holds far more than the sample, while the server is away.
+// Starts the application with a signed-in user and a cache that is much larger than the sample, while the
+// server cannot be reached.
 
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,7 +11,7 @@ import { createUserBrowser } from '#tests/support/desktop/user-desktop.ts'
 type OpenDatabase = Readonly<{
   client: DbWorkerClient
   store: SqliteStorageProxy
-  /** Of the Gmail mailbox. */
+  /** The id of the Gmail account. */
   accountId: string
 }>
 
@@ -28,7 +29,7 @@ export const startOffline = async (
       `vedovudBridge.mail.listAccounts().then(({ data }) => data.find(one => one.platform === 'gmail').id)`,
     )
   await app.process().quit()
-  // The server knows nothing of what is to be added, and would have it removed.
+  // The server does not have the added data, so a sync would remove them.
   await app.backend.close()
   const baseDir = app.userDataFolder
   const client = new DbWorkerClient({

@@ -1,4 +1,4 @@
-// What the queue of waiting changes costs in a large mailbox, beside the bare reads of its rows.
+// Measures the queue of waiting changes in a large mailbox, compared with bare reads of its rows.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { composeData } from '#tests/support/compose-data.ts'

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright'
 
 /**
- * Answers how many milliseconds the page's main thread has worked so far: processor time, which a busy machine changes less
- * than the clock's.
+ * Returns a function that gives the processor time of the page's main thread in milliseconds. Other load on
+ * the machine changes this less than elapsed time.
  */
 export const openTaskClock = async (page: Page): Promise<() => Promise<number>> => {
   const session = await page.context().newCDPSession(page)
@@ -13,7 +13,7 @@ export const openTaskClock = async (page: Page): Promise<() => Promise<number>> 
   }
 }
 
-/** Runs in the page. `delays` gets the time from each press until it is drawn. */
+/** Runs in the page. Adds to `delays` the time from each key press until it is drawn. */
 export const WATCH_KEYS = `{
   window.delays = []
   addEventListener('keydown', ({ timeStamp }) => {

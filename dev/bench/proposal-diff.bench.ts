@@ -1,4 +1,4 @@
-// What the assistant proposes for a text of 500 paragraphs, shown as struck and new words in each of them.
+// Measures how a proposal for a text of 500 paragraphs is shown, with removed and new words in each of them.
 
 import { join } from 'node:path'
 import { chromium } from 'playwright'
@@ -19,7 +19,7 @@ try {
   await page.addScriptTag({ path: join(await buildPageScript('proposal-diff.ts'), 'host.js') })
   const run = (name: string) => (): Promise<number> => page.evaluate(`${name}(${TEXTS})`)
   await compare('Comparing 500 changed paragraphs', run('timeDiff'), 'parsing them', run('timeParsing'))
-  // It gives up a comparison after 200 ms.
+  // A comparison that takes longer than 200 ms is given up.
   const simplifiedCount = await page.evaluate('countSimplified()')
   if (simplifiedCount) console.log(`Time ran out ${simplifiedCount} times, and whole parts showed as changed`)
 } finally {

@@ -1,5 +1,5 @@
-// A key press in the subject of a message with a quote of 500 KB while a proposal of the assistant arrives, beside the
-// same without the assistant: from the press until the letter is drawn.
+// Measures the delay of typing in the subject of a message with a quote of 500 KB while a proposal arrives,
+// compared with typing without the assistant.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { namedEventStream } from '#local-backend/ai/event-stream-answer.ts'
@@ -11,13 +11,13 @@ import { compare, median } from './compare.ts'
 import { WATCH_KEYS } from './page-work.ts'
 
 const PRESSES = 30
-/** Far more often than a model writes. */
+/** The time between two pieces, much shorter than with a real model. */
 const PIECE_MS = 50
 const ROUTE = 'POST /api/gmail/draft/proposal'
 const ROW = '<tr><td style="color:#333;font-size:11pt"><p>The meeting moves to <b>Thursday</b>.</p></td></tr>'
 const BODY = `<p>Hello</p><p>See you</p><div class="gmail_quote"><p>On Monday</p><table>${ROW.repeat(500_000 / ROW.length)}</table></div>`
 
-/** Runs in the page. */
+/** Runs in the page. Waits until all key presses have been drawn. */
 const untilDrawn = (presses: number) => `new Promise(resolve => {
   const look = () => delays.length < ${presses} ? setTimeout(look) : resolve()
   look()

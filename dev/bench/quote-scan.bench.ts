@@ -1,5 +1,5 @@
-// The draft as the assistant gets it, when the quote is a megabyte of markup that was made to be slow, beside one of
-// ordinary mail.
+// Measures how a draft is prepared for the assistant when its quote is a megabyte of hostile HTML, compared
+// with a quote of ordinary mail.
 
 import { join } from 'node:path'
 import { chromium } from 'playwright'

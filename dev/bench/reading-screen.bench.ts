@@ -1,5 +1,5 @@
-// A click on an unread line in the running application: until its cached body shows, and until the folder's badge
-// counts one less.
+// Measures a click on an unread line in the running application: the time until its cached body is shown, and
+// until the unread count of the folder goes down.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { createMailScreen } from '#tests/support/app/mail-screen.ts'
@@ -17,7 +17,7 @@ const BODIES = {
 
 type ClickTimes = Readonly<{ bodyMs: number; badgeMs: number }>
 
-/** Runs in the page. Each time ends with the frame that shows it. */
+/** Runs in the page. Measures from the next click to the frames that show the body and the new count. */
 const watchNextClick = (markId: string) => `void (window.clickTimes = new Promise(resolve => {
   const readBadge = () => document.querySelector('nav .badge')?.textContent
   const badgeBefore = readBadge()

@@ -1,4 +1,4 @@
-// A large mailbox that is the same every time.
+// Generates the mail of a large mailbox, which is the same in every run.
 
 import { DatabaseSync } from 'node:sqlite'
 import { SCHEMA_SQL } from '#db-worker/mail-store/file/schema.ts'
@@ -17,7 +17,7 @@ const words = Array.from({ length: 20_000 }, (_, n) => (n * 7_919 + 104_729).toS
 
 const wordAt = (n: number): string => words[n % words.length] ?? ''
 
-/** About 1 KB, another one for each message. "lamp" stands in nearly all of them, "keeper" in every tenth. */
+/** Generates a text of about 1 KB. Nearly all texts contain "lamp", and every tenth contains "keeper". */
 const textOf = (n: number): string =>
   [
     ...Array.from({ length: 180 }, (_, index) => wordAt(n * 31 + index * index * 17)),
@@ -25,7 +25,7 @@ const textOf = (n: number): string =>
     n % 10 === 0 ? 'keeper' : '',
   ].join(' ')
 
-/** Two of three messages lie in the inbox of their account. */
+/** Generates a message. Two thirds of all messages are in the inbox of their account. */
 export const messageOf = (n: number) => {
   const place = Math.floor(n / ACCOUNTS.length)
   return {
@@ -55,7 +55,7 @@ export const pageOf = (first: number, withText = true) =>
     return { email: withText ? { ...email, textBody: text } : email, folders }
   })
 
-/** Writes the pages into bare tables. */
+/** Writes the messages into plain tables, for comparison. */
 export const bareWriter = (path: string) => {
   const connection = new DatabaseSync(path)
   connection.exec(

@@ -1,5 +1,5 @@
-// From the start of the application to the first rows of a cached inbox, beside an empty window of the same browser.
-// Both begin with a fresh Node, and the same tool watches both.
+// Measures the time from the start of the application to the first rows of a cached inbox, compared with an
+// empty window of the same browser.
 
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -14,7 +14,7 @@ import { tellAppMemory } from './memory.ts'
 const ROUNDS = 7
 const EMPTY_WINDOW = fileURLToPath(import.meta.resolve('./empty-window.mjs'))
 
-/** These two run in the page, and answer the time of day in milliseconds. */
+/** Runs in the page, like the next one. Both return the time of day in milliseconds. */
 const FIRST_PAINT = `new Promise(resolve => {
   new PerformanceObserver(list => resolve(performance.timeOrigin + list.getEntries()[0].startTime))
     .observe({ type: 'paint', buffered: true })
@@ -48,7 +48,7 @@ try {
   const emptyEnvironment = { ...app.environment, VEDOVUD_USER_DATA_DIR: temporaryFolder() }
   const showEmptyWindow = () => startUntil(FIRST_PAINT, emptyEnvironment, EMPTY_WINDOW)
 
-  // The browser makes its profile, and Node keeps what it has compiled.
+  // Warms up: the browser creates its profile, and Node fills its compile cache.
   await showEmptyWindow()
   await startInstalled(FIRST_ROWS)()
   await compare('To the first rows', startInstalled(FIRST_ROWS), 'an empty window', showEmptyWindow, ROUNDS)

@@ -1,4 +1,5 @@
-// How much mail there is to tidy in an inbox of 100,000 messages, of which all but every fiftieth are filed already.
+// Measures how long it takes to count the mail to tidy in an inbox of 100,000 messages, of which only every
+// fiftieth has no label yet.
 
 import { DatabaseSync } from 'node:sqlite'
 import { listLocalWindow } from '#main/mail/mailbox/lists/local-window.ts'

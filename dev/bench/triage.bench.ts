@@ -1,4 +1,5 @@
-// Sorting and searching an inbox of 100,000 messages in the running application, without a server.
+// Measures archiving and searching in an inbox of 100,000 messages in the running application, without a
+// server.
 
 import { closeAll } from '#tests/support/after-use.ts'
 import { median } from './compare.ts'
@@ -8,12 +9,12 @@ import { MESSAGES, PAGE } from './sample-mail.ts'
 const ROUNDS = 15
 const WINDOW = 500
 const BATCH = 10_000
-/** A second removal within 300 ms counts as a double click. */
+/** The pause between two removals. A second one within 300 ms counts as a double click. */
 const REPEAT_GUARD_MS = 400
 
 type Shown = Readonly<{ ms: number; frames: number }>
 
-/** Runs in the page. From the next key press to the frame that shows the body of another message. */
+/** Runs in the page. Measures from the next key press to the frame that shows the body of another message. */
 const WATCH_NEXT_BODY = `void (window.nextBody = new Promise(resolve => {
   const read = () => document.querySelector('.body-frame')?.contentDocument?.querySelector('[title]')?.title
   const before = read()
@@ -28,7 +29,9 @@ const WATCH_NEXT_BODY = `void (window.nextBody = new Promise(resolve => {
   }, { once: true, capture: true })
 }))`
 
-/** Runs in the page. How many frames the browser alone takes to load a frame with one line of text. */
+/**
+ * Runs in the page. Counts how many frames the browser alone needs to load an iframe with one line of text.
+ */
 const COUNT_BARE_FRAMES = `new Promise(resolve => {
   const frame = Object.assign(document.createElement('iframe'), { srcdoc: '<p title="bare">Text</p>' })
   document.body.append(frame)
@@ -42,7 +45,7 @@ const COUNT_BARE_FRAMES = `new Promise(resolve => {
   requestAnimationFrame(look)
 })`
 
-/** Runs in the page. From the next key press to the frame in which `isShown` holds. */
+/** Runs in the page. Measures from the next key press to the frame in which `isShown` is true. */
 const watchUntil = (isShown: string) => `void (window.untilShown = new Promise(resolve =>
   addEventListener('keydown', ({ timeStamp }) => {
     const look = () => ${isShown} ? setTimeout(() => resolve(performance.now() - timeStamp)) : requestAnimationFrame(look)
@@ -80,7 +83,10 @@ try {
     console.log(`  of them the browser takes for a bare frame: ${describe(bareFrames, 'frames')}`)
   }
 
-  /** What scrolling down does. The list holds 500 messages at most: one page more would take its top out of the view. */
+  /**
+   * Loads older messages, as scrolling does. The list keeps at most 500 messages, so one page more would
+   * remove its top.
+   */
   const fillWindow = (): Promise<void> =>
     page.evaluate(`(async () => {
       const store = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('email')
@@ -110,7 +116,7 @@ try {
     console.log(`Archiving them (${selected}), until other lines show: ${ms} ms`)
   }
 
-  /** From the oldest on. */
+  /** Archives a number of messages at once, beginning with the oldest. */
   const archiveBatch = (first: number, count: number): Promise<number> =>
     page.evaluate(`(async () => {
       const items = Array.from({ length: ${count} }, (_, index) => ({

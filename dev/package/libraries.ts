@@ -1,4 +1,5 @@
-// The libraries that Node loads for the given sources. Most dependencies are only for the pages, which are built with them.
+// Finds the libraries that Node needs at run time. Most dependencies are only used by the pages and are built
+// into them.
 
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -14,12 +15,15 @@ type Manifest = Readonly<{
 }>
 
 export type Library = Readonly<{
-  /** Below the project's folder, such as "node_modules/ws". */
+  /** The path inside the project, such as "node_modules/ws". */
   path: string
   manifest: Manifest
 }>
 
-/** Static imports, also over several lines, and `import('…')`. Types vanish before Node sees them. */
+/**
+ * Matches static imports, also over several lines, and `import('…')`. Imports of types are left out, because
+ * Node never sees them.
+ */
 const IMPORTS =
   /^(?:import|export)\s(?!type\b)[^'"`;]*?\bfrom '([^'.#][^']*)'|^import '([^'.#][^']*)'|(?<!typeof |[.\w])import\('([^'.#][^']*)'\)/gm
 
@@ -33,7 +37,10 @@ export const findImports = (source: string): readonly string[] =>
     .map(([, from, effect, late]) => packageOf(from ?? effect ?? late ?? ''))
     .filter(name => !name.startsWith('node:'))
 
-/** With all that they need themselves. Optional ones are there when they fit this system. */
+/**
+ * Finds the named libraries and all of their own dependencies. Optional ones are only installed if they fit
+ * this system.
+ */
 export const findLibraries = (root: string, names: Iterable<string>): readonly Library[] => {
   const found = new Map<string, Library>()
   const add = (name: string, from: string, isOptional: boolean): void => {
@@ -51,7 +58,7 @@ export const findLibraries = (root: string, names: Iterable<string>): readonly L
   return [...found.values()]
 }
 
-/** As Node looks for it: beside the one who asks, then further up. */
+/** Finds a library as Node does: beside the importing one, then in the folders above. */
 const locate = (root: string, name: string, from: string): string | undefined => {
   for (let folder = from; ; folder = dirname(folder)) {
     const path = join(folder, 'node_modules', name)

@@ -1,10 +1,14 @@
-// The main process and its database thread in a few files. From source, Node finds, reads and links a thousand at each
-// start, which takes it three times as long. The other threads and programs of the main process still run from source.
+// Bundles the main process and its database thread into a few files for the packed application. A start from
+// source takes three times as long, because Node has to load a thousand files. All other threads and programs
+// still run from source.
 
 import { dirname, join, relative } from 'node:path'
 import type { Plugin } from 'vite'
 
-/** Some modules find other files by their own place, so each keeps that of its source. */
+/**
+ * Replaces `import.meta` paths by those of the source file, because some modules find other files relative to
+ * their own.
+ */
 const keepPlaces = (outputFolder: string): Plugin => ({
   name: 'keep-places',
   transform(code, id) {
@@ -15,15 +19,15 @@ const keepPlaces = (outputFolder: string): Plugin => ({
       code: code
         .replaceAll('import.meta.url', `new URL('${file}', import.meta.url).href`)
         .replaceAll('import.meta.dirname', folder),
-      // Every line stays where it was.
+      // No line moves, so the source map stays valid.
       map: null,
     }
   },
 })
 
 /**
- * One letter that is not ASCII doubles the memory that the text of a whole file takes, and the time to read it. Done last,
- * as the bundler writes such letters out again.
+ * Escapes all letters that are not ASCII. A single one doubles the memory and the reading time of the whole
+ * file. This must be the last step, because the bundler would write the letters out again.
  */
 const escapeLetters = (): Plugin => ({
   name: 'escape-letters',
@@ -33,7 +37,10 @@ const escapeLetters = (): Plugin => ({
   },
 })
 
-/** An ordinary import reads all that a module of Node offers, and some of that loads many more modules. */
+/**
+ * Replaces imports of Node's modules. An ordinary import reads every export, and some of these load many more
+ * modules.
+ */
 const takeBuiltinsAsTheyAre = (): Plugin => ({
   name: 'take-builtins-as-they-are',
   generateBundle(_options, files) {
@@ -42,7 +49,7 @@ const takeBuiltinsAsTheyAre = (): Plugin => ({
   },
 })
 
-/** Of all its names, of some, or of both. */
+/** Matches an import of a Node module, with a default or namespace name, single names, or both. */
 const BUILTIN_IMPORT =
   /\bimport\s*(?:\*\s*as\s+)?([\w$]+)?\s*,?\s*(?:\{([^{}]*)\})?\s*from\s*["'](node:[\w/]+)["']/g
 
@@ -53,7 +60,10 @@ const takeBuiltin = (_import: string, all = '', some = '', name = ''): string =>
 
 const escapeLetter = (letter: string): string => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`
 
-/** What the start needs of other packages. Their many small files take longer to find than to run. */
+/**
+ * Packages that the start needs. They are bundled too, because finding their many small files takes longer
+ * than running them.
+ */
 const PACKAGES_OF_THE_START = [
   '@jellybrick/dbus-next',
   /^(fast-xml-|path-expression-matcher|xml-naming|@nodable\/|strnum|anynum|is-unsafe)/,
@@ -61,7 +71,7 @@ const PACKAGES_OF_THE_START = [
   'windows-iana',
 ]
 
-/** Of the packed application, into its folder `build/main`. */
+/** Bundles the main process of the packed application into its folder `build/main`. */
 export const bundleMainProcess = async (app: string): Promise<void> => {
   const { build } = await import('vite')
   const outDir = join(app, 'build/main')
@@ -84,7 +94,7 @@ export const bundleMainProcess = async (app: string): Promise<void> => {
         },
         output: {
           chunkFileNames: '[name]-[hash].js',
-          // The names are for those who read a report of a crash.
+          // Names are kept, so that crash reports can be read.
           minify: { compress: true, mangle: false, codegen: true },
           keepNames: true,
           sourcemapExcludeSources: true,

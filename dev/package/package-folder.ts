@@ -1,4 +1,5 @@
-// The application as its users unpack it: with its own Node, and without anything that only its developers need.
+// Creates the folder that users unpack: the application with its own Node, without anything that only
+// developers need.
 
 import { constants, cpSync, globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -7,12 +8,12 @@ import { bundleMainProcess } from './main-process.ts'
 import { STANDARD_LICENCES } from './standard-licences.ts'
 
 export type PackageOptions = Readonly<{
-  /** Where `node`, `install`, `vedovud` and `app/` will lie. */
+  /** The folder to create, with `node`, `install`, `vedovud` and `app/` in it. */
   folder: string
-  /** Holds the built pages and the scripts that run beside them. */
+  /** The folder with the built pages and the scripts that run beside them. */
   pagesFolder: string
   version: string
-  /** In PEM form. Without one, the application never updates itself. */
+  /** The public key for updates in PEM form. Without one, the application never updates itself. */
   updateKey?: string | undefined
 }>
 
@@ -25,7 +26,7 @@ const SOURCES = [
   'resources/**/*.*',
 ]
 const ONLY_FOR_DEVELOPERS = /\.test\.ts$|(^|\/)README\.md$|\/fixtures\//
-/** Node runs no TypeScript of a library. */
+/** Source maps and TypeScript files of libraries, which Node does not run. */
 const UNUSED_IN_LIBRARIES = /\.map$|\.[cm]?ts$/
 const UNUSED_FOLDERS = ['test', 'tests', 'example', 'examples', 'node_modules']
 const LICENCE_FILE = /^(?:licen[cs]e|copying|notice|third.party)/i
@@ -70,13 +71,13 @@ export const createPackageFolder = async (options: PackageOptions): Promise<void
     copy(join(root, 'src/launcher', program), join(folder, program))
 }
 
-/** What lies in a library's own `node_modules` is a library of its own. */
+/** Copies a library without its own `node_modules`, which are copied separately. */
 const copyLibrary = (path: string, target: string): void => {
   const unwanted = UNUSED_FOLDERS.map(name => join(root, path, name))
   copy(join(root, path), target, file => !unwanted.includes(file) && !UNUSED_IN_LIBRARIES.test(file))
 }
 
-/** With the address of each library's source, which some of the licences ask for. */
+/** Collects all licence texts, with the address of each library's source, which some licences require. */
 const collectLicences = (libraries: readonly Library[]): string => {
   const node = join(dirname(process.execPath), '..')
   const texts = new Map([[`Node ${process.versions.node}`, readLicences(node)]])

@@ -1,4 +1,4 @@
-// The archive that users download, and the feed file by which installed applications find it.
+// Creates the archive that users download, and the feed file by which installed applications find it.
 
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
@@ -10,7 +10,10 @@ import { signRelease } from '#platform/updater/signed-release.ts'
 
 export type ReleaseFiles = Readonly<{ archive: string; feed: string; size: number }>
 
-/** Packs the folder, whose name will be the one that users unpack. Without a key nobody updates to this release. */
+/**
+ * Packs the folder, whose name users will see when they unpack it. Without a key, no installed application
+ * updates to this release.
+ */
 export const createRelease = async (
   packageFolder: string,
   releaseFolder: string,

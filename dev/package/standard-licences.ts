@@ -1,4 +1,4 @@
-// For libraries that name their licence but bring no text of it. Both licences ask that it goes along.
+// Licence texts for libraries that only name their licence. Both licences require that the text is included.
 
 export const STANDARD_LICENCES: Readonly<Record<string, string>> = {
   MIT: `Permission is hereby granted, free of charge, to any person obtaining a copy of this software and associated documentation files (the "Software"), to deal in the Software without restriction, including without limitation the rights to use, copy, modify, merge, publish, distribute, sublicense, and/or sell copies of the Software, and to permit persons to whom the Software is furnished to do so, subject to the following conditions:

@@ -4,13 +4,13 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { headlessVariables, launchApplication } from './application.ts'
 
-test('what an application has written before it failed to start is kept from the first line on', async () => {
+test('the output of an application that fails to start is kept from its first line on', async () => {
   const folder = temporaryFolder()
   const profile = join(folder, 'profile')
   writeFileSync(profile, '')
   await using application = launchApplication({ profile, variables: headlessVariables(folder) })
   expect(await application.exitCode).toBe(1)
-  // Two streams, so either can come first.
+  // The lines come from two streams, so either can be first.
   for (const line of ['[Environment] ', 'Vedovud cannot write to its folder'])
     expect(application.lastOutput()).toContain(line)
 })

@@ -1,4 +1,4 @@
-// The application as a development task runs it.
+// Starts the application for development tasks such as `npm start` and `npm run shot`.
 
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -9,7 +9,7 @@ import { waitFor } from '#tests/support/wait-for.ts'
 export type Application = AsyncDisposable &
   Readonly<{
     exitCode: Promise<number>
-    /** The end of what it has written to the terminal. */
+    /** Returns the end of what the application has written to the terminal. */
     lastOutput(): string
     quit(): void
   }>
@@ -45,7 +45,7 @@ export const launchApplication = ({ profile, variables, ...launch }: Launch): Ap
       output = output.slice(-KEPT_OUTPUT_LENGTH)
       if (launch.isVerbose) process.stdout.write(text)
     })
-  // Not 'exit', which can come before its last words.
+  // 'exit' can come before the last output, 'close' cannot.
   const exitCode = once(child, 'close').then(([code]) => (code as number | null) ?? 1)
   const quit = () => void child.kill()
   return {
@@ -60,8 +60,8 @@ export const launchApplication = ({ profile, variables, ...launch }: Launch): Ap
 }
 
 /**
- * Without a window, and away from the desktop's keychain, notifications and handlers of links. In English, because the
- * pictures are taken by what stands on the buttons.
+ * Variables that run the application without a window and separate from the desktop's keychain, notifications
+ * and link handlers. The language is English, because the tasks find buttons by their labels.
  */
 export const headlessVariables = (folder: string): NodeJS.ProcessEnv => ({
   VEDOVUD_HEADLESS: '1',
@@ -71,11 +71,11 @@ export const headlessVariables = (folder: string): NodeJS.ProcessEnv => ({
   XDG_DATA_HOME: folder,
 })
 
-/** Lets `work` use the main window, and leaves the window as a person has it. */
+/** Lets `work` control the main window. Afterwards the window behaves normally again. */
 export const withMainWindow = async <Result>(debugPort: number, work: (page: Page) => Promise<Result>) => {
   const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, { noDefaults: true })
   await using browser = await waitFor("the application's browser", connect, START_LIMIT_MS)
-  // A window is empty until the application has told it what to show.
+  // A window is empty until the application has loaded its page.
   const findPage = () =>
     browser
       .contexts()[0]

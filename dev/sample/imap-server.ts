@@ -1,4 +1,4 @@
-// The server of the sample user's IMAP mailbox: a Dovecot on loopback, which lives as long as one run.
+// The server of the sample user's IMAP mailbox: a local Dovecot that runs as long as the development task.
 
 import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
@@ -18,20 +18,26 @@ export type SampleImapServer = AsyncDisposable &
   Readonly<{
     login: ImapLogin
     certificates: Certificates
-    /** For `NODE_EXTRA_CA_CERTS`: the authority of this run, and those that the variable named before. */
+    /**
+     * The value for `NODE_EXTRA_CA_CERTS`: a file with this server's certificate authority and those that the
+     * variable named before.
+     */
     authoritiesFile: string
     createFolders(folders: readonly SampleFolder[]): Promise<void>
-    /** Each into its folder, in this order. */
+    /** Adds the messages to their folders, in this order. */
     append(messages: readonly SampleMessage[]): Promise<void>
     appendToInbox(rawMessage: Buffer): Promise<void>
   }>
 
-/** From now on this process trusts its certificate, because the local backend looks into the mailbox too. */
+/**
+ * Starts the server. This process then trusts its certificate, because the local backend reads the mailbox
+ * too.
+ */
 export const startImapServer = async (): Promise<SampleImapServer> => {
   execFileSync('dovecot', ['--version'])
 
   await using resources = new AsyncDisposableStack()
-  // Dovecot's own folders are open to every user; this one around them is not.
+  // Dovecot's own folders are readable for every system user, so they are put into a private one.
   const { path: privateFolder } = resources.use(mkdtempDisposableSync(join(tmpdir(), 'vedovud-sample-')))
   if (process.getuid?.() === 0) execFileSync('chown', ['dovecot', privateFolder])
   const folder = join(privateFolder, 'dovecot')

@@ -8,7 +8,7 @@ const PICTURES_FOLDER = join(import.meta.dirname, '../../build/pictures')
 const ARE_PICTURES_SHOWN =
   '[...document.images].every(picture => picture.complete && picture.naturalWidth > 1)'
 
-/** Gives the path of the picture. */
+/** Takes a picture and returns its path. */
 export const takePicture = async (
   page: Page,
   name: string,
@@ -21,7 +21,7 @@ export const takePicture = async (
   return path
 }
 
-/** The inbox, an open conversation in light and dark, and the newsletter. */
+/** Takes pictures of the inbox, of an open conversation in light and dark, and of the newsletter. */
 export const takeMailPictures = async (page: Page) => {
   const body = page.locator('.body-frame').last().contentFrame()
   const inbox = await takePicture(page, 'inbox', 'light')
@@ -39,7 +39,10 @@ export const takeMailPictures = async (page: Page) => {
   return { inbox, newsletter, openMail, dark }
 }
 
-/** A reply that is being written, in dark. Needs the conversation that `takeMailPictures` has left open. */
+/**
+ * Takes a dark picture of a reply that is being written. `takeMailPictures` must have left the conversation
+ * open.
+ */
 export const takeWritingPicture = async (page: Page): Promise<string> => {
   await page.getByRole('button', { name: 'Reply', exact: true }).first().click()
   const editor = page.getByRole('textbox', { name: 'Message', exact: true })
@@ -57,7 +60,7 @@ export const takeWritingPicture = async (page: Page): Promise<string> => {
   return takePicture(page, 'writing-dark', 'dark')
 }
 
-/** The working hours of the week in the calendar, in light and dark. */
+/** Takes pictures of the calendar's week in light and dark. */
 export const takeCalendarPictures = async (page: Page) => {
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.locator('[data-event-id]').first().waitFor()
@@ -69,16 +72,16 @@ export const takeCalendarPictures = async (page: Page) => {
   return { light, dark }
 }
 
-/** What the agent has for the user today, in light and dark. */
+/** Takes pictures of the agent's home in light and dark. */
 export const takeAgentPictures = async (page: Page) => {
   await page.getByRole('button', { name: 'Vedovud Agent', exact: true }).click()
   await page.getByRole('region', { name: 'To-dos', exact: true }).getByRole('article').first().waitFor()
-  // The skills below the list come with an answer of their own, and make it shorter.
+  // The skills below the list arrive later and make the list shorter.
   await page
     .getByRole('button', { name: /^Use the skill/ })
     .first()
     .waitFor()
-  // The box suggests the first to-do too, letter by letter.
+  // The input also suggests the first to-do, letter by letter.
   await page.locator('[data-text="Tell Priya whether you bring the larch samples to the review"]').waitFor()
   const light = await takePicture(page, 'agent-home', 'light')
   const dark = await takePicture(page, 'agent-home-dark', 'dark')

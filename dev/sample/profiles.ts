@@ -1,5 +1,5 @@
-// Where the application keeps its data in a development run. The sample begins anew at each start, so nothing that was
-// cached of it may stay.
+// Finds and clears the application's data folders for development runs. The sample data are new at each
+// start, so old caches of them must be deleted.
 
 import { createHash } from 'node:crypto'
 import { mkdirSync, rmSync } from 'node:fs'
@@ -9,7 +9,7 @@ import { applyUserDataOverride } from '#main/foundation/start-overrides.ts'
 import { userCacheDir } from '#main/foundation/user-cache-dir.ts'
 import { appFacts } from '#platform/process/app-facts.ts'
 
-/** The usual profile, and the folder beside it that belongs to the sample alone. */
+/** Returns the folder of the user's normal profile and the one for sample data beside it. */
 export const findFolders = () => {
   applyUserDataOverride()
   return { usualProfile: appFacts.userDataFolder, sampleFolder: `${appFacts.userDataFolder}-sample` }
@@ -20,7 +20,10 @@ export const emptyFolder = (folder: string): void => {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
 }
 
-/** Also the stored login of the IMAP mailbox: its server has another port and password now. */
+/**
+ * Deletes the cache of a user and the stored login of the IMAP mailbox, whose server has another port and
+ * password in each run.
+ */
 export const forgetUser = (profile: string, userId: string): void => {
   const logins = join(profile, 'mail-credentials', createHash('sha256').update(userId).digest('hex'))
   for (const folder of [userCacheDir(profile, userId), logins])

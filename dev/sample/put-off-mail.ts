@@ -1,5 +1,5 @@
-// What the sample user has put off: a conversation that sleeps, one that is back since this morning, and a message that
-// leaves tomorrow.
+// Creates the sample user's postponed mail: a snoozed conversation, one that returned this morning, and a
+// message that is scheduled for tomorrow.
 
 import type { Mailbox } from '#local-backend/mail/mailbox.ts'
 import { compose, type Outgoing } from '#local-backend/mail/sending/outgoing.ts'
@@ -43,6 +43,6 @@ export const putOffMail = (store: UserStore, mailbox: Mailbox): void => {
     .add({ account, dueAt: inDays(1, 7), asked, message: compose(store, mailbox, asked) })
 }
 
-/** By this computer's clock. */
+/** Returns a time in this computer's time zone. */
 const inDays = (days: number, hour: number): number =>
   Temporal.Now.zonedDateTimeISO().add({ days }).withPlainTime({ hour }).epochMilliseconds

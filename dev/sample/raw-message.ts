@@ -1,4 +1,4 @@
-// Sample mail as a mail server holds it, and back.
+// Converts sample mail to the raw messages of a mail server, and back.
 
 import { randomUUID } from 'node:crypto'
 import type { AddressObject } from 'mailparser'
@@ -13,10 +13,13 @@ import type { SampleAttachment, SampleContact, SampleMessage } from '#local-back
 import type { UserStore } from '#local-backend/store/user-store.ts'
 import type { ReceivedMail } from './smtp-session.ts'
 
-/** The backend makes up a file when it is asked for. A mail server has to store them all, at each start. */
+/**
+ * The size to which generated files are cut. The backend generates them on request, but a mail server has to
+ * store all of them at each start.
+ */
 const LARGEST_GENERATED_BYTES = 24 * 1024
 
-/** With generated files cut short. */
+/** Composes a raw message from sample mail. Generated files are cut short. */
 export const composeRawMessage = (message: SampleMessage): Promise<Buffer> =>
   compose(
     { ...message, written: bodyOf(message), references: ancestorsOf(message) },
@@ -24,7 +27,7 @@ export const composeRawMessage = (message: SampleMessage): Promise<Buffer> =>
     message.isBulk ? unsubscribeUrl(message) : undefined,
   )
 
-/** With every byte of its files. */
+/** Composes a raw message from mail that the user has sent, with complete files. */
 export const composeDeliveredMail = (store: UserStore, mail: TravellingMail): Promise<Buffer> =>
   compose(mail, async file => {
     const bytes = await readFileBytes(store, file)
@@ -32,7 +35,7 @@ export const composeDeliveredMail = (store: UserStore, mail: TravellingMail): Pr
     return bytes
   })
 
-/** Its files become uploads of the user. */
+/** Parses a raw message. Its files become uploads of the user. */
 export const parseReceivedMail = async (
   store: UserStore,
   { sender, content }: ReceivedMail,
@@ -45,7 +48,7 @@ export const parseReceivedMail = async (
     filename: file.filename ?? 'attachment',
     mimeType: file.contentType,
     size: file.content.length,
-    // The calendars read the text of an invitation.
+    // Invitations need their text, which the calendars read.
     ...(file.contentType === 'text/calendar'
       ? { text: file.content.toString() }
       : { uploadId: await store.uploads.add(file.content) }),

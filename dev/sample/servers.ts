@@ -1,4 +1,5 @@
-// All that the application talks to in a development run: the local backend, and the IMAP and SMTP servers of the sample user.
+// Starts all servers for a development run: the local backend, and the IMAP and SMTP servers of the sample
+// user.
 
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { startReminders } from '#local-backend/calendar/reminders.ts'
@@ -19,9 +20,9 @@ import { startSmtpServer } from './smtp-server.ts'
 export type SampleServers = AsyncDisposable &
   Readonly<{
     backend: LocalBackend
-    /** What leads the application to them. */
+    /** The environment variables that lead the application to these servers. */
     variables: Readonly<Record<string, string>>
-    /** The first mail comes after 20 s, then one every few minutes. */
+    /** Lets new mail arrive: the first message after 20 s, then one every few minutes. */
     startNewMail(): void
   }>
 
@@ -29,7 +30,7 @@ type ServerOptions = Pick<BackendOptions, 'port' | 'dataFolder' | 'openPasswordK
   Pick<DeliveryOptions, 'answerDelayMs'> &
   Readonly<{ inboxSize?: number | undefined }>
 
-/** Each is composed and stored at every start. */
+/** How many messages the IMAP mailbox gets. They are all composed and stored at every start. */
 const IMAP_MESSAGE_COUNT = 200
 const FIRST_MAIL_MS = 20_000
 const NEXT_MAIL_MS = 3 * 60_000
@@ -49,7 +50,8 @@ export const startSampleServers = async ({
   const mail = store.of(mailboxes)
   const mailboxOf = { gmail: mail.of('gmail'), outlook: mail.of('outlook'), imap: mail.of('imap') }
 
-  // The backend's own copy only supplies the messages: the application finds them on the real server.
+  // The backend's own IMAP mailbox only provides the messages. The application reads them from the real
+  // server.
   mail.disconnect(mailboxOf.imap.accountId)
   const imapServer = resources.use(await startFilledImapServer(mailboxOf.imap).catch(reportMissingImap))
   if (imapServer) {

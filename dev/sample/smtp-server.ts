@@ -1,4 +1,5 @@
-// An SMTP server on loopback for one account. The sample's IMAP mailbox sends through it, and tests let it fail at every stage.
+// A local SMTP server for one account. The sample's IMAP mailbox sends through it, and tests can let it fail
+// at any stage.
 
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
@@ -8,7 +9,10 @@ import { createSecureContext, TLSSocket } from 'node:tls'
 import type { Certificates } from '#tests/support/mail-servers/certificates.ts'
 import { type ReceivedMail, type SmtpStage, serveSmtp } from './smtp-session.ts'
 
-/** Another answer, such as `550 No such user`; the right one, but late or held; a lost connection; no answer for ever. */
+/**
+ * What goes wrong at a stage: another answer such as `550 No such user`, a delayed or held answer, a lost
+ * connection, or no answer at all.
+ */
 export type SmtpFault =
   | Readonly<{ reply: string }>
   | Readonly<{ delayMs: number }>
@@ -18,24 +22,24 @@ export type SmtpFault =
 
 export type RunningSmtpServer = Readonly<{
   host: 'localhost'
-  /** Offers STARTTLS. */
+  /** The port that offers STARTTLS. */
   port: number
-  /** Speaks TLS from the first byte. */
+  /** The port that uses TLS from the start. */
   tlsPort: number
-  /** The commands of all sessions, in order, also those that came in the clear. */
+  /** The commands of all sessions in order, including unencrypted ones. */
   commands: readonly string[]
-  /** Ends the open connections, as servers do with idle ones. */
+  /** Closes all open connections, as servers do with idle ones. */
   hangUp(): void
   openConnections(): number
-  /** For the next `times` that a session reaches the stage; always when left out. */
+  /** Lets the next `times` sessions fail at this stage, or all of them. */
   fail(stage: SmtpStage, fault: SmtpFault, times?: number): void
-  /** From now on connections are refused. */
+  /** Stops the server, so that connections are refused. */
   close(): Promise<void>
 }>
 
 type PlannedFault = { stage: SmtpStage; fault: SmtpFault; timesLeft: number }
 
-/** The client gets its receipt when `take` has settled. */
+/** Starts the server. Mail is confirmed to the client when `take` has settled. */
 export const startSmtpServer = async (
   account: Readonly<{ address: string; password: string }>,
   { certificate, key }: Certificates,

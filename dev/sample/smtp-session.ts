@@ -2,8 +2,8 @@ import type { Socket } from 'node:net'
 import { messageOf } from '#shared/outside-values.ts'
 
 /**
- * Where a session can go wrong, in its order. At `message` the server has the whole mail and can still refuse it;
- * at `receipt` it has taken the mail, and only the client's knowledge of it is at stake.
+ * The stages of a session at which something can go wrong. At `message` the server has the whole mail and can
+ * still refuse it. At `receipt` it has accepted the mail, but the client may not learn so.
  */
 export type SmtpStage =
   'greeting' | 'hello' | 'starttls' | 'login' | 'sender' | 'recipient' | 'data' | 'message' | 'receipt'
@@ -11,12 +11,12 @@ export type SmtpStage =
 export type ReceivedMail = Readonly<{
   sender: string
   recipients: readonly string[]
-  /** Each byte as the character of the same number. */
+  /** The raw message as a string with one character for each byte. */
   content: string
 }>
 
 export type SmtpHost = Readonly<{
-  /** Sends the usual answer, if there is one, or fails as planned. Tells whether all went as usual. */
+  /** Sends the usual answer or fails as planned. Returns whether the session can go on. */
   answer(socket: Socket, stage: SmtpStage, usual?: string): Promise<boolean>
   secure(socket: Socket): Socket
   isRightLogin(address: string | undefined, password: string | undefined): boolean
@@ -35,7 +35,7 @@ async function* linesOf(socket: Socket): Lines {
       yield* lines
     }
   } catch {
-    // A connection that breaks is an end like any other.
+    // A broken connection counts as a normal end.
   }
 }
 
@@ -51,7 +51,7 @@ const readLogin = async (socket: Socket, lines: Lines, command: string): Promise
   return (initial ? decode(initial) : await ask('')).split('\0').slice(1)
 }
 
-/** Up to the line with a single dot; undefined when the connection ended before it. */
+/** Reads the mail up to the line with a single dot. Undefined when the connection ends before that. */
 const readContent = async (lines: Lines): Promise<string | undefined> => {
   const content: string[] = []
   for (;;) {
@@ -64,7 +64,7 @@ const readContent = async (lines: Lines): Promise<string | undefined> => {
 
 const addressIn = (command: string): string => /<(.*?)>/.exec(command)?.[1] ?? ''
 
-/** The server's side of one connection. Takes neither login nor mail in the clear. */
+/** Serves one connection. Logins and mail are only accepted over TLS. */
 export const serveSmtp = async (
   socket: Socket,
   host: SmtpHost,

@@ -10,14 +10,14 @@ const USAGE = `Options, as in \`npm start -- --verbose\`:
 
 export type StartOptions = ReturnType<typeof readStartOptions>
 
-/** Throws an error whose message is for the person who has typed them. */
+/** Reads the options of `npm start`. The message of an error is for the person who has typed them. */
 export const readStartOptions = (args: readonly string[], variables: NodeJS.ProcessEnv) => {
   const { values, positionals } = parseWords(args)
   if (values.messages !== undefined && !/^\d+$/.test(values.messages))
     throw new Error(`--messages takes a number.\n\n${USAGE}`)
   const hasDisplay = process.platform !== 'linux' || Boolean(variables.DISPLAY || variables.WAYLAND_DISPLAY)
   const isHeadless = !hasDisplay || Boolean(variables.VEDOVUD_HEADLESS)
-  // On Windows no program of ours can take the place of the browser.
+  // On Windows we cannot replace the browser, so a person has to sign in.
   const isSignInManual = values['sign-in'] || process.platform === 'win32'
   return {
     isHeadless,

@@ -15,7 +15,10 @@ const MAIL_ROUTES: readonly Endpoint[] = ['GET /api/vu-zodar/{...path}', 'POST /
 const MAX_SHOWN_CHANGES = 4
 const ALL_TIME = { fromDate: '2000-01-01T00:00:00.000Z', toDate: '2100-01-01T00:00:00.000Z' }
 
-/** A 404 voids the cursors, which would hide what the others do, so it comes last. */
+/**
+ * The faults, each tried in turn. A 404 comes last: it makes the cursors invalid, which would hide the effect
+ * of the others.
+ */
 const FAULTS: Readonly<Record<string, Fault>> = {
   'a success without content': { answer: ok() },
   'lists that are none': { answer: ok({ emails: 'none', changes: null, accounts: {} }) },
@@ -30,7 +33,7 @@ const FAULTS: Readonly<Record<string, Fault>> = {
   'status 404': { answer: json({}, 404) },
 }
 
-/** Answers the calls that claimed a success. */
+/** Calls every route that a window uses for a folder. Returns the calls that reported a success. */
 const askServer = async (
   { callMail, clients }: World,
   { name, client, key }: WatchedFolder,
@@ -45,12 +48,15 @@ const askServer = async (
     ...(repair.success && repair.data.deleted > 0
       ? [`${name}: a repair removed ${repair.data.deleted}`]
       : []),
-    // An unchanged IMAP folder may need no more than what comes before the cut.
+    // An unchanged IMAP folder may be complete before the cut.
     ...(update.success && client !== clients.imap ? [`${name}: the sync counted as done`] : []),
   ]
 }
 
-/** What is wrong with these folders after a start under the trouble. A new process knows no back-off, so it does ask. */
+/**
+ * Restarts the application during the fault and returns what is wrong with these folders. A new process has
+ * no back-off, so it sends requests at once.
+ */
 const findFaults = async (world: World, folders: readonly WatchedFolder[]): Promise<readonly string[]> => {
   const before = await readLists(world, folders)
   await world.app.process().quit()
@@ -77,7 +83,7 @@ await runScenario({ messagesPerMailbox: 200 }, async world => {
     ({ key }) => key.accountId === clients.imap.accountId && key.folderId === 'INBOX',
   )
   await waitForEqualCache(world)
-  // Until then nothing would be removed, whatever the server says.
+  // During this time after a sync nothing would be removed, whatever the server answers.
   await pause(RECONCILE_FRESH_CACHE_GRACE_MS)
 
   let faultCount = 0
@@ -90,7 +96,7 @@ await runScenario({ messagesPerMailbox: 200 }, async world => {
     report(trouble, await findFaults(world, backendFolders))
     for (const remove of removers) remove()
   }
-  // In the handshake, soon after it, and within a page.
+  // The line is cut during the handshake, soon after it, and in the middle of a page.
   for (const bytes of [0, 2500, 6000]) {
     imapLine.cutAfter(bytes)
     report(`an IMAP line cut after ${bytes} bytes`, await findFaults(world, imapInbox))

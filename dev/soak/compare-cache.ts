@@ -1,4 +1,4 @@
-// Holds the cache beside the servers: message by message and flag by flag, as far down as each folder was loaded.
+// Compares the cache with the servers: all messages and flags, as far back as each folder was loaded.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { listWatchedFolders, readCursor, updateFolders, type WatchedFolder } from './folders.ts'
@@ -9,12 +9,15 @@ type CachedMessage = Readonly<{ id: string; dateMs: number; unread: number; star
 type Difference = Readonly<{ folder: WatchedFolder; text: string; dateMs?: number }>
 
 const LOOK_PAUSE_MS = 300
-/** A folder is not pulled twice within 5 s. */
+/** How long the change feeds may take. A folder is not synced twice within 5 s. */
 const FEED_LIMIT_MS = 7000
-/** A repair spares what was written in the last 15 s. */
+/** How long all differences may take to disappear. A repair leaves out what was written in the last 15 s. */
 const LIMIT_MS = 60_000
 
-/** Visits every folder until the cache equals the servers. Answers a line about it, or throws the differences. */
+/**
+ * Visits every folder until the cache equals the servers. Returns a line for the log, or throws the remaining
+ * differences.
+ */
 export const waitForEqualCache = async (world: World): Promise<string> => {
   const startMs = performance.now()
   const repaired = new Set<string>()
@@ -37,7 +40,7 @@ export const waitForEqualCache = async (world: World): Promise<string> => {
 
 const describe = ({ folder, text }: Difference): string => `${folder.name}: ${text}`
 
-/** As the list does for the rows on the screen. */
+/** Reads the rows around a difference, as the list does for the rows on the screen. */
 const lookAt = async ({ callMail }: World, { folder, dateMs }: Difference): Promise<void> => {
   if (dateMs === undefined) return
   const [fromDate, toDate] = [

@@ -10,7 +10,7 @@ const EVERYTHING: readonly Endpoint[] = [
   'DELETE /{...path}',
 ]
 
-/** Answers how to mend it. */
+/** Lets every route fail in the same way. Returns a function that ends this. */
 export const failEverything = ({ faults }: LocalBackend, fault: Fault): (() => void) => {
   const removers = EVERYTHING.map(route => faults.plan(route, fault, Infinity))
   return () => {

@@ -1,4 +1,4 @@
-// The folders that the other mail programs work in, and what a user does with them.
+// The folders that a scenario compares, with the requests of a window and the changes of other mail programs.
 
 import type { AccountFolder } from '#shared/types/mail-lists.ts'
 import { actAtRandom, type SecondClient } from '#tests/support/mail-servers/second-client.ts'
@@ -17,7 +17,7 @@ export const listWatchedFolders = ({ clients }: World): readonly WatchedFolder[]
     })),
   )
 
-/** Nothing before the folder's first sync has ended. */
+/** Reads how far a folder was loaded. Undefined before its first sync has ended. */
 export const readCursor = ({ query }: World, { key }: WatchedFolder): FolderCursor | undefined =>
   query<FolderCursor>(
     `SELECT synced_oldest_date_ts AS floorMs, has_more AS hasMore FROM folder_cursors
@@ -29,7 +29,7 @@ export const readCursor = ({ query }: World, { key }: WatchedFolder): FolderCurs
 export const updateFolders = (world: World) =>
   Promise.all(listWatchedFolders(world).map(({ key }) => world.callMail('updateFolder', key)))
 
-/** What the window gets for the top of each list. */
+/** Reads the top of each list as the window does. */
 export const readLists = (world: World, folders = listWatchedFolders(world)) =>
   Promise.all(
     folders.map(async ({ name, key }) => {
@@ -45,7 +45,7 @@ export const readLists = (world: World, folders = listWatchedFolders(world)) =>
     }),
   )
 
-/** As the list does when it is scrolled to its end. */
+/** Loads the next older page, as the list does when it is scrolled to its end. */
 export const loadOlderPage = async (world: World, folder: WatchedFolder): Promise<void> => {
   const { floorMs, hasMore } = readCursor(world, folder) ?? {}
   if (!floorMs || !hasMore) return
@@ -56,7 +56,7 @@ export const loadOlderPage = async (world: World, folder: WatchedFolder): Promis
   })
 }
 
-/** The other programs deliver, read, star, move and delete. */
+/** Makes random changes with the other mail programs: new mail, flags, moves and deletions. */
 export const changeMail = async ({ clients, random }: World, times: number): Promise<void> => {
   for (let done = 0; done < times; done++) {
     const client = random.pick(Object.values(clients))

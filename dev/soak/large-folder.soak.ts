@@ -1,5 +1,5 @@
-// A day with a Gmail inbox of 100,000 messages beside the other mailboxes: it is loaded to its end and scrolled, the open
-// list follows another mail program, and after a kill it all reads the same without a network.
+// Works with a Gmail inbox of 100,000 messages besides the other mailboxes: loads and scrolls it to its end,
+// follows the changes of another mail program, and reads the same mail after a kill without a network.
 
 import { deepStrictEqual, ok } from 'node:assert'
 import type { Page } from 'playwright'
@@ -11,7 +11,7 @@ import { readLists } from './folders.ts'
 import { runScenario, type World } from './world.ts'
 
 const INBOX_SIZE = Number(process.env.SOAK_MESSAGES ?? 100_000)
-/** Longer than the sweep that brings IMAP mail. */
+/** How long a change may take to appear. Longer than the pause between two checks for IMAP mail. */
 const FOLLOW_LIMIT_MS = 75_000
 
 const report = async (what: string, work: () => Promise<unknown>): Promise<void> => {
@@ -20,7 +20,7 @@ const report = async (what: string, work: () => Promise<unknown>): Promise<void>
   console.log(`${what}: ${((performance.now() - startMs) / 1000).toFixed(2)} s`)
 }
 
-/** The line of its conversation. Finds nothing for a message that is not cached yet. */
+/** Finds the line of a message's conversation. It matches nothing while the message is not cached yet. */
 const findLine = ({ app, query }: World, { id }: HeldMessage) => {
   const [row] = query<{ threadId: string | null }>(
     'SELECT thread_id AS threadId FROM emails WHERE id = ?',
@@ -29,7 +29,10 @@ const findLine = ({ app, query }: World, { id }: HeldMessage) => {
   return app.page().locator(`[data-row-key$="${row?.threadId ?? id}"]`)
 }
 
-/** A conversation stands at its newest message, so the oldest message need not be in the last line. */
+/**
+ * Finds the message of the last line. This need not be the oldest one, because a conversation is sorted by
+ * its newest message.
+ */
 const findLastLine = ({ query }: World, newestFirst: readonly HeldMessage[]): HeldMessage => {
   const rows = query<{ id: string; threadId: string }>('SELECT id, thread_id AS threadId FROM emails')
   const threadIds = new Map(rows.map(({ id, threadId }) => [id, threadId]))
@@ -40,7 +43,7 @@ const findLastLine = ({ query }: World, newestFirst: readonly HeldMessage[]): He
   return last
 }
 
-/** The folders of all accounts come first in the sidebar. */
+/** Opens the inbox at this position in the sidebar, where the inbox of all accounts comes first. */
 const openInbox = (page: Page, position: number) =>
   page.locator('nav').getByText('Inbox', { exact: true }).nth(position).click()
 

@@ -1,6 +1,6 @@
-// Short random days in a Gmail, an Outlook or an IMAP mailbox: changes that overlap, another device, lost answers, no
-// network, restarts. Then every folder must show what its server has. A day that fails is shortened to what it needs.
-// `SOAK_SEED=… SOAK_DAYS=1` lives one of them again.
+// Plays short random days in a Gmail, an Outlook or an IMAP mailbox, with overlapping changes, another
+// device, lost answers, no network and restarts. At the end every folder must show what its server has. A day
+// that fails is shortened to the steps that cause it. `SOAK_SEED=… SOAK_DAYS=1` repeats a single day.
 
 import './days/quiet-log.ts'
 import { randomInt } from 'node:crypto'
@@ -18,7 +18,7 @@ import { watchMail } from './days/watch-mail.ts'
 const DAYS = Number(process.env.SOAK_DAYS ?? 100)
 const STEPS = Number(process.env.SOAK_STEPS ?? 25)
 const PROVIDERS = (process.env.SOAK_PROVIDERS?.split(',') ?? ['gmail', 'outlook', 'imap']) as ProviderKind[]
-/** A shorter day fails only at times, for its changes overlap as the machine likes. */
+/** How often a shortened day is tried. The overlaps depend on the machine, so it does not fail each time. */
 const TRIES = 2
 
 const liveDay = async (provider: ProviderKind, steps: readonly Step[], imapServer: SampleImapServer) => {

@@ -1,14 +1,15 @@
-// What a kill leaves on the disk. To be looked at before the next start, which repairs or forgets what it cannot read.
+// Checks the files that a killed application has left. Must run before the next start, which repairs or
+// deletes unreadable ones.
 
 import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { messageOf } from '#shared/outside-values.ts'
 
-/** Chromium's own. */
+/** Chromium's own files, which are not checked. */
 const BROWSER_FOLDER = 'browser'
 
-/** Throws those databases and JSON files that cannot be read. */
+/** Throws an error that names every database and JSON file that cannot be read. */
 export const checkFiles = (userDataFolder: string): void => {
   const files = readdirSync(userDataFolder, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
@@ -27,7 +28,7 @@ export const checkFiles = (userDataFolder: string): void => {
   if (faults.length > 0) throw new Error(`Unreadable files:\n${faults.join('\n')}`)
 }
 
-/** In a copy, because whoever opens a database first writes what stands in its log into it. */
+/** Checks a copy, because opening a database writes the content of its log into it. */
 const checkDatabase = (path: string, copy: string): void => {
   for (const ending of ['', '-wal']) {
     rmSync(copy + ending, { force: true })

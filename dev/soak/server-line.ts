@@ -1,4 +1,4 @@
-// The line between the application and a mail server, which a scenario can make bad.
+// A proxy between the application and a mail server, with which a scenario can break connections.
 
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net'
@@ -38,7 +38,10 @@ export const openServerLine = async (serverPort: number) => {
 
   return {
     port: (line.address() as AddressInfo).port,
-    /** Ends the open connections, and each new one when the server has sent so much. `Infinity` mends the line. */
+    /**
+     * Ends all open connections, and each new one after the server has sent this many bytes. `Infinity`
+     * repairs the line.
+     */
     cutAfter(bytes: number): void {
       bytesPerConnection = bytes
       dropAll()

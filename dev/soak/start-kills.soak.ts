@@ -1,5 +1,5 @@
-// Kills the application while it starts, brings an older version's database to the present, signs somebody in or out, or
-// saves a setting. Every file must stay readable, and the next start must show all that was there before.
+// Kills the application while it starts, migrates the database of an older version, signs in or out, or saves
+// a setting. Every file must stay readable, and the next start must show everything that was there before.
 
 import { deepStrictEqual, ok } from 'node:assert'
 import { globSync, rmSync } from 'node:fs'
@@ -26,7 +26,10 @@ const MAX_SIGN_IN_MS = 1500
 const MAX_SIGN_OUT_MS = 1500
 const MAX_SAVING_MS = 400
 
-/** Answers how often. The time of a start depends on the machine's load. */
+/**
+ * Kills the application during some starts in a row. Returns how many, because the duration of a start
+ * depends on the machine's load.
+ */
 const killStarts = async ({ app, random }: World, startMs: number): Promise<number> => {
   const kills = 1 + random.below(MAX_KILLS_OF_A_START)
   for (let kill = 0; kill < kills; kill++) {
@@ -38,7 +41,7 @@ const killStarts = async ({ app, random }: World, startMs: number): Promise<numb
 
 type Killing = Readonly<{
   where: string
-  /** After the next start. */
+  /** Checks the result after the next start. */
   check?: () => Promise<void>
 }>
 
@@ -106,7 +109,7 @@ const killInSaving = async ({ app, call, random }: World): Promise<Killing> => {
 
 await runScenario({ messagesPerMailbox: 400 }, async world => {
   const { app, clients, random, callMail } = world
-  // The only one that has it is this device.
+  // Only this device has the draft.
   const draft = { subject: 'Nowhere else', body: '<p>Kept</p>', to: [], contentType: 'html' } as const
   const { accountId } = clients.imap
   const { emailId } = await dataOf(callMail('upsertDraft', { ...draft, accountId }))

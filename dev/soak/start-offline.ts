@@ -1,4 +1,5 @@
-// A kill, and a start without a network: all that was on the device shows as before.
+// Kills the application and starts it without a network. It must show everything that was on the device
+// before.
 
 import { deepStrictEqual } from 'node:assert'
 import { dataOf } from '#tests/support/data-of.ts'

@@ -1,5 +1,5 @@
-// Kills the application at random points of a first sync and of later changes. After each start the cache must come to
-// equal the servers.
+// Kills the application at random points of a first sync and of later changes. After each start the cache
+// must become equal to the servers again.
 
 import { deepStrictEqual } from 'node:assert'
 import { rmSync } from 'node:fs'
@@ -12,12 +12,12 @@ const KILLS = Number(process.env.SOAK_KILLS ?? 30)
 const FIRST_SYNC_EVERY = 3
 const LOOK_PAUSE_MS = 10
 const MAX_DELAY_MS = 40
-/** A visit of all folders makes at least so many requests of the backend. */
+/** The least number of requests that visiting all folders causes. */
 const REQUESTS_OF_A_VISIT = 8
-/** Without a database the application learns of its mailboxes here, and syncs nothing before. */
+/** The route that lists the mailboxes. Without a database, no sync begins before its answer. */
 const ACCOUNTS_ROUTE = 'GET /api/vu-zodar/mailbox/accounts'
 
-/** Ends where the first sync begins. */
+/** Deletes the cache and starts the application. Returns when the first sync begins. */
 const startWithoutCache = async ({ app, databaseFile, callMail }: World): Promise<void> => {
   await app.process().quit()
   for (const ending of ['', '-wal', '-shm']) rmSync(databaseFile + ending, { force: true })
@@ -42,13 +42,14 @@ const countCached = ({ query }: World): number =>
 const countRequests = ({ app }: World): number => app.backend.requests.all.length
 
 /**
- * The point is chosen by progress, because the time of a sync depends on the machine's load. Answers whether the
- * application was still at work.
+ * Kills the application while folders are visited, as soon as `isDue`. The moment depends on the progress,
+ * because the duration of a sync depends on the machine's load. Returns whether the application was still
+ * working.
  */
 const killWhileBrowsing = async (world: World, isDue: () => boolean): Promise<boolean> => {
   const delayMs = world.random.below(MAX_DELAY_MS)
   let isAtWork = true
-  // The window's calls fail when it dies.
+  // The calls of the window fail when the application is killed.
   const browsing = Promise.allSettled([browse(world)]).then(() => {
     isAtWork = false
   })
@@ -75,7 +76,8 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
     const isFirstSync = kill % FIRST_SYNC_EVERY === 1
     if (isFirstSync) await startWithoutCache(world)
     else if (kill % FIRST_SYNC_EVERY === 2) {
-      // A new process has a backlog to follow, and no folder that it has just pulled.
+      // After a restart the application has missed changes to catch up with, and no folder counts as just
+      // synced.
       await app.process().quit()
       await changeMail(world, 60)
       await app.startAgain()

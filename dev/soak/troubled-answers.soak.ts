@@ -1,4 +1,5 @@
-// Writes with an assistant whose answers are cut, late, doubled and hostile, for longer than the end-to-end test does.
+// Writes with an assistant whose answers are cut off, late, repeated and hostile. Runs longer than the
+// end-to-end test for this.
 
 import { buildComposerHost } from '#tests/support/app/composer-window.ts'
 import { writeInTrouble } from '#tests/support/app/troubled-writing.ts'

@@ -1,6 +1,7 @@
-// Somebody sorts, writes and sends in all three mailboxes, plans in two calendars and gives the agent work, while the
-// application is killed and its servers fail it. Every file must stay readable. Afterwards the servers must have all that
-// it has promised, and nothing twice, the device must list the same, and a start without a network must show it.
+// Simulates people who sort, write and send mail in all three mailboxes, plan in two calendars and give the
+// agent work, while the application is killed and its servers fail. Every file must stay readable. Afterwards
+// the servers must have everything that the application has confirmed, and nothing twice, and the device must
+// list the same, also after a start without a network.
 
 import { setImmediate as nextRound, setTimeout as pause } from 'node:timers/promises'
 import { seededRandom } from '#tests/support/seeded-random.ts'
@@ -33,7 +34,7 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
   const promises = new Promises()
   for (const desk of desks)
     for (let count = 0; count < MAIL_AT_FIRST; count++) promises.noteDelivery(desk, await desk.deliver())
-  // Their calls take turns as the machine likes, so each has choices of its own.
+  // Each person has random choices of their own, because the order of their calls depends on the machine.
   const chooseAlone = () => seededRandom(random.below(2 ** 30))
   const people = desks.map(desk => ({ world, desk, promises, random: chooseAlone() }))
   const planner = await openPlanner(world, chooseAlone())
@@ -55,7 +56,7 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
         while (!isOver) {
           await job()
           answeredCalls++
-          // Calls into a window that is gone fail at once, and would let nothing else happen.
+          // Calls to a closed window fail at once, so without this pause nothing else could run.
           await nextRound()
         }
       }),
@@ -68,7 +69,7 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
       if (!isOver) throw new Error(`The application has ended by itself, with code ${code}`)
     })
     try {
-      // The work ends first only when it has found a fault.
+      // The work only ends first when it has found a fault.
       await Promise.race([untilDue(), work, endUnasked])
     } finally {
       isOver = true

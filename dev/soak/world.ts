@@ -1,5 +1,5 @@
-// What every scenario plays in: the signed-in application with a Gmail, an Outlook and an IMAP mailbox, and another mail
-// program on each of them.
+// Starts what every scenario needs: the signed-in application with a Gmail, an Outlook and an IMAP mailbox,
+// and another mail program for each of them.
 
 import { randomInt } from 'node:crypto'
 import { basename, join } from 'node:path'
@@ -28,7 +28,7 @@ export type World = Awaited<ReturnType<typeof openWorld>>
 
 type Namespace = keyof BridgeNamespaces
 type Asynchronous = (...args: never[]) => Promise<unknown>
-/** Those operations that answer. */
+/** The bridge operations that return a promise. */
 type OperationOf<Space extends Namespace> = {
   [Name in keyof BridgeNamespaces[Space]]: BridgeNamespaces[Space][Name] extends Asynchronous ? Name : never
 }[keyof BridgeNamespaces[Space]] &
@@ -38,10 +38,13 @@ type CallOf<Space extends Namespace, Name extends OperationOf<Space>> = Extract<
   Asynchronous
 >
 
-/** Not where each test run begins by clearing up: a failure may have taken hours to come. */
+/**
+ * The folder for pictures and logs of failures. Test runs do not clear it, because a failure may have taken
+ * hours to occur.
+ */
 const FAILURES_FOLDER = join(import.meta.dirname, '../../build/soak-failures')
 
-/** A scenario fails by throwing, which leaves pictures and logs. Whatever it has started ends with it. */
+/** Runs a scenario. When it throws, pictures and logs are kept. Everything that it has started is ended. */
 export const runScenario = async (sample: SampleOptions, scenario: (world: World) => Promise<void>) => {
   const seed = Number(process.env.SOAK_SEED ?? randomInt(1_000_000))
   console.log(`SOAK_SEED=${seed}`)
@@ -52,7 +55,7 @@ export const runScenario = async (sample: SampleOptions, scenario: (world: World
     await scenario(world)
   } catch (error) {
     if (!interrupted.aborted) {
-      // The reason too: when something fails to close below, that is all one would read.
+      // The error is printed here, because a failure to close something below would hide it.
       console.error(`Failed. The same choices again: SOAK_SEED=${seed}`, error)
       const name = basename(process.argv[1] ?? '', '.soak.ts')
       if (world) await keepEvidence(`${name} ${seed}`, world.app, FAILURES_FOLDER)
@@ -96,7 +99,7 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     secure: true,
     auth,
     logger: false,
-    // Some scenarios leave it alone for hours.
+    // Some scenarios do not use this connection for hours.
     socketTimeout: 2 ** 31 - 1,
   })
   afterUse(() => imap.close())
@@ -109,7 +112,10 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
   }
 
   const loadedPages = new WeakSet<object>()
-  /** One that has just opened is blank. On a busy machine the application gives it up and loads it in a new process. */
+  /**
+   * Waits until the window has loaded. On a busy machine the application may give up a blank window and load
+   * it in a new process.
+   */
   const waitForWindow = async (): Promise<Page> => {
     const page = app.page()
     try {
@@ -123,7 +129,7 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
     loadedPages.add(page)
     return page
   }
-  /** As the window does it. */
+  /** Calls an operation of the bridge, as the window does. */
   const call = async <Space extends Namespace, Name extends OperationOf<Space>>(
     space: Space,
     name: Name,
@@ -137,10 +143,10 @@ const openWorld = async (sample: SampleOptions, seed: number) => {
   const databaseFile = join(userCacheDir(app.userDataFolder, store.user.id), 'offline-mail.db')
   return {
     app,
-    /** In which the user signs in. */
+    /** The browser in which the user signs in. */
     browser,
     clients,
-    /** Beside the other mail programs, for what only the servers themselves can tell. */
+    /** Direct access to the servers, for what the other mail programs cannot see. */
     servers: { gmail: mail.of('gmail'), outlook: mail.of('outlook'), imap, smtp: smtpServer, receivedMails },
     imapLine,
     smtpLine,

@@ -1,4 +1,4 @@
-// Runs the measured comparisons that tell how the application fares, or all whose file name contains the given word.
+// Runs the benchmarks that have a goal, or all whose file name contains the given word.
 
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,7 +7,7 @@ import { bringDebianPackages } from './debian-packages.mjs'
 import { bringDependencies } from './dependencies.mjs'
 import { giveUp, root, run, start } from './run.mjs'
 
-/** Those of docs/performance.md that have a goal. */
+/** The benchmarks with a goal in docs/performance.md. */
 const FIGURES = [
   'start',
   'imap-folder',
@@ -27,7 +27,7 @@ const [word] = process.argv.slice(2)
 const chosen = word ? ALL.filter(name => name.includes(word)) : FIGURES
 if (chosen.length === 0) giveUp(`No such bench. There are: ${ALL.join(', ')}`)
 
-/** Services that run inside a bench log to its output, each line with a tag in brackets. */
+/** Runs a benchmark without the log lines of the services inside it, which begin with a tag in brackets. */
 const runBench = name => {
   const { child, exitCode } = start('node', [`dev/bench/${name}.bench.ts`], {
     stdio: ['ignore', 'pipe', 'inherit'],

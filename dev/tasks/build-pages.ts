@@ -6,7 +6,7 @@ const root = join(import.meta.dirname, '../..')
 
 /** Builds the UI and the scripts that run beside its pages into folders of the given one. */
 export const buildPages = async (folder: string): Promise<void> => {
-  // The tests build too, and their own value would give the slow form that explains mistakes.
+  // Tests build too. Their own value of NODE_ENV would produce the slow development build.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
   const { bridgeScript, default: uiConfig } = await import('../../vite.config.ts')

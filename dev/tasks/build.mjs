@@ -1,4 +1,4 @@
-// Builds what the windows show. Does nothing when nothing has changed since the last time.
+// Builds the pages of the application, unless nothing has changed since the last build.
 
 import { createHash } from 'node:crypto'
 import {

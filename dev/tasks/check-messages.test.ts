@@ -8,7 +8,7 @@ const english = {
   vivazaviz: { description: 'To go through: {n}' },
 }
 
-test('wrong messages are faults, missing ones are listed', () => {
+test('wrong messages are reported as faults, and missing ones are listed', () => {
   const { faults, missing } = compareMessages(
     {
       'en-US': english,
@@ -43,7 +43,7 @@ test('only Arabic has four plural forms', () => {
   ])
 })
 
-test('a translation has the word that its language has for a thing', () => {
+test('a translation must use the glossary's word for a term', () => {
   const glossary = parseGlossary(`
 Left out: \`mail.militaryDraft\`. Placeholders such as \`{name}\` stay.
 

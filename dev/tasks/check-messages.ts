@@ -12,7 +12,7 @@ const ENGLISH = 'en-US'
 const READ_BY_MAIN_PROCESS = /^(main\.|tray\.|notif\.|vivazaviz\.(greeting|description)$)/
 const root = join(import.meta.dirname, '../..')
 
-/** Answers one sentence for each fault, and for each language the keys that it lacks. */
+/** Returns a sentence for each fault, and the missing keys of each language. */
 export const compareMessages = (
   bundles: Readonly<Record<string, Bundle>>,
   usedKeys: ReadonlyMap<string, string> = new Map(),
@@ -65,7 +65,7 @@ const flattenMessages = (bundle: Bundle, prefix = ''): Messages =>
 
 const unsortedIn = (bundle: Bundle, path = 'the bundle'): readonly string[] => {
   const names = Object.keys(bundle)
-  // Through an object, because that always lists keys such as 404 first, by their value.
+  // The expected order comes from an object, because objects always list numeric keys such as 404 first.
   const sorted = Object.keys(Object.fromEntries(names.toSorted().map(name => [name, name])))
   const here = names.join() === sorted.join() ? [] : [path]
   const below = Object.entries(bundle).flatMap(([name, value]) =>
@@ -74,13 +74,16 @@ const unsortedIn = (bundle: Bundle, path = 'the bundle'): readonly string[] => {
   return [...here, ...below]
 }
 
-/** Plural forms count together: the form for one thing often leaves the number out. */
+/**
+ * Lists the placeholders of a message. Those of all plural forms count together, because the singular often
+ * leaves out the number.
+ */
 const placeholdersOf = (message: string): string => [...new Set(message.match(/\{\w+\}/g))].toSorted().join()
 
-/** What a component or a table says of a message to show. The key of a log line is none. */
+/** Matches where a component or table names the key of a message. Keys of log lines are left out. */
 const GIVEN_KEYS = /\bt\([^(),}]*|\b(?!log)\w+Key:[^(),}]*|\skeypath="[^"]*"/g
 
-/** Every key that is written out where a message is shown, with the first file that shows it. */
+/** Finds all keys that the sources name, each with the first file that does. */
 const keysInSources = (): ReadonlyMap<string, string> => {
   const keys = new Map<string, string>()
   const paths = globSync('{src,shared}/**/*.{ts,vue}', { cwd: root }).filter(

@@ -1,5 +1,6 @@
-// The linter that knows types does not read components. So their scripts are written out as plain files, in a folder
-// that lies over the sources: imports and line numbers stay right.
+// Checks the scripts of Vue components for forgotten promises. The linter that knows types cannot read
+// components, so their scripts are written to a temporary folder as plain files, with the same line numbers
+// and working imports.
 
 import { spawnSync } from 'node:child_process'
 import { globSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -15,7 +16,7 @@ const write = (path, text) => {
   writeFileSync(target, text)
 }
 
-/** Empties every line that is no script. */
+/** Returns the source with every line emptied that is not part of a script. */
 const scriptsOf = source => {
   const { script, scriptSetup } = parse(source).descriptor
   const lines = source.split('\n').map(() => '')

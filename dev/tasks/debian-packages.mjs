@@ -1,4 +1,4 @@
-// Programs and fonts that Debian and its relatives offer and npm does not.
+// Installs programs and fonts that come from Debian's packages and not from npm.
 
 import { spawnSync } from 'node:child_process'
 import { giveUp } from './run.mjs'
@@ -13,7 +13,7 @@ const PACKAGES = [
   'fonts-noto-core',
   'gnome-keyring',
   'gsettings-desktop-schemas',
-  // The project's own Node is linked against it.
+  // The project's own Node needs this library.
   'libatomic1',
   'libglib2.0-bin',
   'openbox',
@@ -29,7 +29,7 @@ const PACKAGES = [
 const findMissing = packages => {
   const query = spawnSync('dpkg-query', ['--list', ...packages], { encoding: 'utf8' })
   if (query.error) return []
-  // Such as `ii  chromium  156.0  amd64`, where `ii` stands for a package that is wanted and there.
+  // Lines look like `ii  chromium  156.0  amd64`, where `ii` means installed.
   const installed = query.stdout.split('\n').filter(line => line.startsWith('ii '))
   return packages.filter(name => !installed.some(line => line.split(/[\s:]+/)[1] === name))
 }
@@ -40,17 +40,20 @@ const isOffered = name => {
   return /Candidate: [^(]/.test(stdout ?? '')
 }
 
-/** Ubuntu has Chromium only as a snap, which cannot draw the windows. Its users bring another browser themselves. */
+/**
+ * Leaves out Chromium on Ubuntu, which has it only as a snap that cannot draw our windows. Users there have
+ * to install another browser themselves.
+ */
 const leaveOutSnap = packages =>
   packages.includes('chromium') && isOffered('chromium-browser') && !isOffered('chromium')
     ? packages.filter(name => name !== 'chromium')
     : packages
 
-/** A new system is often still updating itself when someone first comes to it. */
+/** How long to wait for another program that installs packages. New systems often still update themselves. */
 const LOCK_LIMIT_MS = 10 * 60_000
 const RETRY_S = 5
 
-/** Answers what went wrong, if anything did. */
+/** Runs apt-get. Returns an error message if it has failed. */
 const apt = (...args) => {
   const deadline = Date.now() + LOCK_LIMIT_MS
   for (let attempt = 1; ; attempt++) {
@@ -59,7 +62,7 @@ const apt = (...args) => {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C.UTF-8' },
     })
     if (status === 0) return undefined
-    // It has its own way to wait for some of its locks, but not for that of the package lists.
+    // apt-get can wait for some of its locks by itself, but not for that of the package lists.
     if (!stderr?.includes('Could not get lock') || Date.now() > deadline)
       return `${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`
     if (attempt === 1) console.log('Waiting for another program that installs packages …')
@@ -68,8 +71,8 @@ const apt = (...args) => {
 }
 
 /**
- * Installs what is missing when root asks, and tells anyone else the one command. Without the packages the task goes on
- * unless they are a must. On other systems nothing is looked for.
+ * Installs missing packages when run as root, and otherwise prints the command for it. With `isMust` the task
+ * ends if packages are missing. Does nothing on systems without Debian packages.
  */
 export const bringDebianPackages = ({ isMust, packages = PACKAGES }) => {
   const missing = leaveOutSnap(findMissing(packages))

@@ -1,4 +1,4 @@
-// Brings the packages of the lock file. Runs on the oldest Node that a machine may have.
+// Installs the npm packages of the lock file. Must also run on old versions of Node.
 
 import { existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -7,7 +7,7 @@ import { environment, giveUp, root, run } from './run.mjs'
 
 const readPackages = path => JSON.parse(readFileSync(join(root, path), 'utf8')).packages
 
-/** What npm has written down about its last work here. */
+/** npm's own record of the installed packages. */
 const RECORD = 'node_modules/.package-lock.json'
 
 const isInstalled = wanted => {
@@ -22,7 +22,8 @@ const isInstalled = wanted => {
 const runNpm = async (node, args, folder = root) => {
   const npm = process.env.npm_execpath
   if (!npm) giveUp('The dependencies are missing or old. Bring them with `npm start` or `npm test`.')
-  // An older npm calls what a newer Node warns of; whoever starts for the first time can't do anything about it.
+  // Older versions of npm cause deprecation warnings in newer versions of Node, about which users can do
+  // nothing.
   const words = ['--no-deprecation', npm, ...args, '--no-audit', '--no-fund', '--loglevel=error']
   const exitCode = await run(node, words, {
     cwd: folder,
@@ -41,8 +42,9 @@ const findProjectNode = wanted =>
   ) ?? giveUp(`Vedovud cannot run here: there is no Node for ${process.platform} on ${process.arch}.`)
 
 /**
- * npm leaves out optional packages that do not fit the Node on which it runs, so an old one must not install the rest:
- * it brings the project's own Node alone, to a folder that goes away, and that one installs.
+ * Runs `install` with the project's own Node. npm leaves out optional packages that do not fit the Node on
+ * which it runs. An old Node therefore only installs the project's Node into a temporary folder, and that one
+ * installs the rest.
  */
 const withProjectNode = async ([path, entry], install) => {
   if (Number.parseInt(process.versions.node, 10) >= Number.parseInt(entry.version, 10))
@@ -50,7 +52,7 @@ const withProjectNode = async ([path, entry], install) => {
 
   const folder = mkdtempSync(join(tmpdir(), 'vedovud-node-'))
   const removeFolder = () => rmSync(folder, { recursive: true, force: true })
-  // When npm fails, the task ends at once.
+  // Also removes the folder when npm fails, which ends the task at once.
   process.once('exit', removeFolder)
   const dependencies = { [path.replace('node_modules/', '')]: entry.version }
   const lock = { lockfileVersion: 3, packages: { '': { dependencies }, [path]: entry } }
@@ -61,20 +63,23 @@ const withProjectNode = async ([path, entry], install) => {
   removeFolder()
 }
 
-/** Up to its version 10, npm leaves this one link out. Every program of the project starts through it. */
+/**
+ * Creates the link to the project's Node, which npm up to version 10 leaves out. Every program of the project
+ * starts through it.
+ */
 const linkProjectNode = ([path, entry]) => {
   const link = join(root, 'node_modules/.bin/node')
   if (process.platform === 'win32' || existsSync(link)) return
   symlinkSync(join('..', path.replace('node_modules/', ''), entry.bin.node), link)
 }
 
-/** Does nothing when the packages are those of the lock file. */
+/** Installs the packages, unless they already match the lock file. */
 export const bringDependencies = async () => {
   const wanted = readPackages('package-lock.json')
   const projectNode = findProjectNode(wanted)
   if (!isInstalled(wanted)) {
     console.log('Bringing the dependencies …')
-    // A folder that is in use is only brought up to date, because other programs may run from it.
+    // An existing folder is only updated, because other programs may be running from it.
     const args = existsSync(join(root, RECORD)) ? ['install', '--no-save'] : ['ci']
     await withProjectNode(projectNode, node => runNpm(node, args))
   }

@@ -1,4 +1,4 @@
-// Repairs what the checks would find and a program can mend: the order of messages, format and lint.
+// Repairs what can be repaired automatically: the order of messages, format and lint.
 
 import { bringDependencies } from './dependencies.mjs'
 import { run } from './run.mjs'

@@ -1,10 +1,10 @@
-// Reads from docs/translating.md what each language calls a thing.
+// Reads the terms of each language from docs/translating.md, for the check of translations.
 
 type Term = Readonly<{ name: string; inEnglish: RegExp; lookedFor: readonly string[] }>
 
 export type Glossary = Readonly<{
   terms: ReadonlyMap<string, readonly Term[]>
-  /** Keys whose English message uses one of the words in another sense. */
+  /** Keys whose English message uses a term in another sense. */
   leftOut: ReadonlySet<string>
 }>
 
@@ -36,7 +36,7 @@ const readTerms = (language: string): readonly Term[] =>
         : [],
     )
 
-/** The terms of the English message for which the translation has another word. */
+/** Finds the terms of an English message for which the translation uses another word. */
 export const findOtherWords = (terms: readonly Term[], english: string, translation: string): Term[] => {
   const words = english.replace(NAMES_AND_VALUES, ' ')
   const translated = translation.toLowerCase()

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { installBuild } from './install-build.ts'
 
-test('an open window finds its parts for an hour after another build; then they go, with what was interrupted', () => {
+test('the parts of an earlier build are kept for an hour, then deleted together with the folders of interrupted builds', () => {
   const folder = temporaryFolder()
   const install = (file: string) => {
     const staging = mkdtempSync(join(folder, 'staging-'))

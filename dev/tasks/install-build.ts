@@ -13,17 +13,17 @@ import { dirname, join } from 'node:path'
 
 const HOUR_MS = 3_600_000
 
-/** What the last build has brought. */
+/** The list of files from the last build. */
 const LIST = 'built-files.json'
-/** A build or check that is interrupted leaves its own folder. */
+/** Folders that interrupted builds and checks have left. */
 const LEFT_BEHIND = '{staging,page-scripts}-*'
 
 const isPart = (file: string): boolean => file.startsWith(join('ui', 'assets'))
 
 /**
- * File by file: an application that starts meanwhile finds each of them, also when several builds end together. A page
- * loads many of its parts only when it needs them, so those of an earlier build stay for an hour after it was replaced, and
- * the new ones are there before the page that names them.
+ * Moves a build into place file by file, so that an application that starts meanwhile finds every file, even
+ * when several builds end together. Pages load many of their parts later. Therefore new parts are moved
+ * before the page that names them, and those of an earlier build are kept for an hour.
  */
 export const installBuild = (staging: string, buildFolder: string): void => {
   const files = globSync('*/**/*.*', { cwd: staging }).sort((a, b) => Number(isPart(b)) - Number(isPart(a)))
@@ -43,7 +43,7 @@ export const installBuild = (staging: string, buildFolder: string): void => {
     if (!files.includes(file) && now.getTime() - writtenAt > HOUR_MS)
       rmSync(path, { recursive: true, force: true })
   }
-  // In one step, for another build that reads it meanwhile.
+  // The list is replaced in one step, because another build may be reading it.
   writeFileSync(join(staging, LIST), JSON.stringify(files))
   renameSync(join(staging, LIST), list)
 }

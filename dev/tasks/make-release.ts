@@ -19,7 +19,7 @@ rmSync(releaseFolder, { recursive: true, force: true })
 mkdirSync(releaseFolder, { recursive: true })
 const staging = mkdtempSync(join(releaseFolder, 'staging-'))
 try {
-  // Not what `npm start` shows: parts of earlier builds lie there too.
+  // The pages are built anew, because the folder of `npm start` also contains parts of earlier builds.
   const pagesFolder = join(staging, 'pages')
   await buildPages(pagesFolder)
   const folder = join(staging, `vedovud-${version}`)

@@ -1,4 +1,4 @@
-// The links to the mobile app with their code pictures. They go into the UI while it is built.
+// Creates the links to the mobile app and their QR codes when the UI is built.
 
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -6,28 +6,31 @@ import encodeQR from 'qr'
 import type { Plugin } from 'vite'
 import type { MobileAppStore } from '#renderer/app/shell/mobile-app-stores.ts'
 
-/** Settings of the build. While one is missing, the UI offers no mobile app. */
+/** Settings of the build. If one is missing, the UI offers no mobile app. */
 export type MobileAppSettings = Readonly<{
-  /** Host and path of the service that knows which store a phone has. */
+  /** Host and path of the service that leads a phone to its app store. */
   link?: string
   trackerToken?: string
-  /** Where the Android app shows in a browser, and its name there. */
+  /** The web page of the Android app, and the app's id there. */
   storePage?: string
   packageId?: string
 }>
 
-/** Both pictures have the same grid, so that they look alike. */
+/** The version of the QR codes. Both have the same, so that they look alike. */
 const VERSION = 7
 const MOST_CHARACTERS = 122
 const QUIET_ZONE = 4
-/** The code reads with a part of it covered. This plate takes 5.8% of it. */
+/** The plate behind the logo covers 5.8% of the code, which can still be read. */
 const PLATE = 10.8
 const MARK = 9
 
 const root = join(import.meta.dirname, '../..')
 const readRendererFile = (path: string): string => readFileSync(join(root, 'src/renderer', path), 'utf8')
 
-/** Its edges are smooth: where they snap to pixels, squares become uneven and some readers give up. */
+/**
+ * Draws a QR code. Its edges are smooth, because edges that snap to pixels make the squares uneven, and some
+ * readers then fail.
+ */
 const drawCode = (text: string): string => {
   const rows = encodeQR(text, 'raw', { ecc: 'medium', version: VERSION, border: QUIET_ZONE })
   const path = rows

@@ -1,4 +1,5 @@
-// The part of `npm start` that needs the project's own Node: the servers, the application, and the way into the inbox.
+// The part of `npm start` that needs the project's own Node: starts the servers and the application, and
+// signs in.
 
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
@@ -52,7 +53,7 @@ const openSample = async (options: StartOptions): Promise<void> => {
   await buildUi()
   await using servers = await startServers(options)
   const { store } = servers.backend
-  // Its dialog would lie over the pictures.
+  // The dialog of a campaign would cover the pictures.
   if (!isHeadless) startCampaigns(store)
   if (isSignInManual) forgetUser(profile, store.user.id)
 
@@ -99,7 +100,10 @@ const openSample = async (options: StartOptions): Promise<void> => {
   await Promise.race([attend(), watchEnd(application)])
 }
 
-/** The task has a lock of its own, for the seconds in which its application does not run yet. */
+/**
+ * Makes sure that the task runs only once. It has its own lock, because its application starts some seconds
+ * later.
+ */
 const claimTask = (userDataFolder: string) =>
   claimInstance({ userDataFolder, arguments: [], onLaterStart: () => undefined }).catch(
     ({ reason, cause }: InstanceError) => {
@@ -120,11 +124,13 @@ const buildUi = async (): Promise<void> => {
   )
 }
 
-/** Only a person signs in to "Your own mail", so only then is its store opened. */
+/**
+ * Starts the servers. "Your own mail" is only opened for a manual sign-in, because nobody else can choose it.
+ */
 const startServers = ({ isSignInManual, inboxSize }: StartOptions) => {
   const port = Number(process.env.VEDOVUD_PLATFORM_PORT ?? (isSignInManual ? DEFAULT_PORT : 0))
   const ownMail = isSignInManual && { dataFolder: dataFolderOf(process.env), openPasswordKey }
-  // The server tries the logins of own mailboxes from here.
+  // The local backend tries the logins of real mailboxes in this process.
   if (isSignInManual) trustSystemAuthorities()
   const model = readChosenModel(process.env)
   if (model) console.log(describeModelUse(model))
@@ -142,7 +148,7 @@ const showWithoutDisplay = async (page: Page, profile: string, store: UserStore)
   )
   const mail = await takeMailPictures(page)
   const agent = await takeAgentPictures(page)
-  // With `--keep` it stays up, and whoever connects expects the inbox.
+  // With `--keep` the application continues to run, and should show the inbox.
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   const pictures = [...Object.values(mail), ...Object.values(agent)]
   const { messages, mailboxes } = countMail()
@@ -166,5 +172,6 @@ try {
     process.exitCode = 1
   }
 }
-// When the application ends early, the waits for its window would go on until their limits.
+// If the application has ended early, waits for its window would keep this process running until they time
+// out.
 process.exit()

@@ -1,4 +1,4 @@
-// Makes the archive that users install, and its feed file.
+// Creates the archive that users install, and its feed file.
 
 import { bringDependencies } from './dependencies.mjs'
 import { giveUp, run } from './run.mjs'

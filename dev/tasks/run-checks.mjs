@@ -1,10 +1,10 @@
-// Runs the checks side by side. Prints what is wrong, and how long each took.
+// Runs the checks in parallel. Prints what is wrong and how long each took.
 
 import { join } from 'node:path'
 import { giveUp, root, start } from './run.mjs'
 import { fingerprintFiles, runInTurn } from './take-turns.ts'
 
-// By its path, because the compiler that vue-tsc needs is called `tsc` too.
+// Called by its path, because the compiler that vue-tsc needs is also named `tsc`.
 const NATIVE_TSC = 'node node_modules/typescript-native/bin/tsc'
 
 const CHECKS = {
@@ -22,7 +22,7 @@ const CHECKS = {
 }
 const ALWAYS_PRINTED = 'messages'
 
-/** Everything that a check may read. */
+/** All files that a check may read. Results are reused while these stay the same. */
 const INPUTS = [
   '{*,.*}',
   '{src,shared,local-backend,dev,tests,docs,.ci,.github}/**/{*,.*}',
@@ -63,10 +63,10 @@ const selectChecks = words => {
   return words.length === 0 ? names : names.filter(name => words.some(word => name.includes(word)))
 }
 
-// Each check listens for the signals, and so does this process.
+// Each check and this process add a listener for signals.
 process.setMaxListeners(Object.keys(CHECKS).length + 1)
 
-// The running checks get the signal first; those that wait for their turn must not start after it.
+// Running checks get the signal first. Waiting ones must not start after it.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => setImmediate(() => process.exit(1)))
 
 const passes = await Promise.all(selectChecks(process.argv.slice(2)).map(check))

@@ -17,7 +17,7 @@ test.for(['SIGINT', 'SIGTERM'] as const)('a task that gets %s starts no further 
   })
   const ended = once(task, 'close')
   await once(task.stdout, 'data')
-  // As a terminal does it: to every program of the task.
+  // Sends the signal to every program of the task, as a terminal does.
   process.kill(-(task.pid as number), signal)
   expect(await ended).toEqual([1, null])
   expect(existsSync(file)).toBe(false)

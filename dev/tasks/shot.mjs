@@ -1,4 +1,4 @@
-// Pictures of the inbox and of open mail, or of one screen in light and dark: `npm run shot -- /login`
+// Takes pictures of the inbox and of open mail, or of one screen in light and dark: `npm run shot -- /login`
 
 import { bringDebianPackages } from './debian-packages.mjs'
 import { bringDependencies } from './dependencies.mjs'

@@ -1,5 +1,5 @@
-// Long runs of the whole application under trouble: every scenario in `dev/soak/`, or those whose file name contains
-// the given word. `SOAK_SEED` repeats the choices of an earlier run.
+// Runs the long scenarios in `dev/soak/`, which test the application under kills and failing servers, or
+// those whose file name contains the given word. `SOAK_SEED` repeats the random choices of an earlier run.
 
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'

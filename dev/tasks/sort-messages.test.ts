@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { compareMessages } from './check-messages.ts'
 import { sortLocaleFile } from './sort-messages.ts'
 
-test('keys are sorted at every depth, in the order that the check asks for', () => {
+test('keys are sorted at every depth, in the order that the check requires', () => {
   const bundle = {
     mail: { to: 'To "{name}"', toAll: 'All', toast: 'Sent', cc: 'Cc' },
     app: { 9: 'a', 10: 'b' },
@@ -12,6 +12,6 @@ test('keys are sorted at every depth, in the order that the check asks for', () 
   expect(compareMessages({ 'en-US': sorted }).faults).toEqual([])
 })
 
-test('a file with a key that stands twice is not rewritten', () => {
+test('a file with a duplicate key is not rewritten', () => {
   expect(sortLocaleFile('{ "mail": { "to": "To" }, "mail": { "cc": "Cc" } }')).toBeUndefined()
 })

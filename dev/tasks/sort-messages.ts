@@ -1,10 +1,13 @@
-// Sorts the keys of the locale files, so that two changes seldom meet in one line.
+// Sorts the keys of the locale files, so that two changes rarely conflict.
 
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Bundle } from './check-messages.ts'
 
-/** Answers nothing where a key stands twice: parsing would drop one of the two without a word. */
+/**
+ * Sorts the keys of a file. Undefined if a key is there twice, because parsing would silently drop one of
+ * them.
+ */
 export const sortLocaleFile = (source: string): string | undefined => {
   const sorted = `${JSON.stringify(sortKeys(JSON.parse(source)), null, 2)}\n`
   return countStrings(sorted) === countStrings(source) ? sorted : undefined

@@ -58,7 +58,7 @@ const variables = {
   VEDOVUD_DEBUG_PORT: String(debugPort),
 }
 await using application = launchApplication({ profile, variables })
-// A signal would end this process alone, and before it has cleared up.
+// On a signal the application quits first, so that this process can clean up.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, application.quit)
 const endedEarly = application.exitCode.then(code => {
   throw new Error(`${application.lastOutput()}\nVedovud has ended with code ${code}.`)

@@ -1,4 +1,5 @@
-// Lets processes that want the same work done take turns, and share its result while the files stay the same.
+// Lets processes that need the same work take turns. They share its result as long as the files do not
+// change.
 
 import { createHash } from 'node:crypto'
 import { globSync, mkdirSync, statSync } from 'node:fs'
@@ -9,7 +10,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 export type Result = Readonly<{ outcome: 'passed' | 'failed' | 'interrupted'; output: string }>
 
 type Turn = Readonly<{
-  /** A SQLite file that holds the last result. Its lock is the turn: the system frees it when its process dies. */
+  /**
+   * A SQLite file with the last result. A process has its turn while it locks this file, and the system
+   * releases the lock when the process dies.
+   */
   file: string
   readFingerprint: () => string
   work: () => Promise<Result>
@@ -26,7 +30,8 @@ export const runInTurn = async ({ file, readFingerprint, work }: Turn) => {
   database.exec('CREATE TABLE IF NOT EXISTS result (fingerprint, outcome, output, finished_at)')
 
   const fingerprint = readFingerprint()
-  // A failure may lie with the machine, so whoever asks after it gets a new try.
+  // Only runs that were already waiting share a failure. Later ones try again, because the machine may have
+  // caused it.
   const known = database
     .prepare(
       `SELECT outcome, output FROM result
@@ -36,7 +41,7 @@ export const runInTurn = async ({ file, readFingerprint, work }: Turn) => {
   if (known) return { ...known, isReused: true }
 
   const result = await work()
-  // Work that ran while files changed has seen some of each state.
+  // A result is not stored if files have changed during the work.
   if (result.outcome !== 'interrupted' && readFingerprint() === fingerprint) {
     database.exec('DELETE FROM result')
     database

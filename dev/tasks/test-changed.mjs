@@ -1,5 +1,6 @@
-// Runs the tests that a change breaks first, in about a minute: those in the folder of a changed file, and below it,
-// that import what is not committed yet. `npm test` has the last word, since a change can also break tests elsewhere.
+// Runs the tests that a change is most likely to break, in about a minute: those in or below the folder of a
+// changed file that import an uncommitted file. Run `npm test` at the end, because a change can also break
+// tests elsewhere.
 
 import { execFileSync } from 'node:child_process'
 import { dirname } from 'node:path'

@@ -1,5 +1,6 @@
-// Runs both commands of the README on a minimal Debian in a temporary folder, to show that the last commit brings all
-// that it needs. Further arguments go to `npm test`: `npm run test:fresh -- --debian=12 src/platform`
+// Runs both commands of the README on a minimal Debian in a temporary folder, to show that the last commit
+// installs everything that it needs. Further arguments go to `npm test`: `npm run test:fresh -- --debian=12
+// src/platform`
 
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -11,7 +12,10 @@ const SUITES = { 12: 'bookworm', 13: 'trixie' }
 const VERSION_OPTION = '--debian='
 const EXTRA_CERTIFICATES = '/etc/extra-certificates.pem'
 
-/** Takes the folder of the new system, the repository and a command. */
+/**
+ * A shell script that runs a command inside the new system. Its arguments are the system's folder, the
+ * repository and the command.
+ */
 const ENTER = `
   system=$1 repository=$2
   shift 2
@@ -27,7 +31,7 @@ const INSTALL = `
   git config --global safe.directory '*'
   git clone --quiet /origin /project`
 
-/** Without a display it ends by itself, and with 0 only when the inbox has shown mail. */
+/** Without a display, `npm start` ends by itself, with exit code 0 only if the inbox has shown mail. */
 const START = `
   cd /project
   timeout 30m npm start`
@@ -36,10 +40,13 @@ const TEST = `
   cd /project
   npm test -- "$@"`
 
-/** Its mounts and processes end with the command, so removing the folder never reaches this machine's `/dev`. */
+/**
+ * Runs a command whose mounts and processes end with it, so that removing the folder never touches this
+ * machine's `/dev`.
+ */
 const runIsolated = (...command) => run('unshare', ['--mount', '--pid', '--fork', '--kill-child', ...command])
 
-/** Nothing else of this machine's environment goes in. */
+/** Lists the environment of the new system, which gets no other variables of this machine. */
 const listVariables = ({ NODE_EXTRA_CA_CERTS, VEDOVUD_PLATFORM_PORT }) => [
   'PATH=/usr/sbin:/usr/bin:/sbin:/bin',
   'HOME=/root',
@@ -61,7 +68,7 @@ const createSystem = async (system, suite) => {
   for (const file of ['/etc/resolv.conf', '/etc/hosts']) copyFileSync(file, join(system, file))
   const { NODE_EXTRA_CA_CERTS } = process.env
   if (NODE_EXTRA_CA_CERTS) copyFileSync(NODE_EXTRA_CA_CERTS, join(system, EXTRA_CERTIFICATES))
-  // Keeps packages from starting their services.
+  // This file keeps packages from starting their services.
   writeFileSync(join(system, 'usr/sbin/policy-rc.d'), '#!/bin/sh\nexit 101\n', { mode: 0o755 })
   return runInside(system, INSTALL)
 }

@@ -1,5 +1,5 @@
-// The content of sample attachments, made when somebody asks for it: a small file that opens in its program, filled up
-// to the size that the message states.
+// Generates the content of sample attachments on request: small valid files, filled up to the size that the
+// message states.
 
 import { strToU8, zipSync } from 'fflate'
 import { pngNamed } from './inline-pictures.ts'
@@ -65,7 +65,9 @@ const zipOf = (parts: Parts, size: number): Uint8Array => {
 const relationshipTo = (kind: string, target: string): string =>
   `<Relationships xmlns="${OFFICE}/package/2006/relationships"><Relationship Id="r1" Type="${RELATIONSHIPS}/${kind}" Target="${target}"/></Relationships>`
 
-/** `types` names the kind of each part, the main one first. */
+/**
+ * Adds the parts that every Office file needs. `types` gives the type of each own part, the main one first.
+ */
 const packageParts = (types: Parts): Parts => {
   const overrides = Object.entries(types).map(
     ([path, type]) => `<Override PartName="/${path}" ContentType="${OFFICE_TYPE}.${type}+xml"/>`,
@@ -91,7 +93,10 @@ const SHEET_PARTS: Parts = {
   'xl/worksheets/sheet1.xml': `<worksheet xmlns="${OFFICE}/spreadsheetml/2006/main"><sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>${TEXT}</t></is></c><c r="B1"><v>1200</v></c></row></sheetData></worksheet>`,
 }
 
-/** 640 × 480 in blocks of one shade, each row of them a step lighter. Decoders ignore what follows its end. */
+/**
+ * Generates a small JPEG of 640 × 480 pixels that gets lighter downwards. Decoders ignore what follows its
+ * end.
+ */
 const greyGradientJpeg = (): Buffer => {
   const [sameShade, lighterShade] = ['000', '0110']
   const bits = `${lighterShade}${sameShade.repeat(79)}`.repeat(60)

@@ -33,7 +33,7 @@ const FILENAMES = [
   `${'a very long name that nobody shortened '.repeat(5)}.pdf`,
 ]
 
-/** Room for a file of each type that opens. */
+/** Large enough for a valid file of each type. */
 const SMALLEST_BYTES = 4096
 const LARGEST_BYTES = 18 * 2 ** 20
 
@@ -41,11 +41,11 @@ export const attachmentNamed = (filename: string, random: Random): SampleAttachm
   id: random.hex(16),
   filename,
   mimeType: mimeTypeOf(filename),
-  // Most files are small: the cube of a number below 1 rarely comes near it.
+  // The cube of a number below 1 is mostly small, and so are most files.
   size: SMALLEST_BYTES + Math.floor(random.next() ** 3 * LARGEST_BYTES),
 })
 
-/** Most letters have none, the others up to three. */
+/** Returns no attachments for most messages, and up to three for the others. */
 export const someAttachments = (random: Random): SampleAttachment[] =>
   Array.from({ length: random.chance(0.2) ? 1 + random.below(3) : 0 }, () =>
     attachmentNamed(random.pick(FILENAMES), random),
@@ -57,13 +57,13 @@ const calendarText = (text: string): string => text.replace(/[\\;,]/g, '\\$&')
 const personOf = ({ name, address }: SampleContact): string =>
   `${name && `;CN="${name.replaceAll('"', '')}"`}:mailto:${address}`
 
-/** Makes the attachment the calendar file of an invitation. */
+/** Turns the attachment into the calendar file of an invitation. */
 export const asInvitationFile = (
   attachment: SampleAttachment,
   { uid, method = 'REQUEST', summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
   { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,
 ): SampleAttachment => {
-  // Another time is proposed by a guest, to whoever has invited them.
+  // A counter-proposal is sent by a guest to the organizer.
   const [organizer = from, guests] = method === 'COUNTER' ? [to[0], [from]] : [from, to]
   const text = [
     'BEGIN:VCALENDAR',

@@ -1,11 +1,11 @@
-// The cloud drives of Mara Ellison, written down as trees: a number is the size of a file in kilobytes.
+// The sample user's cloud drives, written as trees. A number is the size of a file in kilobytes.
 
 import { attachmentNamed } from './attachments.ts'
 import { attachedPicture } from './picture-files.ts'
 import { Random } from './random.ts'
 import type { SampleAttachment } from './records.ts'
 
-/** These have no bytes. What can be exported becomes a file with that ending. */
+/** Google's own documents have no bytes. Those that can be exported become files with these endings. */
 const GOOGLE_EXPORTS = { document: 'docx', spreadsheet: 'xlsx', form: undefined } as const
 
 type GoogleKind = keyof typeof GOOGLE_EXPORTS
@@ -13,13 +13,13 @@ type Folder = { readonly [name: string]: Folder | SampleAttachment | GoogleKind 
 
 export type DriveItem = Readonly<{
   id: string
-  /** The id of a folder or of the drive. */
+  /** The id of the parent folder or of the drive. */
   parentId: string
   name: string
   modifiedAt: number
   isFolder: boolean
   googleKind?: GoogleKind
-  /** What a message can carry. A folder and a form have none. */
+  /** The file as an attachment. Absent for folders and forms. */
   file?: SampleAttachment | undefined
 }>
 
@@ -48,7 +48,7 @@ const ORVISTO: Folder = {
 }
 
 const GOOGLE: Folder = {
-  // More than fit on one page of a listing.
+  // More files than one page of the listing shows.
   'Site photos': Object.fromEntries(
     Array.from({ length: 250 }, (_, index) => [`IMG_${2001 + index}.jpg`, 12 + (index % 40)]),
   ),

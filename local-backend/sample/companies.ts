@@ -1,4 +1,4 @@
-/** Where the people work whom the user writes to; projects are named after them. */
+/** The companies of the sample's people. Projects are named after them. */
 export const COMPANIES = [
   { name: 'Nordkai', domain: 'nordkai.example' },
   { name: 'Lumen & Sons', domain: 'lumen.example' },

@@ -1,9 +1,9 @@
-// The services and tools of others that the sample user can let the agent use.
+// The services and tools of others that the sample user can connect to the agent.
 
 type SampleConnector = Readonly<{ title: string; description: string; tools: readonly string[] }>
 type KeyConnector = Readonly<{ title: string; fields: readonly string[] }>
 
-/** A consent page connects these. */
+/** Services that are connected by a consent page. */
 export const CONSENT_CONNECTORS: ReadonlyMap<string, SampleConnector> = new Map(
   Object.entries({
     google_drive: {
@@ -49,7 +49,7 @@ export const CONSENT_CONNECTORS: ReadonlyMap<string, SampleConnector> = new Map(
   }),
 )
 
-/** What a connection by key needs. */
+/** Services that are connected by a key, with the fields that they need. */
 export const KEY_CONNECTORS: ReadonlyMap<string, KeyConnector> = new Map(
   Object.entries({
     hubspot_token: { title: 'HubSpot', fields: ['access_token'] },
@@ -65,7 +65,7 @@ export const KEY_CONNECTORS: ReadonlyMap<string, KeyConnector> = new Map(
   }),
 )
 
-/** These stand in the catalogue too, but no consent page connects them. */
+/** Further rows of the catalogue, which no consent page connects. */
 export const OTHER_CATALOGUE_ROWS = [
   {
     name: 'stripe',
@@ -89,7 +89,7 @@ export const OTHER_CATALOGUE_ROWS = [
   },
 ] as const
 
-/** These came with the mailboxes. The catalogue does not list them. */
+/** Services that were connected together with the mailboxes. The catalogue does not list them. */
 export const MAILBOX_CONNECTORS: ReadonlyMap<string, Readonly<{ title: string }>> = new Map(
   Object.entries({
     gmail: { title: 'Gmail' },

@@ -1,4 +1,4 @@
-/** People whom the providers' directories know although they are in no sample mail. */
+/** People in the providers' directories who are in none of the sample mail. */
 export const SAMPLE_DIRECTORY = {
   gmail: [
     { name: 'Beatrix Vandersloot', address: 'beatrix@vandersloot-glass.example' },

@@ -11,7 +11,7 @@ const toChunk = (type: string, ...data: readonly Uint8Array[]): Buffer => {
 }
 
 export const drawPng = (width: number, height: number, paint: Painter): Buffer => {
-  // Each row begins with the number of its filter: none.
+  // Each row begins with the number of its filter. 0 means none.
   const rows = Array.from({ length: height }, (_, y) =>
     Buffer.from([0, ...Array.from({ length: width }, (_, x) => paint(x, y)).flat()]),
   )

@@ -3,7 +3,7 @@ import { SAMPLE_GROUP } from './identities.ts'
 import type { Random } from './random.ts'
 import type { SampleFolder, SampleMailbox } from './records.ts'
 
-/** Where a message lies, in words that hold for every provider. */
+/** Where a message is, in terms that apply to every provider. */
 export type Place = 'inbox' | 'archive' | 'sent' | 'drafts' | 'spam' | 'trash' | 'filed'
 
 export type FolderPlan = Readonly<{
@@ -12,7 +12,7 @@ export type FolderPlan = Readonly<{
   placeIn(place: Place): readonly string[]
 }>
 
-/** Those that the user has made. */
+/** Folders that the user has created. */
 export type OwnFolders = readonly (readonly [name: string, parent: string | null])[]
 
 const OWN_FOLDERS: OwnFolders = [
@@ -104,7 +104,7 @@ const IMAP_FOLDERS = {
   trash: ['Trash', 'deleteditems'],
 } as const
 
-/** An IMAP folder is known by its path. */
+/** Creates the folders of the IMAP mailbox, where the path is the id. */
 const imapFolders = (random: Random, ownFolders: OwnFolders): FolderPlan => {
   const own = ownFolders.map(([name, parentId]) => ({
     id: parentId ? `${parentId}/${name}` : name.replaceAll('/', '-'),

@@ -6,7 +6,7 @@ export type SampleHoliday = Readonly<{
   day: DayIn
   name: string
   localName: string
-  /** Only in some regions of the country. */
+  /** Set for a holiday that only some regions of the country have. */
   isRegional?: boolean
 }>
 
@@ -17,7 +17,7 @@ const on =
   year =>
     Temporal.PlainDate.from({ year, month, day })
 
-/** The first such weekday from that day on. */
+/** Returns the first such weekday on or after a day of the year. */
 const from =
   (weekday: number, month: number, day: number): DayIn =>
   year => {
@@ -25,7 +25,7 @@ const from =
     return start.add({ days: (weekday - start.dayOfWeek + 7) % 7 })
   }
 
-/** Counted from Easter Sunday in the Gregorian calendar. */
+/** Returns the day this many days after Easter Sunday in the Gregorian calendar. */
 const easter =
   (days: number): DayIn =>
   year => {

@@ -1,9 +1,12 @@
-// Under which further addresses the sample user is reached, and how they get into their IMAP mailbox.
+// Further addresses of the sample user, and the login of their IMAP mailbox.
 
-/** Of the Gmail mailbox. */
+/** The second sender address of the Gmail mailbox. */
 export const SAMPLE_ALIAS = { name: 'Ellison Studio', address: 'studio@mailmoor.example' } as const
 
-/** Of the Outlook mailbox. Its posts lie in a folder of their own, which is no part of the folder tree. */
+/**
+ * A group of the Outlook mailbox. Its posts are in a folder of their own, which the folder tree does not
+ * show.
+ */
 export const SAMPLE_GROUP = {
   id: '3c9a7e14-52d8-4f06-b1a3-8e60d47f92c5',
   name: 'Project Office',
@@ -16,9 +19,12 @@ export const SAMPLE_SHARED_MAILBOX = {
   address: 'hello@ellison-partner.example',
 } as const
 
-/** No server stands behind it: the password only brings the sample mailbox back after it was removed. */
+/**
+ * The login of the IMAP mailbox. It has no real server: the password is only needed to connect the mailbox
+ * again after it was removed.
+ */
 export const SAMPLE_IMAP_LOGIN = {
-  /** Mail for a domain of one's own can lie with any provider. This one has calendars too. */
+  /** Any provider could host this domain. This one also has calendars. */
   profile: 'icloud',
   address: 'mara@ellison-home.example',
   username: 'mara@ellison-home.example',
@@ -27,11 +33,14 @@ export const SAMPLE_IMAP_LOGIN = {
   smtp: { host: 'smtp.ellison-home.example', port: 587, tls: 'starttls' },
 } as const
 
-/** Of a mailbox that the user connects when the provider has `count` of theirs already. */
+/**
+ * Returns the address of a new mailbox that the consent page offers, when the user has `count` at this
+ * provider already.
+ */
 export const furtherAddressOf = (provider: 'gmail' | 'outlook', count: number): string =>
   `mara${count > 1 ? count : ''}@${provider === 'gmail' ? 'ellison-prints.example' : 'harbour-trust.example'}`
 
-/** What the refusals of a bind tell beside their code. */
+/** Details that some refusals to connect a mailbox contain besides their code. */
 export const SAMPLE_BIND_REFUSALS: Readonly<Record<string, object>> = {
   mailbox_sovereign_cloud_mismatch: { sovereign_cloud: 'china' },
   mailbox_hosted_elsewhere: { mail_provider: 'google' },

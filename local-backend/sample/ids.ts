@@ -8,14 +8,15 @@ type MessageIds = Pick<SampleMessage, 'id' | 'messageId'>
 
 export type IdMaker = Readonly<{
   ofMessage(senderAddress: string): MessageIds
-  /** Takes the message with which the thread begins. */
+  /** Returns the id of a conversation, which some providers derive from its first message. */
   ofThread(first: MessageIds): string
 }>
 
-/** Ids as the provider gives them. */
+/** Creates ids in the form of the mailbox's provider. */
 export const idMaker = (accountId: string, random: Random): IdMaker => {
   const provider = providerKindFromAccountId(accountId)
-  // Outlook's ids begin alike for longer than anybody looks: who compares only the first letters finds them all equal.
+  // All ids of an Outlook mailbox have a long common beginning. This shows faults in code that compares only
+  // the first letters.
   const root = random.hex(provider === 'outlook' ? 56 : 8)
   let uid = 0
   const newId = () => {

@@ -1,4 +1,4 @@
-// The pictures that sample letters show inside their text: small PNG files, drawn here.
+// Draws the small PNG files that some sample messages show inside their text.
 
 import { type Color, drawPng, type Painter } from './draw-png.ts'
 import type { SampleAttachment } from './records.ts'
@@ -32,13 +32,13 @@ const paintSwatches: Painter = (x, y) =>
 
 const drawn = new Map<string, Buffer>()
 
-/** Any name that is not that of the swatches gives the chart. */
+/** Draws the picture with this name: "swatches.png", or the chart for any other name. */
 export const pngNamed = (filename: string): Buffer =>
   drawn.getOrInsertComputed(filename, () =>
     drawPng(WIDTH, HEIGHT, filename === 'swatches.png' ? paintSwatches : paintChart),
   )
 
-/** `id` has to be unique within the message. */
+/** Creates an inline picture. `id` must be unique within the message. */
 export const inlinePicture = (id: string, filename: 'chart.png' | 'swatches.png'): SampleAttachment => ({
   id,
   filename,

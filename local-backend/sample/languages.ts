@@ -14,7 +14,10 @@ import { russian } from './languages/russian.ts'
 import { spanish } from './languages/spanish.ts'
 import { turkish } from './languages/turkish.ts'
 
-/** As often as a language stands here, so often people write in it: mostly English, now and then the others. */
+/**
+ * The languages of the sample mail. A language is used as often as it is listed here, so most mail is in
+ * English.
+ */
 export const LANGUAGES: readonly Language[] = [
   ...Array.from({ length: 10 }, () => english),
   ...[arabic, chinese, french, german, german, hebrew, italian, japanese, korean],

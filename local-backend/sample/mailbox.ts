@@ -11,11 +11,14 @@ export type MailboxPlan = Readonly<{
   provider: SampleMailbox['provider']
   owner: SampleContact
   sharedThrough?: string | undefined
-  /** About this many messages: the last thread comes in whole. */
+  /** The approximate number of messages. The last conversation is added as a whole. */
   size: number
-  /** Further mail is made until the inbox holds this many. */
+  /** More mail is generated until the inbox contains this many messages. */
   inboxSize?: number | undefined
-  /** What lies on top. The generated mail is older than `sinceMs`, and nearly all of it is read. */
+  /**
+   * Hand-written mail on top of the inbox. The generated mail is then older than `sinceMs`, and nearly all of
+   * it is read.
+   */
   recent?: Readonly<{ threads: readonly Thread[]; sinceMs: number; ownFolders: OwnFolders }> | undefined
 }>
 
@@ -53,7 +56,7 @@ const placeOf = ({ kind }: Thread, random: Random): Place => {
   return dice < 0.97 ? 'filed' : 'trash'
 }
 
-/** Of the letter that is the `position`th of its mailbox. */
+/** Returns the inline pictures of the message at this position in its mailbox. */
 const picturesAt = (position: number): readonly SampleAttachment[] => [
   ...(position % 13 === 5 ? [inlinePicture(`chart${position}`, 'chart.png')] : []),
   ...(position % 31 === 18 ? [inlinePicture(`swatches${position}`, 'swatches.png')] : []),

@@ -1,4 +1,5 @@
-// The map of a town that is everywhere: streets, a canal and parks, which go on from each tile into the next.
+// Draws the tiles of an invented map. It shows the same town everywhere, whose streets continue from one tile
+// to the next.
 
 import { type Color, drawPng } from './draw-png.ts'
 
@@ -19,7 +20,7 @@ export const drawMapTile = (column: number, row: number): Buffer =>
   drawPng(TILE_PIXELS, TILE_PIXELS, (x, y) => paint(column * TILE_PIXELS + x, row * TILE_PIXELS + y))
 
 const paint = (x: number, y: number): Color => {
-  // Bent a little, so that it looks grown.
+  // The streets are bent a little, so that the town looks natural.
   const [across, down] = [x + 26 * Math.sin(y / 170), y + 26 * Math.sin(x / 210)]
   const [street, otherStreet] = [streetAt(across), streetAt(down)]
   if (street === AVENUE || otherStreet === AVENUE) return AVENUE

@@ -29,7 +29,7 @@ const paragraphsHtml = (paragraphs: readonly string[]): string =>
 
 const letterHtml = (message: SampleMessage, quotes = QUOTED_LETTERS): string => {
   const lines = paragraphsHtml(message.paragraphs)
-  // A quoted letter's pictures are no parts of the answer.
+  // The pictures of a quoted message are not part of the answer, so they are left out.
   const own = quotes === QUOTED_LETTERS ? lines + picturesHtml(message) : lines
   const { previous } = message
   if (!previous || quotes === 0) return `<div dir="auto">${own}</div>`
@@ -42,7 +42,10 @@ const siteOf = ({ from }: SampleMessage): string => `https://www.${from.address.
 export const unsubscribeUrl = (message: SampleMessage): string =>
   `${siteOf(message)}/unsubscribe?id=${message.id}`
 
-/** Tables, pictures from outside, a counting pixel and a link to unsubscribe, as such mail has them. */
+/**
+ * Writes the HTML of a newsletter or notice, with tables, remote pictures, a tracking pixel and an
+ * unsubscribe link.
+ */
 const bulkHtml = (message: SampleMessage): string => {
   const { from, subject, paragraphs, id } = message
   const site = siteOf(message)
@@ -65,7 +68,7 @@ const letterText = (message: SampleMessage, quotes = QUOTED_LETTERS): string => 
   return `${own}\n\n${quoteLine(previous)}\n${quoted}`
 }
 
-/** Above the whole body of the message that it answers. */
+/** Writes the body of an answer, with the whole answered message quoted below it. */
 export const answerBodyOf = (
   paragraphs: readonly string[],
   quoted: Required<Pick<SampleMessage, 'language' | 'date' | 'from' | 'written'>>,
@@ -80,7 +83,10 @@ export const answerBodyOf = (
   }
 }
 
-/** Made when somebody opens the message: thousands are never read. */
+/**
+ * Returns the body of a message. Generated only when the message is opened, because most of the sample mail
+ * never is.
+ */
 export const bodyOf = (message: SampleMessage): NonNullable<SampleMessage['written']> =>
   message.written ?? {
     html: message.isBulk ? bulkHtml(message) : letterHtml(message),

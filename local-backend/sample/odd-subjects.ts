@@ -1,4 +1,4 @@
-/** Subjects that lists, windows, logs and file names have to bear. */
+/** Unusual subjects that lists, windows, logs and file names must be able to handle. */
 export const ODD_SUBJECTS: readonly string[] = [
   '',
   '   ',

@@ -8,7 +8,7 @@ export type PersonaSection = Readonly<{ id: string; title: string; rightMeta?: s
     | Readonly<{ kind: 'cards'; cards: readonly PersonaItem[] }>
   )
 
-/** Whoever has no categories of their own gets these. */
+/** The categories of a user who has not created any. */
 export const DEFAULT_CATEGORIES: readonly PersonaItem[] = [
   {
     id: 'upcoming',
@@ -36,7 +36,7 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
     id: 'mailboxes',
     title: 'Your mailboxes',
     kind: 'rows',
-    // By provider: only those that are connected show.
+    // One row for each provider. Only connected ones are shown.
     rows: [
       {
         id: 'outlook',
@@ -167,7 +167,7 @@ export const SAMPLE_PERSONA: readonly PersonaSection[] = [
   },
 ]
 
-/** What was learned before the backend started, newest first. */
+/** What the assistant learned before the backend started, the newest first. */
 export const SAMPLE_UPDATES = [
   {
     hoursAgo: 3,

@@ -14,7 +14,7 @@ export const attachedPicture = (picture: string, filename = picture): SampleAtta
   picture,
 })
 
-/** The body shows it as `cid:` and its `contentId`. */
+/** Creates an inline picture, which the body shows by its `contentId`. */
 export const embeddedPicture = (picture: string): SampleAttachment => ({
   ...attachedPicture(picture),
   contentId: `${picture}@sample.example`,

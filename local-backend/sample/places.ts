@@ -1,4 +1,4 @@
-// What the place search finds.
+// The places that the place search can find.
 
 export type SamplePlace = Readonly<{
   name?: string

@@ -1,6 +1,6 @@
 const COLORS = ['#b4533c', '#2f7d6b', '#4a5fb0', '#8a6a1f', '#7a4a8f', '#3f6f8f']
 
-/** The picture that a provider has of somebody, as an address. Half of the people have given none. */
+/** Returns a person's profile picture as a URL. Half of the people have none. */
 export const portraitOf = (address: string): string | undefined => {
   const number = [...address].reduce((sum, letter) => sum + (letter.codePointAt(0) ?? 0), 0)
   if (number % 2 === 1) return undefined

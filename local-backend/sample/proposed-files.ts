@@ -1,4 +1,4 @@
-// What the agent proposes in a file. Nothing is sent or entered until the user does it.
+// Writes the files in which the agent proposes mail and events. Nothing happens until the user accepts them.
 
 import { taggedFile } from './tagged-file.ts'
 
@@ -12,7 +12,7 @@ export const draftFile = (text: string, values: Values): string =>
     ...values,
   })
 
-/** A new event, or the change of one. Without a time it stays where it is. */
+/** Proposes a new event or a change of one. Without `time`, the event keeps its time. */
 export const eventFile = (
   values: Values,
   time?: Readonly<{ start: string; lengthMs: number; timeZone: string }>,

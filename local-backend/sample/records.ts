@@ -7,7 +7,10 @@ export type SampleAttachment = Readonly<{
   filename: string
   mimeType: string
   size: number
-  /** Where its bytes lie. Without one they are `text`, `file` or `picture`, or are made from the type and the size. */
+  /**
+   * The upload with the bytes. Without one, the content is `text`, `file` or `picture`, or is generated from
+   * the type and the size.
+   */
   uploadId?: string
   /** The name of a file in `pictures/`. */
   picture?: string
@@ -27,19 +30,22 @@ export type SampleInvitation = Readonly<{
   startsAt: number
   endsAt: number
   location: string
-  /** "REQUEST" when absent. With "COUNTER" a guest proposes this time in place of the one that holds. */
+  /**
+   * The kind of message, by default "REQUEST". With "COUNTER" a guest proposes this time instead of the
+   * present one.
+   */
   method?: 'REQUEST' | 'CANCEL' | 'COUNTER' | 'REPLY'
   originalStartsAt?: number
-  /** One date of a weekly series. */
+  /** Whether the invitation is for one date of a weekly series. */
   isOccurrence?: boolean
-  /** When that date would be if it had not been moved. */
+  /** The original start of that date, before it was moved. */
   dateInSeries?: number
-  /** What the owner of the mailbox has answered: to all of it, and to this date alone. */
+  /** The mailbox owner's answers to the whole meeting and to this date alone. */
   response?: SampleResponse | undefined
   occurrenceResponse?: SampleResponse | undefined
-  /** Of the private copy that the owner has put into the calendar. */
+  /** The id of the private copy that the owner has added to the calendar. */
   copyEventId?: string
-  /** What the calendar file of a delivered message says, as the mail API sends it. */
+  /** The content of a delivered message's calendar file, in the form that the mail API sends. */
   record?: Readonly<
     Record<string, unknown> & {
       organizer: Readonly<{ email: string; name: string | null }> | null
@@ -55,32 +61,35 @@ export type SampleMessage = Readonly<{
   messageId: string
   /** The message of the thread that this one answers. */
   previous?: SampleMessage
-  /** In place of `previous` for delivered mail, whose ancestors this mailbox may lack: their Message-IDs, oldest first. */
+  /**
+   * The Message-IDs of the earlier messages, the oldest first. Delivered mail has these in place of
+   * `previous`, because the mailbox may lack those messages.
+   */
   references?: readonly string[]
-  /** Gmail labels; elsewhere always one folder. */
+  /** The labels of a Gmail message, or the one folder of any other. */
   folderIds: readonly string[]
   from: SampleContact
   to: readonly SampleContact[]
   cc: readonly SampleContact[]
   bcc?: readonly SampleContact[]
-  /** Who gets the answers, when not the sender. */
+  /** The recipient of answers, if it is not the sender. */
   replyTo?: SampleContact
   subject: string
-  /** What was written, greeting and name included; `bodyOf` makes the body of it. */
+  /** The text with greeting and name. `bodyOf` turns it into the body. */
   paragraphs: readonly string[]
-  /** The body of a message that the user has written, as it came. */
+  /** The original body of a message that the user has written. */
   written?: Readonly<{ html: string | null; text: string }>
-  /** Of a draft that the user has saved. `draftIdOf` tells its id. */
+  /** Set for a draft that the user has saved. Use `draftIdOf` for its id. */
   draft?: Readonly<{ id: string | undefined; revision: string }>
   snippet: string
-  /** A newsletter, a receipt or a notice: not written by a person to this one. */
+  /** Whether the message is a newsletter, a receipt or a notice, and not from a person. */
   isBulk: boolean
   language: Language
-  /** Milliseconds since 1970, as all times here. */
+  /** The time in milliseconds since 1970, like all times here. */
   date: number
   unread: boolean
   starred: boolean
-  /** The tab into which the provider sorted it; empty where there are none. */
+  /** The provider's category of the message. Empty when the provider has none. */
   category: string
   attachments: readonly SampleAttachment[]
   invitation?: SampleInvitation
@@ -89,7 +98,10 @@ export type SampleMessage = Readonly<{
 export type SampleFolder = Readonly<{
   id: string
   name: string
-  /** Null for folders and labels that the user made. */
+  /**
+   * The common name of a system folder, such as "inbox". Null for folders and labels that the user has
+   * created.
+   */
   wellKnownName: string | null
   parentId: string | null
 }>
@@ -98,9 +110,9 @@ export type SampleMailbox = Readonly<{
   accountId: string
   provider: 'gmail' | 'outlook' | 'imap'
   owner: SampleContact
-  /** Of a shared mailbox: the address of the mailbox through whose sign-in the user reaches it. */
+  /** Set for a shared mailbox: the address of the user's own mailbox through which it is reached. */
   sharedThrough?: string | undefined
   folders: readonly SampleFolder[]
-  /** Newest first. */
+  /** All messages, the newest first. */
   messages: readonly SampleMessage[]
 }>

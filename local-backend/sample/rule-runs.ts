@@ -1,4 +1,5 @@
-// Runs that no mail has started, and the conversations with their results. Only where a person looks.
+// Sample runs of scheduled skills, with the conversations that hold their results. Only part of lifelike
+// data.
 
 const HOUR_MS = 3_600_000
 const DAY_MS = 24 * HOUR_MS

@@ -12,7 +12,7 @@ import { wording } from './wording.ts'
 const DAY_MS = 86_400_000
 const now = Date.UTC(2026, 4, 20)
 
-test('one seed gives one mail, however much later; another seed gives other mail', () => {
+test('the same seed gives the same mail at any time, and another seed gives other mail', () => {
   const mailOf = (seed: number, at: number) => {
     const mailboxes = createSampleData({ seed, now: at, messagesPerMailbox: 300 }).mailboxes()
     return mailboxes.flatMap(({ messages }) => messages.map(({ id, date }) => `${id} ${at - date}`))
@@ -21,7 +21,7 @@ test('one seed gives one mail, however much later; another seed gives other mail
   expect(mailOf(7, now)).not.toEqual(mailOf(8, now))
 })
 
-test('every mailbox holds together', () => {
+test('the folders, conversations and ids of every mailbox are consistent', () => {
   const mailboxes = createSampleData({ now }).mailboxes()
   expect(mailboxes.map(({ provider }) => provider)).toEqual(['gmail', 'outlook', 'imap'])
   const idForms = { gmail: /^[0-9a-f]{16}$/, outlook: /^.{60,}$/, imap: /^imap:v2:[\w-]+:\d+:\d+$/ }
@@ -45,7 +45,7 @@ test('every mailbox holds together', () => {
   }
 })
 
-test('a reply quotes what it answers, and subjects cannot break the page', () => {
+test('a reply quotes the answered message, and subjects are escaped', () => {
   const messages = createSampleData({ now })
     .mailboxes()
     .flatMap(mailbox => mailbox.messages)

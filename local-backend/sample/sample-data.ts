@@ -7,26 +7,32 @@ import type { SampleMailbox } from './records.ts'
 export type SampleUser = Readonly<{ id: string; name: string; email: string }>
 
 export type SampleOptions = Readonly<{
-  /** The same seed gives the same mail, as old as it was: only the dates move on with `now`. */
+  /** Decides the generated mail. The same seed gives the same mail, with dates relative to `now`. */
   seed?: number
   now?: number
   messagesPerMailbox?: number
-  /** At least this many messages lie in the Gmail inbox. */
+  /** The least number of messages in the Gmail inbox. */
   gmailInboxSize?: number | undefined
-  /** For people to look at: the last weeks are ordinary mail, and what is odd or foreign lies below them. */
+  /**
+   * Whether a person will look at the data. The last weeks are then ordinary mail, and unusual or foreign
+   * mail is older.
+   */
   isLifelike?: boolean
-  /** False where no server stands behind that mailbox: the application asks the server itself. */
+  /**
+   * Whether the user has the IMAP mailbox. False when no mail server runs for it, because the application
+   * connects to that server itself.
+   */
   hasImapMailbox?: boolean
-  /** As lifelike data has by itself. */
+  /** Whether the user has a shared mailbox. Lifelike data always has one. */
   hasSharedMailbox?: boolean
 }>
 
 export type SampleData = Readonly<{
   user: SampleUser
   isLifelike: boolean
-  /** Made at the first call. */
+  /** Returns the mailboxes, which the first call generates. */
   mailboxes(): readonly SampleMailbox[]
-  /** One that the user connects later. */
+  /** Creates a mailbox that the user connects later. */
   furtherMailbox(provider: SampleMailbox['provider'], address: string): SampleMailbox
 }>
 

@@ -29,7 +29,7 @@ export const SAMPLE_TEMPLATES = [
   },
 ] as const
 
-/** Prompts for the writing assistant. */
+/** The sample user's own prompts for the writing assistant. */
 export const SAMPLE_PROMPTS = [
   {
     name: 'Friendly no',
@@ -43,6 +43,6 @@ export const SAMPLE_PROMPTS = [
   },
 ] as const
 
-/** What Gmail or Outlook keeps for one of the sample addresses. */
+/** Returns the signature that Gmail or Outlook has stored for an address. */
 export const providerSignatureOf = (name: string, address: string): string =>
   `<div>${name}</div><div><a href="mailto:${address}">${address}</a></div>`

@@ -1,4 +1,4 @@
-// The catalogue of skills for mail that others have published.
+// The catalogue of published skills for mail.
 
 type Texts = Readonly<Record<'en-US' | 'de-DE', string>>
 
@@ -8,10 +8,10 @@ export type PublishedSkill = Readonly<{
   publisherName: string
   names: Texts
   descriptions: Texts
-  /** The mail that a search for these words would mean. */
+  /** The mail to which the skill applies: what a search for these words would find. */
   triggerCondition: string
   icon: string
-  /** Only of those that the home of the agent offers. The prompt begins with the name of a scene. */
+  /** Set for skills that the agent's home offers. The prompt begins with the name of a scene. */
   home?: Readonly<{ order: number; subtitles: Texts; starterPrompt: string }>
 }>
 

@@ -1,11 +1,11 @@
 import type { Delivery } from '../agent/delivery.ts'
 
-/** As `paged/deck.css` has it. */
+/** The size of a slide, which must match `paged/deck.css`. */
 export const SLIDE_SIZE = { width: 1280, height: 720 }
 
 export type SampleDeck = Readonly<{
   name: string
-  /** The text is HTML. */
+  /** The title of each slide and its text as HTML. */
   slides: readonly (readonly [title: string, text: string])[]
 }>
 
@@ -15,7 +15,10 @@ const folderOf = (deck: string): string => `${deck}.slides`
 export const slidePath = (deck: string, index: number): string =>
   `${folderOf(deck)}/slides/${String(index + 1).padStart(2, '0')}.html`
 
-/** One page for each slide. It also looks right while it is being written, when nothing beside it can be loaded. */
+/**
+ * Creates a page for each slide. A page also looks right while it is being written, when its other files
+ * cannot be loaded.
+ */
 export const slideFiles = ({ name, slides }: SampleDeck): readonly SlideFile[] =>
   slides.map(([title, text], index) => ({
     path: slidePath(name, index),
@@ -31,7 +34,7 @@ export const slideFiles = ({ name, slides }: SampleDeck): readonly SlideFile[] =
 `,
   }))
 
-/** What the tool answers that shows a deck. */
+/** The result of the tool call that shows a deck. */
 export const renderedSlides = (projectId: string, deck: SampleDeck, rev: number): string =>
   JSON.stringify({
     project_id: projectId,

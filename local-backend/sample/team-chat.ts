@@ -1,4 +1,4 @@
-// The team chat of the sample user: people from their mail, and three agents of their own.
+// The workspaces of the sample user's team chat, with people from their mail and three agents.
 
 import { SAMPLE_DIRECTORY } from './directory.ts'
 import { portraitOf } from './portraits.ts'
@@ -9,12 +9,15 @@ export type ChatAgent = Readonly<{
   id: string
   name: string
   description: string
-  /** An agent in the cloud is always there; the others live on the user's computer or behind a gateway. */
+  /**
+   * Where the agent runs. One in the cloud is always available, others run on the user's computer or behind a
+   * gateway.
+   */
   runtime: 'cloud' | 'local' | 'ostrevel'
-  /** When the backend starts. */
+  /** Whether the agent is online when the backend starts. */
   isOnline: boolean
   avatar?: string | undefined
-  /** Eight rows of eight letters, each a colour. */
+  /** A picture of eight rows with eight letters, each of which stands for a colour. */
   pixel?: readonly string[]
 }>
 
@@ -29,7 +32,7 @@ export type ChatWorkspace = Readonly<{
   channels: readonly Readonly<{
     id: string
     name: string
-    /** By id. Everybody else of the workspace is in each channel. */
+    /** The ids of the agents in the channel. All people of the workspace are in every channel. */
     agents: readonly string[]
     posts: readonly ChatPost[]
   }>[]

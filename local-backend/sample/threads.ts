@@ -1,4 +1,4 @@
-// Who writes what to whom and when. Ids and folders come from the mailbox that takes the thread in.
+// Generates conversations, newsletters and invitations. The mailbox adds ids and folders later.
 
 import { asInvitationFile, attachmentNamed, someAttachments } from './attachments.ts'
 import { COMPANIES } from './companies.ts'
@@ -22,7 +22,7 @@ export type Thread = Readonly<{
   kind: ThreadKind
   language: Language
   letters: readonly Letter[]
-  /** A thread that names its place is taken in as it is: chance adds no picture and makes no draft of it. */
+  /** The folder of the conversation. When it is given, no random pictures and drafts are added. */
   place?: Place
 }>
 
@@ -30,12 +30,12 @@ export type Scene = Readonly<{
   random: Random
   owner: SampleContact
   now: number
-  /** Without them, threads are in any language and up to three years old. */
+  /** Limits the languages. By default, all are used, and mail is up to three years old. */
   languages?: readonly Language[]
   oldestMs?: number
 }>
 
-/** What is left out is up to chance. */
+/** The details of a meeting. Missing ones are chosen at random. */
 type MeetingPlan = Readonly<{
   language?: Language
   meeting?: Language['meetings'][number] | undefined
@@ -49,7 +49,7 @@ const DAY_MS = 24 * HOUR_MS
 const OLDEST_MS = 3 * 365 * DAY_MS
 const LONGEST_EXCHANGE_MS = 10 * DAY_MS
 
-/** The newer the likelier: one in thirty is from today. */
+/** Returns a random time. Recent ones are more likely, and one in thirty is today. */
 const someTime = ({ random, now, oldestMs = OLDEST_MS }: Scene): number =>
   now - 60_000 - Math.floor(random.next() ** 2 * oldestMs)
 
@@ -75,7 +75,10 @@ const ownerAsPerson = (owner: SampleContact): Person => ({
   shortName: owner.name.split(' ')[0] ?? owner.name,
 })
 
-/** Turns between the owner and one or two others. A subject given here replaces the language's own. */
+/**
+ * Generates a conversation between the owner and one or two others. `givenSubject` replaces the language's
+ * own subject.
+ */
 export const conversation = (scene: Scene, length: number, givenSubject?: string): Thread => {
   const { random, now } = scene
   const language = random.pick(scene.languages ?? LANGUAGES)
@@ -123,7 +126,7 @@ const invitation = (scene: Scene, plan: MeetingPlan = {}): Thread => {
   const startsAt = Math.ceil(date / DAY_MS + daysAhead) * DAY_MS + (8 + random.below(9)) * HOUR_MS
   const summary = fill(meeting.subject).replace(/^[^:：]+[:：]\s*/, '')
   const domain = organizer.address.split('@')[1]
-  // Some meetings go to a list, through which the owner gets them without being a guest.
+  // Some invitations reach the owner through a mailing list, without naming them as a guest.
   const invited = daysAhead > 10 ? { name: 'Project team', address: `team@${domain}` } : owner
   const letter = {
     from: contactOf(organizer),
@@ -146,7 +149,7 @@ const invitation = (scene: Scene, plan: MeetingPlan = {}): Thread => {
   return { kind: 'invitation', language, letters: [{ ...letter, attachments }] }
 }
 
-/** Two that are still to be answered: a single meeting, and one date of a series. */
+/** Generates two unanswered invitations: to a single meeting and to one date of a series. */
 export const openInvitations = (scene: Scene): Thread[] => {
   const [weekly, coffee] = english.meetings
   const plan = { language: english, date: scene.now - 20 * HOUR_MS }

@@ -4,7 +4,7 @@ import type { Random } from './random.ts'
 
 const knownNames = new Map<string, string>()
 
-/** Asking for the name of a month or day is slow, and there are few of them. */
+/** Returns the name of a month or weekday. The names are cached, because `Intl` is slow. */
 const dateWord = (locale: string, date: number, part: 'month' | 'weekday'): string => {
   const day = new Date(date)
   const key = `${locale} ${part} ${part === 'month' ? day.getUTCMonth() : day.getUTCDay()}`
@@ -13,7 +13,9 @@ const dateWord = (locale: string, date: number, part: 'month' | 'weekday'): stri
   return name
 }
 
-/** Fills the gaps in the texts of one thread, with the same words in each. */
+/**
+ * Returns a function that fills in the placeholders of a conversation's texts, with the same words in each.
+ */
 export const wording = (random: Random, { locale }: Language, date: number): ((text: string) => string) => {
   const day = new Date(date)
   const words: Record<string, string> = {

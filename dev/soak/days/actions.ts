@@ -1,4 +1,5 @@
-// What can happen in a mailbox on a day: the user's doings, as the window asks for them, another device, and the network.
+// Everything that can happen during a random day: actions of the user, with the same calls as the window,
+// changes from another device, and network failures.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -9,15 +10,15 @@ import type { Day } from './open-day.ts'
 import { PLACES, type Place } from './servers.ts'
 import { createWriting, nameOf, type Writing } from './writing.ts'
 
-/** The same choices for the same seed, whatever was done before. */
+/** One action. The same seed gives the same choices, whatever happened before. */
 export type Step = Readonly<{ name: keyof typeof ACTIONS; seed: number; pauseMs: number }>
 
 export type Progress = {
-  /** Messages so far. */
+  /** The number of messages that were created so far. */
   count: number
   undo: (() => Promise<unknown>) | undefined
   mendNetwork: (() => void) | undefined
-  /** Such mail lies in none of the places. */
+  /** Whether mail was snoozed. Snoozed mail is in none of the compared places. */
   hasPutOff: boolean
   writing: Writing
   notes: string[]
@@ -63,7 +64,7 @@ const noteRemoval = (
   progress.undo = () => day.call.undoRemoval({ kind, opIds, items })
 }
 
-/** What places a message in its conversation. */
+/** Chooses the message that a new one answers, and returns the fields that put it into that conversation. */
 const chooseOrigin = async ({ day, random }: Doing, draft: EmailRow | undefined) => {
   if (draft) {
     const { threadId, conversationId, inReplyTo, references, replyToMessageId } = draft
@@ -83,7 +84,7 @@ const chooseOrigin = async ({ day, random }: Doing, draft: EmailRow | undefined)
   }
 }
 
-/** One of the drafts on the screen, or a new one. */
+/** Writes on one of the listed drafts, or starts a new one. */
 const write = async ({ day, random, progress }: Doing) => {
   const { accountId } = day
   const rows = await day.list('drafts')
@@ -124,7 +125,7 @@ const ACTIONS = {
     const { id, unread } = chosen.row
     await doing.day.call.markRead({ emailId: id, accountId: doing.day.accountId, isRead: Boolean(unread) })
   },
-  /** The server is asked soon afterwards, and its answer written. */
+  /** Opening a message also makes the application ask the server and store the answer soon afterwards. */
   async open(doing: Doing) {
     const chosen = await choose(doing)
     if (!chosen) return
@@ -240,7 +241,7 @@ const ACTIONS = {
     drafts.delete(name)
     sent.add(subject)
   },
-  /** The composer saves and sends in one breath. */
+  /** Saves and sends at the same time, as the composer does. */
   async saveAndSend(doing: Doing) {
     const { name, subject, message } = await write(doing)
     const { drafts, sent } = doing.progress.writing

@@ -1,4 +1,4 @@
-// Holds the lists of a window beside the server's folders, once all has settled.
+// Compares the lists of a window with the server's folders at the end of a random day.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { findFolderById } from '#shared/mail/folder-tree.ts'
@@ -45,7 +45,10 @@ const compare = async (day: Day, writing: Writing): Promise<readonly string[]> =
   return differences
 }
 
-/** As a window shows them: the server's last count, or what the main process has in its place. */
+/**
+ * Reads the unread counts that a window shows: the server's last count, or the one with which the main
+ * process replaces it.
+ */
 const readBadges = async ({ call, server, accountId, mailbox }: Day) => {
   await call.refreshUnreadCounts({ force: true })
   const masked = await call.maskedFolderUnread()
@@ -71,8 +74,8 @@ const untilEqual = async (day: Day, writing: Writing, when: string): Promise<rea
 }
 
 /**
- * What differs once everything has arrived, and once the queue has let go of the changes that it has sent. Some
- * differences end only when the rows are on the screen for a while.
+ * Returns the differences after everything has arrived, and again after the queue has released the changes
+ * that it has sent. Some differences only end when the rows have been on the screen for a while.
  */
 export const compareDay = async (day: Day, writing: Writing): Promise<readonly string[]> => {
   await day.untilSettled()
@@ -94,8 +97,8 @@ export const compareDay = async (day: Day, writing: Writing): Promise<readonly s
 }
 
 /**
- * As after five minutes. Outlook's feed can be late, so until then a change that was made here may hide what another
- * device has done since.
+ * Ends the protection of sent changes, which normally takes five minutes. Until then a change of this device
+ * may hide a later one of another device, because Outlook's feed can be late.
  */
 export const endCovers = (day: Day): Promise<void> =>
   minutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
@@ -106,7 +109,10 @@ const lookAtRows = async ({ call, accountId, server }: Day): Promise<void> => {
     await call.reconcileViewport({ accountId, folderId, ...range })
 }
 
-/** A sent change covers the cached mail for some minutes, and a repair spares what was just written. */
+/**
+ * Runs `work` with a clock that is some minutes ahead, when sent changes no longer hide cached mail and a
+ * repair leaves nothing out.
+ */
 const minutesLater = async (work: () => Promise<unknown>): Promise<void> => {
   const realNow = Date.now
   Date.now = () => realNow() + MINUTES_MS

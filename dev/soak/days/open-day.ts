@@ -1,4 +1,5 @@
-// One mailbox with its mail service and the calls of a window, in this process: a day takes seconds, so there can be many.
+// Opens a mailbox for a random day: its server, its mail service and the calls of a window, all in this
+// process. A day takes only seconds, so there can be many.
 
 import { ImapFlow } from 'imapflow'
 import { imapAccounts } from '#local-backend/mail/imap/imap-accounts.ts'
@@ -23,7 +24,7 @@ export type Day = Awaited<ReturnType<typeof openDay>>
 
 const CLOCK_STEP_MS = 50
 
-// Else most of the time would go by between two attempts.
+// The retry delays are short, otherwise most of the time would pass between two attempts.
 Object.assign(RETRY_DELAYS, { networkMs: () => 100, backoffMs: () => 100, providerMs: () => 100 })
 
 export const openDay = async (provider: ProviderKind, imapServer: SampleImapServer) => {
@@ -42,7 +43,7 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
         }
   const { accountId, folderIds } = server
 
-  // What the servers and the queue say is compared with these times.
+  // These times are compared with those of the servers and the queue, so they need the real clock.
   Object.assign(mailbox, { now: () => Date.now(), elapsedMs: () => Date.now() })
   const timer = setInterval(() => clock.advance(Math.max(0, Date.now() - clock.now())), CLOCK_STEP_MS)
   afterUse(() => clearInterval(timer))
@@ -55,14 +56,14 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
   ) as unknown as Pick<NamespaceApi<typeof mailTable>, keyof typeof handlers>
 
   const visit = async () => {
-    // Else the feeds of most Outlook folders are read every five minutes.
+    // Without this, the feeds of most Outlook folders are only read every five minutes.
     if (provider === 'outlook')
       for (const key of TRACKED_FOLDER_KEYS) stores().syncManager.markFolderDueNow(accountId, key)
     const visited = [...Object.values(folderIds), ...(server.readStarred ? ['STARRED'] : [])]
     await Promise.all(visited.map(folderId => call.updateFolder({ accountId, folderId })))
   }
 
-  // The local backend's feed never lags, and here another device acts within the same second.
+  // The local backend's feed is never late, and the other device acts within the same second.
   const knowAtOnce = () => Object.assign(stores().syncManager.context.config, { feedLagMs: 0 })
 
   return {
@@ -73,7 +74,7 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
     call,
     visit,
     cutLine,
-    /** The subjects of what the mail server of an IMAP account has taken. */
+    /** Returns the subjects of the mail that the SMTP server of an IMAP account has accepted. */
     delivered,
     async start(): Promise<void> {
       service.markSessionRestoreComplete()
@@ -82,8 +83,9 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
       await visit()
     },
     /**
-     * A message that is on its way in a crash would be given back as one that may have left, and a draft could be there
-     * twice. The long run "work-kills" looks at those.
+     * Restarts the mail service, if possible as after a crash, and returns whether it was one. While a
+     * message or draft waits for the server, the service is closed properly: after a crash, the message could
+     * come back as one that may have left, and the draft could exist twice. "work-kills" tests these cases.
      */
     async restart({ isCrash }: Readonly<{ isCrash: boolean }>): Promise<boolean> {
       const waiting = await stores().opQueueStorage.listOutbox(accountId)
@@ -98,7 +100,7 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
       await mailbox.accountsRefreshInFlight
       return hasCrashed
     },
-    /** As the window shows it. */
+    /** Lists a folder as the window shows it. */
     async list(place: Box | 'starred'): Promise<readonly EmailRow[]> {
       const folder = { accountId, folderId: place === 'starred' ? 'STARRED' : folderIds[place] }
       const list = await call.listWindowRead({ ...folder, op: 'reload', limit: 1000 })

@@ -1,4 +1,4 @@
-// The mailbox of a day as its server has it, whatever the application believes, and another device that works in it.
+// Reads and changes the mailbox of a random day directly on its server, as another device does.
 
 import type { ImapFlow } from 'imapflow'
 import { isInFolder, type Mailbox } from '#local-backend/mail/mailbox.ts'
@@ -12,36 +12,42 @@ export type FiledMessage = Readonly<{ subject: string; unread: boolean; starred:
 
 export const PLACES = ['inbox', 'archive', 'trash', 'spam', 'own'] as const
 export type Place = (typeof PLACES)[number]
-/** With the folders of what the user writes. */
+/** All compared places, including the folders for mail that the user writes. */
 export type Box = Place | 'drafts' | 'sent'
 
-/** Messages go by their subjects, because an IMAP message changes its id when it moves. */
+/**
+ * The server of a random day. Messages are identified by their subjects, because an IMAP message gets a new
+ * id when it moves.
+ */
 export type Server = Readonly<{
   accountId: string
   folderIds: Readonly<Record<Box, string>>
-  /** Without what the user has put off. */
+  /** Reads a folder without snoozed mail. */
   read(box: Box): Promise<readonly FiledMessage[]>
-  /** Gmail's list of starred mail. */
+  /** Reads Gmail's list of starred mail. */
   readStarred?(): Promise<readonly FiledMessage[]>
-  /** The subjects of a message's conversation, without what was thrown away. */
+  /** Lists the subjects of a message's conversation, without deleted mail. */
   listConversation?(subject: string): readonly string[]
-  /** The subjects of what the user has written, wherever it lies. */
+  /** Lists the subjects of all mail that the user has written, from any folder. */
   listWritten?(): readonly string[]
-  /** Into the inbox, as an answer when another message is named. */
+  /** Adds a message to the inbox, as an answer if another message is named. */
   deliver(subject: string, answered?: string): Promise<void>
   mark(subject: string, flags: Partial<Pick<FiledMessage, 'unread' | 'starred'>>): Promise<void>
   move(subject: string, place: Place): Promise<void>
 }>
 
-/** By the user of the day. */
+/** Whether the user has written the message. */
 export const isWritten = (subject: string): boolean => subject.includes('version')
 
 const OWN_LABEL = 'Label_1'
 const OLD_MAIL_MS = 3_600_000
-/** Of a day's mail, what lies in the mailbox when it begins. */
+/** How many messages the mailbox contains at the start of a day. */
 export const OLD_MAIL_COUNT = 6
 
-/** Of mail that lies there at first, then of new mail. IMAP knows no parts of a second. */
+/**
+ * Returns a function that gives the dates of messages: first of old mail, then of new mail. They are full
+ * seconds, because IMAP knows no fractions.
+ */
 const createDates = () => {
   let count = 0
   return () => {
@@ -73,7 +79,7 @@ export const openBackendServer = (store: UserStore, mailbox: Mailbox): Server =>
     sent: mailbox.folderId('sent'),
   }
   const { trash, spam } = folderIds
-  // Gmail's archive is what lies nowhere else, and mail that was put off lies in the inbox.
+  // Places whose lists leave out snoozed mail.
   const hiding: readonly Box[] = isGmail ? ['inbox', 'archive'] : ['inbox']
   const find = (subject: string) => mailbox.messages.find(message => message.subject === subject)
   const nextDate = createDates()
@@ -124,7 +130,7 @@ export const openImapServer = async (accountId: string, client: ImapFlow): Promi
     if (exists > 0) await client.messageDelete('1:*')
   }
   const nextDate = createDates()
-  /** One connection has one folder open at a time. */
+  /** Requests wait for each other, because a connection can only have one folder open. */
   let tail: Promise<unknown> = Promise.resolve()
   const inTurn = <Answer>(work: () => Promise<Answer>): Promise<Answer> => {
     const turn = tail.then(work)

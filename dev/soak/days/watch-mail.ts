@@ -1,15 +1,18 @@
-// What the user has once seen stays somewhere, and in one place only, whatever happens meanwhile.
+// Watches the lists during a random day: mail that the user has seen must never vanish or be in two places.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { endCovers } from './compare-day.ts'
 import type { Day } from './open-day.ts'
 import { isWritten, PLACES, type Place } from './servers.ts'
 
-/** A move of another device comes in two pieces of news. */
+/** How long a difference may last. A move by another device arrives as two separate changes. */
 const LIMIT_MS = 1500
 const LOOK_PAUSE_MS = 50
 
-/** Gmail's labels, without which mail lies in the archive, may lie over each other. */
+/**
+ * Whether a message may be in only one of these places. Gmail's labels can be combined, except for trash and
+ * spam.
+ */
 const areExclusive = (places: readonly Place[], isGmail: boolean): boolean =>
   !isGmail ||
   places.some(place => place === 'trash' || place === 'spam') ||
@@ -22,13 +25,13 @@ export const watchMail = (day: Day) => {
     const placesOf = new Map<string, Place[]>()
     for (const place of PLACES)
       for (const { subject = '' } of await day.list(place)) placesOf.getOrInsert(subject, []).push(place)
-    // Moved mail shows in its new folder once the server has it there.
+    // Moved mail appears in its new folder only after the server has moved it.
     const { queued, running } = await day.stores().opQueueStorage.countByStatus()
     const lost = queued + running > 0 ? [] : [...seen].filter(subject => !placesOf.has(subject))
     const doubled = [...placesOf].filter(
       ([, places]) => places.length > 1 && areExclusive(places, day.provider === 'gmail'),
     )
-    // What the user has written may return to Drafts or Sent.
+    // Mail that the user has written is left out, because it may return to Drafts or Sent.
     for (const subject of placesOf.keys()) if (!isWritten(subject)) seen.add(subject)
     return [
       ...lost.map(subject => `${subject} has vanished`),
@@ -37,7 +40,7 @@ export const watchMail = (day: Day) => {
   }
 
   return {
-    /** Answers what stays wrong. */
+    /** Checks the lists, and returns what is still wrong after the time limit. */
     async look(): Promise<readonly string[]> {
       const startMs = performance.now()
       for (;;) {
@@ -49,7 +52,8 @@ export const watchMail = (day: Day) => {
           return findFaults()
         }
         await pause(LOOK_PAUSE_MS)
-        // Nothing tells of mail that another device files into an Outlook folder of the user's own.
+        // The folders are visited, because no event reports mail that another device moves to the user's own
+        // Outlook folders.
         await day.visit()
       }
     },

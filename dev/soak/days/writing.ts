@@ -1,16 +1,17 @@
-// What the user writes on a day. Each message must leave once, and each draft stay until it is sent or thrown away.
+// Remembers what the user writes during a random day. Each message must leave once, and each draft must stay
+// until it is sent or discarded.
 
 import type { Day } from './open-day.ts'
 
 export type Writing = Readonly<{
-  /** The subject of each draft as it was saved last, by the draft's name. */
+  /** The last saved subject of each draft, by the draft's name. */
   drafts: Map<string, string>
   sent: Set<string>
 }>
 
 export const createWriting = (): Writing => ({ drafts: new Map(), sent: new Set() })
 
-/** A subject begins with the draft's name and ends with the number of its version. */
+/** Returns the name of a draft, with which its subject begins. It ends with the number of the version. */
 export const nameOf = (subject: string): string => subject.split(' ')[0] ?? ''
 
 export const compareWriting = async (day: Day, { drafts, sent }: Writing): Promise<readonly string[]> => {
@@ -21,7 +22,8 @@ export const compareWriting = async (day: Day, { drafts, sent }: Writing): Promi
     if (`${one}` !== `${other}`) differences.push(`${what}: ${one}; expected ${other}`)
   }
   const subjectsOf = (mail: readonly Readonly<{ subject?: string }>[]) => mail.map(({ subject }) => subject)
-  // No IMAP server has the drafts of this device. Elsewhere what the user writes may go along with its conversation.
+  // IMAP servers do not have the drafts of this device. On other servers, written mail can be moved together
+  // with its conversation.
   const [expectedDrafts, expectedSent] = server.listWritten
     ? [subjectsOf(await server.read('drafts')), subjectsOf(await server.read('sent'))]
     : [[...drafts.values()], [...sent]]

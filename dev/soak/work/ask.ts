@@ -1,9 +1,9 @@
 import type { IpcResult } from '#shared/types/ipc-result.ts'
 
-/** Without `data` nobody knows whether the call has had its effect. */
+/** The result of a call. After "cut off" it is unknown whether the call has had an effect. */
 export type Asked<Data> = Readonly<{ answer: 'given'; data: Data }> | Readonly<{ answer: 'cut off' }>
 
-/** The window dies with a kill, and its calls fail then. */
+/** Waits for a call of the window. It is cut off when the application is killed. */
 export const ask = async <Data>(call: Promise<IpcResult<Data>>): Promise<Asked<Data>> => {
   const result = await call.catch(() => undefined)
   if (result?.success) return { answer: 'given', data: result.data }

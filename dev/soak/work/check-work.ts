@@ -1,4 +1,4 @@
-// Holds what the application has promised beside what its servers have, and its counts beside its lists.
+// Compares what the application has confirmed about mail with its servers, and its counts with its lists.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import type { OutboxEntry } from '#shared/types/op-queue.ts'
@@ -9,12 +9,12 @@ import { type Desk, type FiledMessage, PLACES } from './desks.ts'
 import type { Promises, SortedMessage, WrittenMessage } from './promises.ts'
 import { readList } from './sort-mail.ts'
 
-/** For a change that is due. Until then it only waits for its next attempt. */
+/** How long a due change may stay in the queue. Before that it may only be waiting for its next attempt. */
 const STANDSTILL_LIMIT_MS = 90_000
 const LOOK_PAUSE_MS = 200
 const OUTCOME_UNKNOWN = 'send_outcome_unknown'
 
-/** Answers what was compared, or throws all that is wrong. */
+/** Returns a summary of what was compared, or throws everything that is wrong. */
 export const checkWork = async (
   world: World,
   desks: readonly Desk[],
@@ -22,7 +22,7 @@ export const checkWork = async (
 ): Promise<string> => {
   const startMs = performance.now()
   const failedSends = (await waitForEmptyQueue(world)).filter(isFailedSend)
-  // As the user does who reads of it in the outbox. The text is a draft then.
+  // Discards failed sends, as a user does in the outbox. Their text then becomes a draft.
   for (const { id } of failedSends) await ask(world.callMail('opsDiscardOp', id))
   await waitForEmptyQueue(world)
 
@@ -60,7 +60,7 @@ export const checkWork = async (
 
 const isFailedSend = ({ opType, status }: OutboxEntry): boolean => opType === 'send' && status === 'dead'
 
-/** Answers the rows that are left. */
+/** Waits until the queue is empty. Returns the rows that remain because they have failed. */
 const waitForEmptyQueue = async ({ callMail }: World): Promise<readonly OutboxEntry[]> => {
   let lastState = ''
   let stillSinceMs = performance.now()
@@ -97,14 +97,17 @@ const compareSorted = (
 
 type Seen = Readonly<{
   left: readonly string[]
-  /** The codes of its failed sends. */
+  /** The error codes of the message's failed sends. */
   failures: readonly string[]
   uploaded: readonly string[]
-  /** In the application's list of drafts. */
+  /** The texts that the application's list of drafts shows. */
   shown: readonly string[]
-  /** Each may have left a copy: the server cannot tell that an upload whose answer was lost comes again. */
+  /**
+   * How many uploads were repeated. Each may have left a copy, because the server cannot recognise a repeated
+   * upload after a lost answer.
+   */
   repeatedUploads: number
-  /** The list says that the newest text has not reached the server. */
+  /** Whether the list marks the newest text as not saved on the server. */
   isMarkedUnsaved: boolean
 }>
 
@@ -148,13 +151,13 @@ const countRepeatedUploads = ({ app }: World, { subject }: WrittenMessage): numb
   return Math.max(0, uploads.filter(request => isNewDraft(request.json())).length - 1)
 }
 
-/** Without a word that was answered, nobody looks for the draft again. */
+/** Returns the state of a message after a failed send. A draft without any confirmed word may be missing. */
 const stateAfterFailure = ({ savedWords }: WrittenMessage, { left }: Seen): WrittenMessage['state'] => {
   if (left.length > 0) return 'left'
   return savedWords.length > 0 ? 'draft' : 'draft or discarded'
 }
 
-/** All that the application lists as drafts, and which of them it marks as not saved. */
+/** Reads the application's list of drafts, and which of them it marks as not saved. */
 const readDrafts = async (world: World, desk: Desk) => {
   const list = await readList(world, desk, 'drafts')
   if (list.answer === 'cut off') throw new Error('The drafts cannot be read')
@@ -181,13 +184,16 @@ const readDraftsOf = async (
   return { shown, isMarkedUnsaved: rows.some(({ id }) => drafts.unsaved.has(id)) }
 }
 
-/** The cache equals the servers by now, so whatever a list lacks is hidden. */
+/**
+ * Compares the lists with the server. The cache is up to date by now, so mail that a list lacks is wrongly
+ * hidden.
+ */
 const compareLists = async (world: World, desk: Desk): Promise<readonly string[]> => {
   const faults: string[] = []
   const filed = await desk.readServer()
   for (const place of PLACES) {
     const name = `${desk.name} ${place}`
-    // Nobody has looked at some of these folders yet, or scrolled them to their end.
+    // Some of these folders may not have been opened or scrolled to their end yet, so they are loaded first.
     const folder = { accountId: desk.accountId, folderId: desk.folderIds[place] }
     await ask(world.callMail('updateFolder', folder))
     await ask(world.callMail('listFromNetwork', { ...folder, limit: 500 }))
@@ -199,7 +205,8 @@ const compareLists = async (world: World, desk: Desk): Promise<readonly string[]
     for (const { subject } of hidden)
       faults.push(`${name} hides "${subject}" behind ${JSON.stringify(readChangesOf(world, desk, subject))}`)
     const unlisted = readUnlisted(world, folder, emails)
-    // A late answer of the server can bring such a message back. It stays hidden, and goes with the next answers.
+    // A late answer of the server can restore a removed message in the cache. It stays hidden until a later
+    // answer removes it again.
     const gone = new Set(unlisted.flatMap(({ email_id, has_left }) => (has_left === 1 ? email_id : [])))
     if (geometry.total !== emails.length + gone.size)
       faults.push(

@@ -1,17 +1,20 @@
-// The three mailboxes as the scenario needs them: what their servers hold, whatever the application believes.
+// Gives direct access to the servers of the three mailboxes, independent of the application.
 
 import { simpleParser } from 'mailparser'
 import { isInFolder, type Mailbox } from '#local-backend/mail/mailbox.ts'
 import { plainMessage } from '#tests/support/mail-servers/open-imap.ts'
 import type { World } from '../world.ts'
 
-/** Subjects that begin so belong to the scenario. Each is given once, so that a message is known wherever it lies. */
+/**
+ * The beginning of all subjects of the scenario. Each subject is used once, so that it identifies a message
+ * in any folder.
+ */
 const MARK = 'Soak'
 
 export const PLACES = ['inbox', 'archive', 'trash', 'drafts', 'sent'] as const
 export type Place = (typeof PLACES)[number]
 
-/** A message in one folder. One that lies in two folders stands twice. */
+/** A message in one folder. A message in two folders is listed twice. */
 export type FiledMessage = Readonly<{
   subject: string
   place: Place
@@ -24,12 +27,12 @@ export type Desk = Readonly<{
   name: string
   accountId: string
   folderIds: Readonly<Record<Place, string>>
-  /** Whether the server keeps drafts too. */
+  /** Whether drafts are also stored on the server. */
   uploadsDrafts: boolean
-  /** A new message in the inbox. Answers its subject. */
+  /** Adds a message to the inbox and returns its subject. */
   deliver(): Promise<string>
   readServer(): Promise<readonly FiledMessage[]>
-  /** What has left, by its subject. */
+  /** Lists the mail that has been sent. */
   listSent(): Promise<readonly Pick<FiledMessage, 'subject' | 'text'>[]>
 }>
 
@@ -97,7 +100,7 @@ const openImapDesk = ({ imap, receivedMails }: World['servers'], accountId: stri
     },
     async readServer() {
       const messages: FiledMessage[] = []
-      // One connection has one folder open at a time.
+      // The folders are read one by one, because a connection can only have one open.
       for (const place of PLACES) messages.push(...(await readFolder(place)))
       return messages
     },

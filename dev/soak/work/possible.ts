@@ -1,5 +1,5 @@
-// What can be true of something by now. A call that the application has answered is a promise; one that a kill has cut
-// off may or may not have had its effect, so both outcomes are right.
+// Describes which states something can have. A call that the application has answered must have had its
+// effect. One that was cut off by a kill may or may not have, so both states are right.
 
 export type Possible<State> = { readonly [Field in keyof State]: ReadonlySet<State[Field]> }
 
@@ -23,7 +23,7 @@ export const afterChange = <State extends object>(
   return { ...possible, ...Object.fromEntries(changed) }
 }
 
-/** What is as it cannot be. */
+/** Lists the fields whose value is not possible. */
 export const findWrong = <State extends object>(possible: Possible<State>, state: State): readonly string[] =>
   fieldsOf(state)
     .filter(([field, value]) => !possible[field].has(value))

@@ -1,20 +1,20 @@
-// What the application has promised of mail so far.
+// Remembers what the application has confirmed about mail.
 
 import type { Desk, Place } from './desks.ts'
 import { type Answer, afterChange, certainly, type Possible } from './possible.ts'
 
-/** A deleted message has no place. */
+/** The state of a message. `place` is null after it was deleted. */
 export type MessageState = Readonly<{ place: Place | null; unread: boolean; starred: boolean }>
 
 export type SortedMessage = Readonly<{ desk: Desk; subject: string }> & { possible: Possible<MessageState> }
 
 export type WrittenMessage = Readonly<{ desk: Desk; subject: string }> & {
-  /** Those of the last save that was answered. */
+  /** The words of the last confirmed save. */
   savedWords: readonly string[]
-  /** Both undefined while no composer has it. */
+  /** The ids of the draft in its composer. Both are undefined while no composer is open. */
   emailId: string | undefined
   draftId: string | undefined
-  /** "left": the user knows of a send whose outcome was unknown, and still has its draft. */
+  /** "left" means that the result of a send was unknown: the user was told so and still has the draft. */
   state: 'draft' | 'sent' | 'draft or sent' | 'left' | 'discarded' | 'draft or discarded'
 }
 
@@ -45,7 +45,7 @@ export class Promises {
     return message
   }
 
-  /** The composers have gone. Whoever writes on opens the draft from its list. */
+  /** Records that the composers are closed. To continue writing, the draft must be opened from its list. */
   closeComposers(messages: Iterable<WrittenMessage> = this.written.values()): void {
     for (const message of messages) Object.assign(message, { emailId: undefined, draftId: undefined })
   }

@@ -1,4 +1,4 @@
-// A person who goes through the lists of one mailbox: marks, files, deletes, and takes a removal back.
+// Simulates a person who goes through the lists of one mailbox: sets flags, moves, deletes and undoes.
 
 import type { EmailRow } from '#shared/types/email.ts'
 import type { IpcResult } from '#shared/types/ipc-result.ts'
@@ -13,11 +13,11 @@ import type { MessageState } from './promises.ts'
 type Change = Readonly<{
   becomes: Partial<MessageState>
   call: Promise<IpcResult<unknown>>
-  /** Absent for what has no undo. */
+  /** The kind of undo. Absent for a change that cannot be undone. */
   undoKind?: UndoRemovalRequest['kind']
 }>
 
-/** The inbox most of the time. */
+/** The visited folders, mostly the inbox. */
 const VISITED = ['inbox', 'inbox', 'inbox', 'archive', 'trash'] as const
 type Visited = (typeof VISITED)[number]
 
@@ -29,7 +29,7 @@ export const readList = ({ callMail }: World, { accountId, folderIds }: Person['
 export const sortMail = async (person: Person): Promise<void> => {
   const { world, desk, promises, random } = person
   const place = random.pick(VISITED)
-  // As a window does that opens it. Messages that another change has moved have new ids on an IMAP server.
+  // Updates the folder first, as a window does, because moved messages have new ids on an IMAP server.
   await ask(world.callMail('updateFolder', { accountId: desk.accountId, folderId: desk.folderIds[place] }))
   const list = await readList(world, desk, place)
   const rows = list.answer === 'given' ? list.data.emails.filter(isOfScenario) : []
@@ -49,7 +49,7 @@ export const sortMail = async (person: Person): Promise<void> => {
   const folderId = desk.folderIds[place]
   const items = chosen.map(({ id }) => ({ emailId: id, restoreFolderId: folderId }))
   const undone = await ask(world.callMail('undoRemoval', { kind: change.undoKind, opIds, items }))
-  // What cannot be reversed is said to have failed, and then some of a selection may be back.
+  // An undo that fails may have restored a part of the selection.
   const isBack = undone.answer === 'given' && undone.data.ok && undone.data.path !== null
   note({ place }, isBack ? 'given' : 'cut off')
 }

@@ -1,4 +1,4 @@
-// What goes wrong between the application and its servers while somebody works. Each trouble ends by itself or with `end`.
+// Network and server failures during the simulated work. Each ends by itself or with `end`.
 
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { json, refusal } from '#local-backend/answers.ts'
@@ -36,7 +36,7 @@ const failChanges = ({ app }: World, fault: Fault, times: number): (() => void) 
   }
 }
 
-/** Answers how to mend it. */
+/** Cuts all connections to the servers. Returns a function that restores them. */
 export const cutNetwork = ({ app, imapLine, smtpLine }: World): (() => void) => {
   const mendBackend = failEverything(app.backend, { drop: 'before-effect' })
   for (const line of [imapLine, smtpLine]) line.cutAfter(0)
@@ -67,7 +67,8 @@ const TROUBLES: readonly ((world: World, random: SeededRandom) => Trouble)[] = [
   },
   ({ servers }, random) => {
     const stage = random.pick(SMTP_STAGES)
-    // A server that takes a message and refuses it too gets it twice, and rightly so.
+    // "receipt" is never refused: a server that accepts a message and then reports an error rightly gets it
+    // again.
     const refusals = stage === 'receipt' ? [] : [{ reply: '451 4.3.0 Try again later' } as const]
     const fault = random.pick(['drop', { delayMs: 1500 }, ...refusals] as const)
     servers.smtp.fail(stage, fault, 1)
@@ -76,7 +77,7 @@ const TROUBLES: readonly ((world: World, random: SeededRandom) => Trouble)[] = [
   world => ({ name: 'no network', end: cutNetwork(world) }),
 ]
 
-/** None, one or two of them. */
+/** Starts up to two random failures. */
 export const startTroubles = (world: World, random: SeededRandom) => {
   const troubles = Array.from({ length: random.below(3) }, () => random.pick(TROUBLES)(world, random))
   return {

@@ -1,4 +1,4 @@
-// A person who writes word by word, and sends, takes back or throws away what they have written.
+// Simulates a person who writes word by word, and sends, recalls or discards what they have written.
 
 import type { ComposeEmailData } from '#shared/types/compose.ts'
 import { waitFor } from '#tests/support/wait-for.ts'
@@ -25,7 +25,7 @@ const composeWith = (
   ...(draftId && { draftId }),
 })
 
-/** Every few saves are on their way together, as the last words before a composer closes are. */
+/** Types some words and saves. Some saves overlap, like the last ones before a composer closes. */
 export const typeMail = async (person: Person): Promise<void> => {
   const message = await takeUpDraft(person)
   if (!message) return
@@ -33,7 +33,7 @@ export const typeMail = async (person: Person): Promise<void> => {
   const save = async (words: readonly string[]): Promise<void> => {
     const saved = await ask(world.callMail('upsertDraft', composeWith(message, words)))
     if (saved.answer === 'cut off') {
-      // Nobody knows whether there is a draft, and another save would make a second one.
+      // It is unknown whether the draft exists, and another save would create a second one.
       if (!message.emailId) message.state = 'draft or discarded'
       return
     }
@@ -79,7 +79,7 @@ export const discardDraft = async (person: Person): Promise<void> => {
   message.state = answer === 'given' ? 'discarded' : 'draft or discarded'
 }
 
-/** One that is open, or one from the list, or a new one. */
+/** Continues an open draft or one from the list, or starts a new one. */
 const takeUpDraft = async ({
   world,
   desk,

@@ -22,11 +22,11 @@ const PAGES = [
 
 const NAME = 'Bridge handbook'
 
-/** What the tool answers that shows it. */
+/** The result of the tool call that shows the handbook. */
 export const renderedHandbook = (projectId: string): string =>
   JSON.stringify({ project_id: projectId, doc: NAME, title: NAME, format: 'paged_html', rev: '1' })
 
-/** A document of three pages, to read and to print. */
+/** A sample document with three pages. */
 export const bridgeHandbook = (): Delivery => ({
   path: `${NAME}.doc/index.html`,
   content: `<!doctype html>

@@ -1,4 +1,4 @@
-// What the sample user has talked about with the agent in the last weeks.
+// The sample user's conversations with the agent from the last weeks.
 
 import type { Delivery } from '../../agent/delivery.ts'
 import type { AgentProject } from '../../agent/project-records.ts'
@@ -13,12 +13,14 @@ export type SampleConversation = Pick<
 > &
   Readonly<{
     daysAgo: number
-    /** The user begins, and then they take turns. */
+    /** What was said. The user begins, then both take turns. */
     said: readonly string[]
-    /** The chat sessions before it, the newest first. */
+    /** Earlier chat sessions of the same conversation, the newest first. */
     earlier?: readonly (readonly string[])[]
     files?: readonly Delivery[]
-    /** What the agent shows before its first answer: the tool, and what that answers for a project. */
+    /**
+     * A tool call that the agent makes before its first answer: the tool's name and its result for a project.
+     */
     shows?: readonly [tool: string, answer: (projectId: string) => string]
   }>
 

@@ -13,7 +13,7 @@ const DECK: SampleDeck = {
   ],
 }
 
-/** A deck of five slides, and a picture that the last one shows. */
+/** A sample deck of five slides with the picture that the last one shows. */
 export const reviewSlides = (): readonly Delivery[] => [
   ...slideFiles(DECK),
   { path: `${DECK.name}.slides/pictures/footbridge.jpg`, content: attachedPicture('footbridge.jpg') },

@@ -1,4 +1,4 @@
-// What the agent suggests to the sample user. Each to-do follows from a message that lies in the inbox.
+// The to-dos that the agent suggests to the sample user. Each is about a message in the inbox.
 
 import { GRACE, LUCY } from '../recent/people.ts'
 
@@ -12,9 +12,9 @@ export type SampleMeeting = Readonly<{
 
 type SuggestedAction = Readonly<{
   label: string
-  /** To the agent. It begins with the name of a scene. */
+  /** The prompt that is sent to the agent. It begins with the name of a scene. */
   prompt: string
-  /** What the application does by itself, without the agent. */
+  /** The action that the application carries out by itself, without the agent. */
   quick?: 'reply' | 'forward' | 'archive' | 'move' | 'rsvp' | 'schedule'
   folder?: string
   meeting?: SampleMeeting
@@ -29,14 +29,16 @@ export type SampleTodo = Readonly<{
   sections?: Readonly<Record<string, string>>
   actions?: readonly SuggestedAction[]
   skills?: readonly Readonly<{ slug: string; displayName: string }>[]
-  /** The rule of the user that this message has met. */
+  /** The user's rule that has matched this message. */
   rule?: Readonly<{ slug: string; name: string }>
-  /** What another judge makes of it. */
+  /** The category that a second assessment suggests. */
   secondOpinion?: Readonly<{ id: string; name: string; confidence: number }>
   isDone?: boolean
 }>
 
-/** A workday of the next week. At a weekend, day 0 is its Monday. */
+/**
+ * How many workdays from today are in the next week for certain. At a weekend, day 0 is already next Monday.
+ */
 const NEXT_WEEK = Temporal.Now.plainDateISO().dayOfWeek > 5 ? 2 : 5
 
 const ARCHIVE: SuggestedAction = {
@@ -45,7 +47,7 @@ const ARCHIVE: SuggestedAction = {
   quick: 'archive',
 }
 
-/** For a message that somebody has just written. */
+/** The actions that are offered for a new message. */
 export const actionsOnNewMail = (sender: string): readonly SuggestedAction[] => [
   { label: 'Reply', prompt: `Question: how shall I answer ${sender}?`, quick: 'reply' },
   { label: 'Move', prompt: 'Permission: move this message.', quick: 'move' },

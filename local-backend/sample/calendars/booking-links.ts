@@ -1,4 +1,4 @@
-// What can be booked with the sample user, and with whom the user takes part.
+// The sample user's booking links, and those of others on which the user is a host.
 
 import type { HostStep } from '../../calendar/scheduling/host-steps.ts'
 import type { LinkChanges, ScheduleChanges } from '../../calendar/scheduling/records.ts'
@@ -11,15 +11,15 @@ type PlannedBooking = SampleContact &
     timeZone?: string
     notes?: string
     answers?: Record<string, string>
-    /** Why the user has cancelled it since. */
+    /** Set for a cancelled booking: the reason that the user has given. */
     cancelledBecause?: string
   }>
 
 type PlannedLink = Readonly<{
   link: LinkChanges
-  /** Unless it can be booked at the user's usual ones. */
+  /** The hours at which the link can be booked, if they differ from the user's usual ones. */
   hours?: ScheduleChanges
-  /** Colleagues take part at once, everybody else is still asked. */
+  /** Further hosts. Colleagues have joined, all others have an open invitation. */
   hosts?: readonly SampleContact[]
   bookedBy?: readonly PlannedBooking[]
 }>
@@ -108,11 +108,11 @@ type PlannedInvitation = Readonly<{
   name: string
   minutes: number
   isColleague: boolean
-  /** What has happened since the invitation. */
+  /** The steps that followed the invitation. */
   steps?: readonly HostStep[]
 }>
 
-/** Links of others. */
+/** Other people's links to which the user is invited as a host. */
 export const LINKS_OF_OTHERS: readonly PlannedInvitation[] = [
   { owner: DANIEL, name: 'Structure clinic', minutes: 45, isColleague: true, steps: ['accept'] },
   { owner: PRIYA, name: 'Harbour steering group', minutes: 60, isColleague: false },

@@ -1,11 +1,11 @@
-// What other people have in their calendars, besides the meetings that they share with the user.
+// Events in other people's calendars, besides their meetings with the user.
 
 import { SAMPLE_DIRECTORY } from '../directory.ts'
 import { BEN, DANIEL, ELIF, GRACE, JONAS, LUCY, NIAMH, OWEN, PRIYA, TOM } from '../recent/people.ts'
 import type { SampleContact } from '../records.ts'
 import type { PlannedEvent } from './planned-event.ts'
 
-/** What somebody is during an event, in the words of the calendar API. */
+/** A person's status during an event, in the terms of the calendar API. */
 export type Availability = 'free' | 'busy' | 'tentative' | 'oof' | 'working_elsewhere'
 
 export type ColleagueEvent = Pick<
@@ -16,9 +16,9 @@ export type ColleagueEvent = Pick<
 
 export type Colleague = Readonly<{
   person: SampleContact
-  /** What the user may see of it. */
+  /** How much of the calendar the user may see. */
   access: 'full' | 'free_busy' | 'none'
-  /** Their server always wants fewer questions. */
+  /** Whether the person's server always answers that there are too many requests. */
   isThrottled?: boolean
   events: readonly ColleagueEvent[]
 }>

@@ -1,7 +1,10 @@
 import type { EventFields } from '../../calendar/records.ts'
 import type { SampleContact } from '../records.ts'
 
-/** An event of the sample, placed by workdays from today. The calendar's owner has made it unless `from` invites. */
+/**
+ * A sample event, dated in workdays from today. The calendar's owner is the organizer unless `from` names
+ * somebody else.
+ */
 export type PlannedEvent = Partial<
   Pick<
     EventFields,
@@ -20,22 +23,25 @@ export type PlannedEvent = Partial<
   Readonly<{
     title: string
     workday: number
-    /** By the clock of this computer; 9.5 is half past nine. Whole days have none. */
+    /** The start in this computer's time zone: 9.5 is half past nine. Absent for all-day events. */
     hour?: number
     hours?: number
     days?: number
-    /** The name of one that is not the main one. */
+    /** The name of the calendar, if it is not the main one. */
     calendar?: string
     from?: SampleContact
     guests?: readonly SampleContact[]
-    /** An RRULE. The series has begun some weeks ago. */
+    /** The RRULE of a series that began some weeks ago. */
     rule?: string
-    /** Dates of the series, counted from the next one: one is moved by some hours, one is left out. */
+    /**
+     * Dates of the series, counted from the next one: one that is moved by some hours, and one that is
+     * deleted.
+     */
     movedDate?: Readonly<{ date: number; byHours: number; title?: string }>
     leftOutDate?: number
-    /** One guest would like it some hours later. */
+    /** A guest proposes a time that is this many hours later. */
     proposesHoursLater?: number
-    /** The organizer cancels it in the end, after everybody has answered. */
+    /** Whether the organizer cancels the event after everybody has answered. */
     isCalledOff?: boolean
     notes?: Readonly<{
       markdown: string

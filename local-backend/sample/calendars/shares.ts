@@ -1,4 +1,4 @@
-// Who may look into the user's main calendars from the start.
+// The people with whom the sample user shares their main calendars from the start.
 
 import { BROTHER, ELIF, JONAS, TOM } from '../recent/people.ts'
 import type { SampleContact } from '../records.ts'

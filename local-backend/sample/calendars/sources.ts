@@ -1,26 +1,27 @@
-// Calendars outside the mailboxes. No server stands behind them: whoever subscribes to these addresses gets what is here.
+// Calendars outside the mailboxes to which the sample user can subscribe. There are no real servers behind
+// these addresses.
 
 import { SAMPLE_IMAP_LOGIN } from '../identities.ts'
 import type { PlannedCalendar, PlannedEvent } from './planned-event.ts'
 
 export type SampleCalendarServer = Readonly<{
-  /** Of the subscription, and so of its events. */
+  /** The id of the subscription, which its events have as their account. */
   sourceId: string
   name: string
   host: string
   username: string
   password: string
-  /** Where the members find their password. */
+  /** A page that explains where users find their password. */
   passwordHelp?: string
-  /** Whose mailboxes have their calendar here. */
+  /** Mailboxes of this domain have their calendars on this server. */
   emailDomain: string
   calendars: readonly PlannedCalendar[]
-  /** These hold no events. */
+  /** Lists of tasks, which contain no events. */
   taskLists: readonly string[]
   events: readonly PlannedEvent[]
 }>
 
-/** That of the IMAP mailbox. It takes the same login. */
+/** The server with the calendar of the IMAP mailbox. It accepts the same login. */
 export const MAILBOX_CALENDAR_SERVER: SampleCalendarServer = {
   sourceId: 'source-ellison-home',
   name: 'Ellison home',
@@ -69,7 +70,7 @@ export const SAMPLE_CALENDAR_SERVERS: readonly SampleCalendarServer[] = [
   },
 ]
 
-/** A private feed: whoever knows its address can read it. */
+/** A private feed, which anybody can read who knows its address. */
 export const SAMPLE_FEED = {
   sourceId: 'source-harbour-town',
   host: 'calendar.harbour-town.example',

@@ -1,15 +1,18 @@
-// What people write in one language. Texts may hold {month}, {nextMonth}, {weekday}, {number} and {project}.
-// They are sent on any day of the year, so they name no season, and a month may begin with a vowel.
+// The texts of sample mail in one language. They may contain {month}, {nextMonth}, {weekday}, {number} and
+// {project}. They are used on any day of the year, so they name no season, and must also read well when a
+// month begins with a vowel.
 
 export type Language = Readonly<{
-  /** For names of months and the form of dates. */
+  /** The locale for dates and the names of months. */
   locale: string
-  /** Full name, how colleagues say it, mailbox. */
+  /**
+   * People with their full name, the name that colleagues use, and the part of their address before the @.
+   */
   people: readonly (readonly [name: string, shortName: string, mailbox: string])[]
-  /** With {name}. */
+  /** The greeting, which contains {name}. */
   greeting: string
   closing: string
-  /** Line above a quoted message, with {date} and {name}. */
+  /** The line above a quoted message, which contains {date} and {name}. */
   quoteLine: string
   replyPrefix: string
   conversations: readonly Written[]
@@ -22,5 +25,5 @@ export type Language = Readonly<{
 
 type Written = Readonly<{ subject: string; text: string }>
 
-/** Mail of a company: name and mailbox of the sender come with it. */
+/** Mail from a company, with the name and the address of the sender. */
 export type Sent = Written & Readonly<{ sender: readonly [name: string, address: string] }>

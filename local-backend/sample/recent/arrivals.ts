@@ -1,4 +1,4 @@
-// The mail that comes in while somebody looks at the sample.
+// The mail that arrives while `npm start` runs.
 
 import { english } from '../languages/english.ts'
 import { Random } from '../random.ts'
@@ -105,7 +105,10 @@ const ARRIVALS: readonly Arrival[] = [
   },
 ]
 
-/** The first has position 0. After those above, generated mail follows. */
+/**
+ * Creates the next message to arrive. Positions begin at 0, and generated mail follows after the hand-written
+ * messages.
+ */
 export const createArrival = (
   position: number,
   ownerOf: (provider: Arrival['provider']) => SampleContact,

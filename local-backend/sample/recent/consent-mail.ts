@@ -1,4 +1,5 @@
-// A conversation whose answer quotes as office programs do: below a header that also names the files.
+// A conversation whose answer quotes as office mail programs do: below a header that also lists the
+// attachments.
 
 import { GRACE, TOM } from './people.ts'
 import type { Script } from './script.ts'

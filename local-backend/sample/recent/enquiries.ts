@@ -1,4 +1,4 @@
-// The last days of the mailbox that the office shares. Whoever is there answers under its address.
+// The recent mail of the office's shared mailbox. Several people answer from its address.
 
 import { GRACE, LUCY, OWEN } from './people.ts'
 import type { Script } from './script.ts'

@@ -1,4 +1,4 @@
-// The last days of the IMAP mailbox.
+// The recent mail of the IMAP mailbox.
 
 import { attachedPicture } from '../picture-files.ts'
 import { BROTHER, LUCY, MUM } from './people.ts'

@@ -1,4 +1,4 @@
-// The last days of the Outlook mailbox.
+// The recent mail of the Outlook mailbox.
 
 import { DANIEL, ELIF, JONAS, OWEN } from './people.ts'
 import type { Script } from './script.ts'

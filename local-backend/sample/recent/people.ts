@@ -1,4 +1,4 @@
-// Who writes to Mara Ellison, an architect with a small studio by a harbour.
+// The people who write to the sample user: Mara Ellison, an architect with a small studio by a harbour.
 
 export const PRIYA = { name: 'Priya Raman', address: 'priya.raman@nordkai.example' }
 export const OWEN = { name: 'Owen Hartley', address: 'owen.hartley@lumen.example' }

@@ -1,4 +1,4 @@
-// The mail that comes when a recorded meeting has been written up.
+// The mail that announces the notes of a recorded meeting.
 
 import { SCRIPTED_MARK } from '../../ai/scripted-text.ts'
 import { instantOf } from '../../calendar/occurrences.ts'

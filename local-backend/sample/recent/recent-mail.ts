@@ -1,5 +1,5 @@
-// The last weeks of a lifelike mailbox: some days of mail that was written by hand, and below them everyday mail in which
-// no subject comes twice.
+// Creates the last weeks of a lifelike mailbox: some days of hand-written mail, and below them generated
+// everyday mail in which no subject is repeated.
 
 import { STUDIO_EVENTS } from '../calendars/studio-calendar.ts'
 import type { OwnFolders } from '../folders.ts'

@@ -1,4 +1,4 @@
-// Turns mail that was written by hand into threads, dated from now.
+// Turns hand-written mail into conversations, with dates relative to now.
 
 import { asInvitationFile, attachmentNamed } from '../attachments.ts'
 import { english } from '../languages/english.ts'
@@ -7,10 +7,10 @@ import type { Letter, Scene, Thread, ThreadKind } from '../threads.ts'
 
 export type ScriptedLetter = Pick<Letter, 'written' | 'replyTo'> &
   Readonly<{
-    /** Without one the owner has written it. */
+    /** The sender. Absent when the owner of the mailbox has written the message. */
     from?: SampleContact
     hoursAgo: number
-    /** One paragraph a line. */
+    /** The paragraphs of the message. */
     text: readonly string[]
     files?: readonly (SampleAttachment | readonly [filename: string, kilobytes: number])[]
     isUnread?: boolean
@@ -21,16 +21,16 @@ type Meeting = Pick<SampleInvitation, 'method' | 'summary' | 'location' | 'isOcc
   Readonly<{
     workdaysAhead: number
     hour: number
-    /** When it is so far, in a message that proposes another time. */
+    /** The hour at which the meeting was planned so far, in a message that proposes another time. */
     originalHour?: number
-    /** Beside the owner. */
+    /** The guests besides the owner of the mailbox. */
     guests?: readonly SampleContact[]
   }>
 
 export type Script = Readonly<{
   subject: string
   kind?: ThreadKind
-  /** The oldest first. Each goes to all who write in the thread. */
+  /** The messages, the oldest first. Each is sent to everybody who writes in the conversation. */
   letters: readonly ScriptedLetter[]
   meeting?: Meeting
 }>
@@ -69,7 +69,10 @@ export const threadOf = (script: Script, scene: Scene): Thread => {
   return { kind, language: english, letters, place: 'inbox' }
 }
 
-/** By this computer's clock, so that nobody is invited for the middle of the night. */
+/**
+ * Creates the invitation of a message. Its time is in this computer's time zone, so that no meeting is in the
+ * middle of the night.
+ */
 const invitationOf = (
   { workdaysAhead, hour, originalHour, guests, ...meeting }: Meeting,
   { now, random }: Scene,

@@ -1,4 +1,4 @@
-// The last days of the Gmail mailbox, which is the first that a newcomer sees.
+// The recent mail of the Gmail mailbox, which `npm start` shows first.
 
 import { attachedPicture } from '../picture-files.ts'
 import { attachedFile } from '../sample-files.ts'

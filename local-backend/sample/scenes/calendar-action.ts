@@ -11,8 +11,8 @@ import { PRIYA, TOM } from '../recent/people.ts'
 const HOUR_MS = 3_600_000
 
 /**
- * Another place and time for the event that goes along with the prompt. Without one it is a new meeting, and another time
- * for the next one to which the user has invited. Nothing happens until they confirm it.
+ * Proposes another place and time for the event that is attached to the prompt. Without one, proposes a new
+ * meeting and another time for the user's next own meeting. Nothing happens until the user confirms.
  */
 const calendarAction: Scene = {
   name: 'calendar action',
@@ -61,7 +61,7 @@ const newMeeting = ({ store }: SceneAgent): string => {
   return eventFile(values, timeOfPlanned({ workday: 2, hour: 15 }))
 }
 
-/** An hour later, unless it lasts whole days. */
+/** Proposes to move an event by an hour, unless it lasts all day. */
 const changeOf = (calendars: Calendars, changed: Occurrence): string => {
   const { event, title, location, isAllDay, lengthMs, timeZone, etag } = changed
   const { provider, owner } = calendars.ownerOf(event)

@@ -19,7 +19,7 @@ const CORRECTED: SampleDeck = {
   slides: DECK.slides.with(CORRECTED_SLIDE, ['Who speaks', 'Grace first, then Priya. Five minutes each.']),
 }
 
-/** Writes slide after slide under the user's eyes, shows the deck, and then corrects one of them. */
+/** Writes slide after slide while the user watches, shows the deck, and then corrects one slide. */
 const deck: Scene = {
   name: 'deck',
   async play(agent) {

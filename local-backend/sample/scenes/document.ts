@@ -3,7 +3,7 @@ import { bridgeHandbook, renderedHandbook } from '../agent/bridge-handbook.ts'
 
 const RENDER_MS = 1500
 
-/** A document of three pages, to read and to print. */
+/** Delivers a document with three pages. */
 const paper: Scene = {
   name: 'document',
   async play(agent) {

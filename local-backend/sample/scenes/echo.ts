@@ -8,7 +8,7 @@ const SKILL = new RegExp(`^\\s*${SKILL_TAGS[0]}"([^"]*)">([^]*?)${SKILL_TAGS[1]}
 
 const quote = (text: string): string => text.trim().replace(/^/gm, '> ')
 
-/** The file as the blob store has it, for it may have got lost on its way. */
+/** Describes an attached file as the blob store has it, which shows whether it has arrived. */
 const describe = (store: UserStore, name: string | undefined, address: string): string => {
   const file = findStoredFile(store, address)
   if (!file) return `- ${name ?? address}, which I cannot read`
@@ -23,7 +23,7 @@ const listAttached = (store: UserStore, parts: PromptParts): string[] =>
     return []
   })
 
-/** Says back what has arrived: the text, the pictures and files, and the skill that is to run. */
+/** Repeats what has arrived: the text, the pictures and files, and the skill to run. */
 const echo: Scene = {
   name: 'echo',
   opening: SKILL_TAGS[0],

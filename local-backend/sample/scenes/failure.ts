@@ -1,6 +1,6 @@
 import type { Scene } from '../../agent/scene.ts'
 
-/** The turn breaks off with an error after it has begun to answer. */
+/** Ends the turn with an error after the agent has begun to answer. */
 const failure: Scene = {
   name: 'failure',
   async play(agent) {

@@ -14,7 +14,7 @@ const TEXTS = {
 
 const archive = { ...attachmentNamed('photos.zip', new Random(87)), size: 24 * 1024 }
 
-/** One file of each kind that the application shows in its own way. */
+/** Delivers one file of each kind that the application can preview. */
 const files: Scene = {
   name: 'files',
   async play(agent) {

@@ -1,6 +1,6 @@
 import type { Scene } from '../../agent/scene.ts'
 
-/** The sandbox ends in good order. The next message starts it again. */
+/** Ends the sandbox properly. The next message starts it again. */
 const goodbye: Scene = {
   name: 'goodbye',
   async play(agent) {

@@ -19,7 +19,7 @@ I am the **agent of the local backend**. I read no mail and think nothing, but I
 
 > Any other message gets the list of everything that I can play.`
 
-/** A cold start of the sandbox, then Markdown. */
+/** Shows a cold start of the sandbox, then answers with Markdown. */
 const hello: Scene = {
   name: 'hello',
   async play(agent) {

@@ -44,7 +44,7 @@ const PROPOSALS: readonly Proposal[] = [
   },
 ]
 
-/** Proposes filters for the Gmail mailbox, or for the Outlook one when the prompt names that. */
+/** Proposes filters for the Gmail mailbox, or for Outlook if the prompt names it. */
 const inboxRules: Scene = {
   name: 'inbox rules',
   async play(agent) {
@@ -71,7 +71,7 @@ const describeRule = ({ name, from = [], words = [], actions, warning }: Proposa
   return {
     name,
     conditions,
-    // Outlook has folders only.
+    // Outlook has folders and no labels.
     actions: label && mailbox.provider === 'outlook' ? { move_to: label } : actions,
     match_count: caught.length,
     inbox_count: caught.filter(({ folderIds }) => folderIds.includes(inbox)).length,

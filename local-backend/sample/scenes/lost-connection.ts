@@ -1,6 +1,6 @@
 import type { Scene } from '../../agent/scene.ts'
 
-/** The connection breaks in the middle of an answer, which goes on without it. */
+/** Breaks the connection in the middle of an answer, which continues without it. */
 const lostConnection: Scene = {
   name: 'lost connection',
   async play(agent) {

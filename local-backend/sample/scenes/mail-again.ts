@@ -3,7 +3,7 @@ import type { Scene } from '../../agent/scene.ts'
 import { handleOf } from '../../mail/handles.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 
-/** Reads a letter by the name that it had in an earlier turn. The user's mailbox does not know that any more. */
+/** Reads a message by its short name from an earlier turn, which is no longer valid. */
 const mailAgain: Scene = {
   name: 'mail again',
   async play(agent) {

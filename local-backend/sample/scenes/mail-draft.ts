@@ -12,7 +12,7 @@ import { taggedFile } from '../tagged-file.ts'
 const ANSWER = scriptedText('thank you for the good news. I bring the larch samples.')
 const NEW_MAIL = scriptedText('here are the drawings as built. The railing is on the third page.')
 
-/** An answer to the newest letter, and a new mail with a file. Both are only sent when the user does it. */
+/** Drafts an answer to the newest message, and a new message with a file. Only the user can send them. */
 const mailDraft: Scene = {
   name: 'mail draft',
   async play(agent) {

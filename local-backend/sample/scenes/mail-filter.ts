@@ -5,7 +5,7 @@ import { mailboxes } from '../../mail/mailboxes.ts'
 const SCANNED = 60
 const SCAN_MS = 2500
 
-/** Keeps the mail that has to do with one question: the words that the prompt puts in quotes. */
+/** Filters mail by a question: the words that the prompt puts in quotes. */
 const mailFilter: Scene = {
   name: 'mail filter',
   opening: 'The emails you listed for my request are too broad',

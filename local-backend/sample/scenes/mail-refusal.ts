@@ -2,7 +2,7 @@ import { printRefusal } from '../../agent/mail-program.ts'
 import type { Scene } from '../../agent/scene.ts'
 import { mailboxes } from '../../mail/mailboxes.ts'
 
-/** The only mailbox that the agent asks for is closed to it. */
+/** Tries to read only a mailbox to which the agent has no access. */
 const mailRefusal: Scene = {
   name: 'mail refusal',
   async play(agent) {

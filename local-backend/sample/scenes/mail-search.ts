@@ -9,7 +9,10 @@ const LISTED = 12
 const READ = 2
 const COMMAND_MS = 900
 
-/** Looks through the inbox in two ways, reads two letters in full, and asks for a mailbox that is closed to it. */
+/**
+ * Searches the inbox in two ways, reads two messages in full, and tries a mailbox to which the agent has no
+ * access.
+ */
 const mailSearch: Scene = {
   name: 'mail search',
   async play(agent) {

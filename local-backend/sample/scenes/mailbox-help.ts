@@ -1,6 +1,9 @@
 import type { Scene } from '../../agent/scene.ts'
 
-/** Helps with a mailbox that could not be connected. The application tells what has happened, a line for each fact. */
+/**
+ * Helps with a mailbox that could not be connected. The prompt from the application has one line for each
+ * fact.
+ */
 const mailboxHelp: Scene = {
   name: 'mailbox help',
   markers: ['\nlogin username: '],

@@ -9,7 +9,7 @@ const OUTCOMES = {
   failed: 'The mailbox could not be connected.',
 }
 
-/** Asks for the mailbox that the prompt names, and otherwise for the one over IMAP that the sample has. */
+/** Asks the user to connect the mailbox that the prompt names, or else the sample's IMAP mailbox. */
 const mailbox: Scene = {
   name: 'mailbox',
   async play(agent) {

@@ -5,7 +5,7 @@ import { attachedFile } from '../sample-files.ts'
 const FILE = 'Sign at the bridge.html'
 const PUBLISH_MS = 1200
 
-/** A web page that the agent has published. */
+/** Shows a web page that the agent has published. */
 const page: Scene = {
   name: 'page',
   async play(agent) {

@@ -7,7 +7,7 @@ const TASKS = [
   'Write the invitation',
 ] as const
 
-/** The status of each task, one letter a task. */
+/** Each version of the plan, with one character for the status of each task. */
 const VERSIONS = ['>---', '+>--', '++x>', '++x+'] as const
 const STATUS: Readonly<Record<string, string>> = {
   '-': 'pending',
@@ -17,7 +17,7 @@ const STATUS: Readonly<Record<string, string>> = {
 }
 const VERSION_MS = 1500
 
-/** A plan that is rewritten three times. One of its tasks is given up. */
+/** Shows a plan that changes three times. One of its tasks is cancelled. */
 const plan: Scene = {
   name: 'plan',
   async play(agent) {

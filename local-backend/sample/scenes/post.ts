@@ -6,7 +6,7 @@ import { teamChat } from '../../team-chat/team-chat.ts'
 
 const CHANNEL = /^Target channel: .+ \(id: (\S+)\)\.$/m
 const AGENT_IN_CHANNEL = /^Target channel: #.+\nTarget native Agent id: (\S+)\.$/m
-/** Stands in place of a text. */
+/** What the application sends when the user has entered no text. */
 const ONLY_FILES = /^Send the attached file\(s\) to /
 
 const namesOf = (parts: PromptParts): readonly string[] =>
@@ -15,7 +15,7 @@ const namesOf = (parts: PromptParts): readonly string[] =>
     return part.type === 'private_file' ? [part.private_file.name] : []
   })
 
-/** Posts what the user has addressed to somebody in their team chat. */
+/** Posts the user's message to somebody in their team chat. */
 const post: Scene = {
   name: 'post',
   opening: DEZARUD_REQUEST_TAGS[0],

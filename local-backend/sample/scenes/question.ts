@@ -21,7 +21,7 @@ const question: Scene = {
   },
 }
 
-/** The first name, as the user has written it. */
+/** Finds the sender whose first name the prompt contains. */
 const findNamedSender = ({ prompt, store }: SceneAgent): string | undefined => {
   const senders = store.of(mailboxes).all.flatMap(({ messages }) => messages.map(({ from }) => from.name))
   const firstNames = new Set(senders.map(name => name.split(' ')[0]))

@@ -1,6 +1,6 @@
 import type { Scene } from '../../agent/scene.ts'
 
-/** Three in one call: one choice, several, and the user's own words alone. */
+/** Asks three questions at once: with one choice, with several choices, and with free text only. */
 const questions: Scene = {
   name: 'questions',
   async play(agent) {

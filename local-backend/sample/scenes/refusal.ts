@@ -1,6 +1,6 @@
 import type { Scene } from '../../agent/scene.ts'
 
-/** The agent does not even take the prompt. */
+/** Refuses the prompt before the turn begins. */
 const refusal: Scene = {
   name: 'refusal',
   refusal: { code: 'ask_refused', message: 'this prompt is always refused' },

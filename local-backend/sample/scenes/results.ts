@@ -3,7 +3,7 @@ import { SAMPLE_CONVERSATIONS } from '../agent/conversations.ts'
 
 const RENDER_MS = 600
 
-/** The tool, its arguments and what it answers. */
+/** One tool call: the tool's name, its arguments and its result. */
 type Result = readonly [tool: string, parameters: object, result: unknown]
 
 const successes = ({ projectId }: SceneAgent): readonly Result[] => [
@@ -59,14 +59,16 @@ const successes = ({ projectId }: SceneAgent): readonly Result[] => [
   ],
 ]
 
-/** Two of one kind in a row, and one that is worth only a quiet line. */
+/** Failed calls: two of the same kind in a row, and one that the application shows only as a small line. */
 const FAILURES: readonly Result[] = [
   ['render_doc', { doc: 'Minutes.doc' }, { error: 'The document has no pages' }],
   ['render_doc', { doc: 'Guests.doc' }, { error: 'The document has no pages' }],
   ['render_generated_image', { prompt: 'The bridge in 1890' }, { error: 'No picture came out of it' }],
 ]
 
-/** What the agent can show besides slides, documents, widgets and pages. The last result never arrives. */
+/**
+ * Shows all other kinds of results, besides slides, documents, widgets and pages. The last one never arrives.
+ */
 const results: Scene = {
   name: 'results',
   async play(agent) {

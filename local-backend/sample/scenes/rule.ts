@@ -11,14 +11,17 @@ import type { Scene, SceneAgent } from '../../agent/scene.ts'
 type Action = Readonly<{ action: string; params?: Readonly<Record<string, unknown>> }>
 
 const DEFAULT_REQUEST = 'Star invoices and forward them to accounts@ellison-partner.example'
-/** The user wants another version of the rule, and has not said yet which. */
+/** The prompt when the user wants to change the rule but has not said how yet. */
 const REVISION = 'Please help me revise this draft.'
 const DEFAULT_CHANGE = 'Note who has to answer, and until when'
 
 const ADDRESS = /[^\s,;<>"“”]+@[^\s,;<>"“”]*[^\s,;<>"“”.]/g
 const QUOTED = /"([^"]+)"/
 
-/** The first one that fits a verb is taken. What the user puts in quotes names a folder or a label. */
+/**
+ * Verbs of a request with the actions that they mean. The first match wins. Words in quotes name a folder or
+ * a label.
+ */
 const VERBS: readonly (readonly [RegExp, (request: string) => Action | undefined])[] = [
   [
     /\bforward\b/i,
@@ -42,11 +45,11 @@ const named = (action: string, parameter: string, request: string): Action | und
   return name ? { action, params: { [parameter]: name } } : undefined
 }
 
-/** Words of a request that say what to do, not to which mail. */
+/** Words of a request that belong to the action and not to the condition. */
 const NOT_THE_CONDITION =
   /\b(forward|star|mark|as|unread|read|label|move|archive|delete|spam|junk|and|then|them|it|to|into|with|every|everything|all|always|please)\b/gi
 
-/** Tells a rule from the user's words, or changes the rule about which the conversation is. */
+/** Proposes a rule that follows from the user's words, or changes the rule that the conversation is about. */
 const rule: Scene = {
   name: 'rule',
   opening: REVISION,
@@ -62,7 +65,7 @@ const rule: Scene = {
         `I make rules for your mail under “Automations”, at the top of the home screen. Write there: “${request}”`,
       )
     const actions = VERBS.flatMap(([verb, read]) => (verb.test(request) ? (read(request) ?? []) : []))
-    // Nobody but the agent that the user has chosen may do the work then.
+    // The rule is then carried out by the agent that the user has chosen.
     const isForAgent = actions.length === 0 || agent.prompt.includes(`\n${RULE_AGENT_MARKER}`)
     const when = conditionIn(request)
     const steps = actions.map(describeAction)
@@ -80,7 +83,7 @@ const rule: Scene = {
   },
 }
 
-/** In any other conversation the application has no card that shows the rule and saves it. */
+/** Whether the conversation is about rules. Only there the application has a card to show and save one. */
 const isAboutRules = ({ store, projectId }: SceneAgent): boolean => {
   const said = JSON.stringify(agentProjects(store).messagesOf(projectId))
   return said.includes(RULE_CATALOG_MARKER) || said.includes(RULE_TARGET_MARKER)
@@ -109,7 +112,9 @@ const conditionIn = (request: string): string => {
   return words.replace(/[\s.,;:!]+/g, ' ').trim() || (QUOTED.exec(request)?.[1] ?? 'invoices')
 }
 
-/** Within the application's own instructions, or behind the name of the scene. */
+/**
+ * Reads the user's request, which is inside the application's instructions or follows the name of the scene.
+ */
 const readRequest = (prompt: string): string => {
   if (!prompt.includes(RULE_CATALOG_MARKER)) return prompt.replace(/^\s*rule[\s:,]*/i, '').trim()
   const [, condition, action] = /^IF: (.*)\nTHEN: (.*)$/m.exec(prompt) ?? []
@@ -124,7 +129,7 @@ const Target = z.object({
 })
 type Target = z.infer<typeof Target>
 
-/** By project, the rule that the conversation changes, as it was last proposed. */
+/** Maps a project to the latest proposal for the rule that it changes. */
 const changedRules = () => new Map<string, Target>()
 
 const findTarget = ({ store, projectId, prompt }: SceneAgent): Target | undefined => {

@@ -2,7 +2,7 @@ import { strToU8, zipSync } from 'fflate'
 import type { Scene } from '../../agent/scene.ts'
 
 const FILE = 'bridge-watch.skill'
-/** How the application asks for a new skill. */
+/** The beginning of the application's prompt for a new skill. */
 const REQUEST = 'The user wants to create a new skill'
 
 const TEXT = `---
@@ -13,7 +13,7 @@ description: Says when the next ship needs the bridge lifted
 Look for ships in the mail of the harbour office. Name the next one, its time and who is on duty, in one sentence.
 `
 
-/** Delivers a bundle that the user can add to their skills, and a note about it. */
+/** Delivers a skill that the user can install, and a note about it. */
 const skill: Scene = {
   name: 'skill',
   opening: REQUEST,

@@ -10,7 +10,7 @@ const PARAGRAPHS = [
   '**Stop when it is empty enough.** An inbox is a door, not a list of things to do. Close it for an hour and nothing burns. What is truly urgent finds another way to you, and what is left will still be there after lunch, in the same order, and a little less important than before.',
 ]
 
-/** Long enough to add something to the running turn, or to stop it. */
+/** Takes long enough to add something to the running turn, or to stop it. */
 const slow: Scene = {
   name: 'slow',
   async play(agent) {

@@ -4,7 +4,7 @@ import { readSampleFile } from '../sample-files.ts'
 const TIDE = readSampleFile('tide.py').toString()
 const STEP_MS = 700
 
-/** As the agent's tool gives a file to it. */
+/** Numbers the lines of a file, as the agent's tool for reading does. */
 const numbered = (text: string): string => {
   const lines = text.trimEnd().split('\n')
   return `<file path="tide.py">\n${lines.map((line, index) => `${String(index + 1).padStart(5, '0')}: ${line}`).join('\n')}\n</file>`
@@ -31,7 +31,7 @@ Errors (must fix):
 - The description is missing
 - The name holds a capital letter`
 
-/** One call: the tool, its arguments and its result. */
+/** One tool call: the tool's name, its arguments and its result. */
 type Step = readonly [tool: string, parameters: object, result: string]
 
 const SKILLS: readonly Step[] = [
@@ -61,7 +61,10 @@ const AT_ONCE: readonly Step[] = [
   ['bash', { command: 'python3 tide.py --next', description: 'Work out the next high tide' }, '18:40'],
 ]
 
-/** Every tool that has a row of its own, a call that fails, a tool that nobody knows, and three at the same time. */
+/**
+ * Calls every tool that the application shows in its own way, an unknown one, one that fails, and three at
+ * the same time.
+ */
 const steps: Scene = {
   name: 'steps',
   async play(agent) {

@@ -32,7 +32,7 @@ const SHELL = {
 } as const
 const OUTPUT = ['Mon 4.1 m', 'Tue 4.4 m', 'Wed 4.8 m']
 
-/** What it does before it writes the slides. */
+/** What the helper reports before it writes the slides. */
 const PREPARATION: readonly HelperActivity[] = [
   { kind: 'status', title: 'Thinking', step: 'plan' },
   {
@@ -87,7 +87,7 @@ const writeSlides = async (helper: SceneHelper, save: SceneAgent['save']): Promi
   }
 }
 
-/** A helper writes slides. The user can watch them grow, and can stop the helper alone. */
+/** Lets a helper write slides. The user can watch this, and can stop the helper alone. */
 const subAgent: Scene = {
   name: 'sub-agent',
   async play(agent) {

@@ -29,7 +29,7 @@ const SPANS = `<svg viewBox="0 0 640 200" role="img" aria-label="The three spans
   <g class="c-gray"><path d="M205 120 v50 M435 120 v50" stroke-width="6"/></g>
 </svg>`
 
-/** A small program and a drawing, both in the answer itself. */
+/** Shows a small program and a drawing inside the answer. */
 const widget: Scene = {
   name: 'widget',
   async play(agent) {

@@ -1,4 +1,5 @@
-// What the application has promised of the agent so far: conversations with their prompts and files, letters, to-dos.
+// Remembers what the application has confirmed about the agent: conversations with their prompts and files,
+// messages and to-dos.
 
 import type { Desk } from '../desks.ts'
 import type { Possible } from '../possible.ts'
@@ -6,13 +7,16 @@ import type { Possible } from '../possible.ts'
 export type TalkState = Readonly<{
   isThere: boolean
   name: string
-  /** The text of the file that the agent has delivered. */
+  /** The text of the file that the agent has delivered, as the user has last saved it. */
   notes: string
 }>
 
 export type Talk = Readonly<{
   projectId: string
-  /** With whether the agent has confirmed it. Another one may have reached the agent, at most once. */
+  /**
+   * The prompts of the conversation, each with whether the agent has confirmed it. An unconfirmed one may
+   * have arrived, but only once.
+   */
   prompts: Map<string, boolean>
 }> & { possible: Possible<TalkState> }
 
@@ -22,7 +26,7 @@ export type TodoState = Readonly<{ status: 'active' | 'completed' | 'dismissed' 
 
 export class Assignments {
   readonly talks: Talk[] = []
-  /** Of conversations whose begin was cut off. Each may have become one. */
+  /** First prompts whose request was cut off. Each may have started a conversation. */
   readonly lostPrompts: string[] = []
   readonly letters: Letter[] = []
   readonly todos = new Map<string, Possible<TodoState>>()

@@ -1,4 +1,5 @@
-// Holds what the application has promised of the agent beside what the backend has, and the device's lists beside both.
+// Compares what the application has confirmed about the agent with the backend, and the device's lists with
+// both.
 
 import { isDeepStrictEqual } from 'node:util'
 import { projectFiles } from '#local-backend/agent/project-files.ts'
@@ -11,7 +12,7 @@ import { ANSWERS, type Instructor, NOTES } from './instructor.ts'
 
 let openGeneration = 0
 
-/** Answers what was compared, or throws all that is wrong. */
+/** Returns a summary of what was compared, or throws everything that is wrong. */
 export const checkAssignments = async (instructor: Instructor): Promise<string> => {
   const { assignments, agent } = instructor
   const { talks, lostPrompts, letters, todos } = assignments
@@ -95,7 +96,7 @@ const checkTodos = ({ assignments, todos }: Instructor): readonly string[] =>
   })
 
 const compareRecents = async ({ world, agent, assignments }: Instructor): Promise<void> => {
-  // As a user does who scrolls to the end: a name that was changed further down comes only with its own page.
+  // Loads the list to its end, as scrolling does, because changed names only arrive with their page.
   let { serverHasMore } = await dataOf(world.call('nativeAgent', 'recentsSyncHead'))
   while (serverHasMore) ({ serverHasMore } = await dataOf(world.call('nativeAgent', 'recentsSyncMore')))
   const { items } = await dataOf(world.call('nativeAgent', 'recentsListCache', { offset: 0, limit: 200 }))

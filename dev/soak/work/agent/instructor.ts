@@ -1,4 +1,4 @@
-// Somebody who gives the agent work, and finishes what it has prepared, until the application dies.
+// Simulates a person who gives the agent work and uses its results, until the application is killed.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { projectFiles } from '#local-backend/agent/project-files.ts'
@@ -28,7 +28,10 @@ export const ANSWERS = ['I begin.', 'I am halfway.', 'It is done.'] as const
 const FIRST_NOTES = 'As the agent wrote it'
 const TODOS = 12
 const MAX_PAUSE_MS = 150
-/** From then on as many are deleted as begun. The application lists 200. */
+/**
+ * From this number of conversations on, as many are deleted as started, because the application lists only
+ * 200.
+ */
 const MANY_TALKS = 50
 const RECIPIENT = 'Ada <ada@outside.example>'
 
@@ -55,7 +58,10 @@ export const openInstructor = (world: World, desks: readonly Desk[], random: See
   return { world, random, desks, assignments, agent, todos }
 }
 
-/** Slow enough to be killed in each of its steps. It goes on when nobody is connected. */
+/**
+ * A task for the agent with steps so slow that each can be interrupted. It continues when nobody is
+ * connected.
+ */
 const errand: Scene = {
   name: 'Soak errand',
   async play(agent) {
@@ -138,7 +144,7 @@ const deleteTalk = async (instructor: Instructor): Promise<void> => {
   change(talk, { isThere: false }, answer)
 }
 
-/** From the card of a draft that the agent has written. Half of them were saved in the mailbox before. */
+/** Sends a draft of the agent from its card. Half of these drafts are saved in the mailbox first. */
 const sendLetter = async ({ world, random, desks, assignments }: Instructor): Promise<void> => {
   const desk = random.pick(desks)
   const subject = createSubject(`letter at ${desk.name}`)
@@ -154,7 +160,7 @@ const sendLetter = async ({ world, random, desks, assignments }: Instructor): Pr
   } as const
   const save = () => ask(world.call('nativeAgent', 'vedovudDraftUpsert', { ...letter, fileKey: subject }))
   const firstSave = random.chance() ? await save() : null
-  // Until a save has succeeded, the card sends nothing.
+  // The card only sends after a save has succeeded.
   const saved = firstSave?.answer === 'cut off' ? await save() : firstSave
   if (saved?.answer === 'cut off') return
   const { draftId, messageId: emailId } = saved?.data ?? {}

@@ -2,18 +2,21 @@ import type { AgentEvent } from '#shared/types/agent-event.ts'
 import type { World } from '../../world.ts'
 
 type Told = Readonly<{
-  /** Absent when nobody has heard of it. */
+  /** The id of the conversation. Absent when the window was not told it. */
   projectId?: string
   isConfirmed: boolean
 }>
 
-/** Settles as soon as the agent has the prompt, or will not get it from this window. What it answers is still to come. */
+/**
+ * Sends a prompt. Returns as soon as the agent has received it or can no longer get it from this window, and
+ * does not wait for the answer.
+ */
 export const talkToAgent = async (
   { app, call }: World,
   prompt: Readonly<{ prompt: string; projectId?: string }>,
 ): Promise<Told> => {
   const request = { ...prompt, reqId: crypto.randomUUID() }
-  // A window that has just opened must be there first.
+  // The window may have just opened, so this waits until it answers.
   const isThere = await call('nativeAgent', 'prewarm').then(
     () => true,
     () => false,
@@ -25,7 +28,7 @@ export const talkToAgent = async (
     .catch(() => ({ isConfirmed: false }))
 }
 
-/** Runs in the window. */
+/** Runs in the window. Sends the prompt and collects what the window is told about it. */
 const listenAndStart = `request => new Promise(resolve => {
   const told = { projectId: request.projectId, isConfirmed: false }
   let isAsked = false
@@ -33,7 +36,7 @@ const listenAndStart = `request => new Promise(resolve => {
     if (event.reqId !== request.reqId) return
     if (event.kind === 'project') told.projectId = event.projectId
     if (event.kind === 'status' && event.state === 'asking') isAsked = true
-    // A turn that runs already is confirmed first.
+    // The first confirmation can be that of a turn that is already running.
     if (event.kind === 'ack' && !isAsked) return
     if (event.kind === 'ack') told.isConfirmed = event.accepted
     if (!${JSON.stringify(['ack', 'error', 'done'] satisfies AgentEvent['kind'][])}.includes(event.kind)) return

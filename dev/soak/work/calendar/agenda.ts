@@ -1,15 +1,15 @@
-// What the application has promised of the calendars so far, date by date.
+// Remembers what the application has confirmed about the calendars, date by date.
 
 import type { AttendeeResponse, CalendarEvent } from '#shared/types/calendar-event.ts'
 import { createSubject } from '../desks.ts'
 import { type Answer, afterChange, certainly, type Possible } from '../possible.ts'
 
-/** An event never leaves its day, so the day names a date of a series. */
+/** The state of one date of an event. Events never move to another day, so the day identifies the date. */
 export type DateState = Readonly<{
   isThere: boolean
   hour: number
   location: string
-  /** Null for the user's own event. */
+  /** The user's answer to an invitation. Null for the user's own event. */
   response: AttendeeResponse | null
 }>
 
@@ -17,12 +17,12 @@ export type PlannedEvent = Readonly<{
   title: string
   kind: 'alone' | 'series' | 'invitation'
   platform: 'google' | 'outlook'
-  /** By day, such as "2027-01-04". */
+  /** The dates of the event by day, such as "2027-01-04". */
   dates: Map<string, Possible<DateState>>
-  /** Asked for again under the same one, it must not become a second event. */
+  /** A repeated request with the same draft id must not create a second event. */
   draftId: string
 }> & {
-  /** Nobody knows whether it was created. */
+  /** Whether it is unknown if the event was created. */
   isUnsure: boolean
 }
 
@@ -31,7 +31,7 @@ const DAYS_AHEAD = 14
 const FIRST_HOUR = 6
 const HOURS = 14
 export const WEEKS = 4
-/** No list of calendars begins or ends within an event. */
+/** The compared lists begin and end at midnight, so that none does so within an event. */
 const today = new Date().toISOString().slice(0, 10)
 export const dayAfter = (day: string, days: number): string =>
   new Date(Date.parse(day) + days * DAY_MS).toISOString().slice(0, 10)
@@ -84,7 +84,7 @@ export class Agenda {
 
 export const randomHour = (below: (limit: number) => number): number => FIRST_HOUR + below(HOURS)
 
-/** An hour from then on. */
+/** Returns the start and the end of an event that lasts an hour. */
 export const timesAt = (day: string, hour: number) => {
   const clock = (at: number) => `${day}T${String(at).padStart(2, '0')}:00:00`
   return { startTime: clock(hour), endTime: clock(hour + 1), timezone: 'UTC' }

@@ -1,4 +1,5 @@
-// Holds what the application has promised of the calendars beside what the server has, and the device's list beside both.
+// Compares what the application has confirmed about the calendars with the server, and the device's list with
+// both.
 
 import { isDeepStrictEqual } from 'node:util'
 import { ownGuest } from '#local-backend/calendar/event-record.ts'
@@ -12,7 +13,7 @@ import type { Planner } from './planner.ts'
 
 type Row = Readonly<{ id: string; title: string; day: string; etag: string }> & Omit<DateState, 'isThere'>
 
-/** Answers what was compared, or throws all that is wrong. */
+/** Returns a summary of what was compared, or throws everything that is wrong. */
 export const checkCalendar = async (planner: Planner): Promise<string> => {
   const { world, agenda } = planner
   const rows = Map.groupBy(readServer(planner), ({ title }) => title)
@@ -55,7 +56,7 @@ const compareDate = (
   return findWrong(possible, { isThere: true, hour, location, response })
 }
 
-/** Nothing is open any more. */
+/** Reduces the possible states of a date to the one that the server has. */
 const settle = (possible: Possible<DateState>, row: Row | undefined): Possible<DateState> => {
   if (!row) return { ...possible, isThere: new Set([false]) }
   const { hour, location, response } = row

@@ -1,4 +1,4 @@
-// A person who plans, moves, answers and deletes events, alone ones and series.
+// Simulates a person who plans, moves, answers and deletes single events and series.
 
 import type { CalendarEvent, RecurringScope } from '#shared/types/calendar-event.ts'
 import { ask } from '../ask.ts'
@@ -15,7 +15,7 @@ let roomCount = 0
 export const planEvent = async (planner: Planner): Promise<void> => {
   const { agenda, random } = planner
   const unsure = [...agenda.events.values()].find(({ isUnsure }) => isUnsure)
-  // As a window does that has not heard whether there is an event.
+  // Repeats a request whose result is unknown, as a window does.
   if (unsure && random.chance()) return create(planner, unsure)
   const kind = random.pick(['alone', 'alone', 'series'] as const)
   const platform = random.pick(['google', 'outlook'] as const)
@@ -51,7 +51,7 @@ export const changeEvent = async (planner: Planner): Promise<void> => {
   planner.agenda.noteChange(planned, days, becomes, answer)
 }
 
-/** From what the window shows, which may be older than what the server has. */
+/** Chooses an event from what the window shows, which may be older than the server's state. */
 const chooseEvent = async ({ world, agenda, random }: Planner): Promise<Chosen | undefined> => {
   const list = await ask(
     random.chance()

@@ -1,4 +1,5 @@
-// Somebody who works in the calendars of the Gmail and the Outlook account until the application dies.
+// Simulates a person who works in the calendars of the Gmail and the Outlook account until the application is
+// killed.
 
 import type { Calendar } from '#local-backend/calendar/calendar.ts'
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
@@ -43,7 +44,7 @@ export const receiveInvitation = ({ world, random, agenda, server }: Planner): v
   })
 }
 
-/** On another device, while this one is off. */
+/** Changes an event on another device while the application is not running. */
 export const changeElsewhere = ({ random, agenda, server }: Planner): void => {
   const known = [...agenda.events.values()].filter(({ kind, isUnsure }) => kind === 'alone' && !isUnsure)
   const planned = known.length > 0 && random.pick(known)
