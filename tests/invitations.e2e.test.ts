@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openCalendar } from '#local-backend/calendar/calendar-route.ts'
 import { startReminders } from '#local-backend/calendar/reminders.ts'
 import { attachCalendarFile, readAttachedInvitation } from '#local-backend/mail/invitation-file.ts'
-import { asInvitationFile } from '#local-backend/sample/attachments.ts'
+import { toInvitationFile } from '#local-backend/sample/attachments.ts'
 import { listEvents } from './support/app/list-events.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { startNoticeService } from './support/desktop/notice-service.ts'
@@ -39,7 +39,7 @@ test('an invitation on an IMAP server is answered once by mail, and keeps its an
   smtp.deliverTo(organizer)
   const people = { from: { name: 'Jo', address: organizer.address }, to: [{ name: '', address }] }
   const file = { id: 'invite', filename: 'invite.ics', mimeType: 'text/calendar', size: 0 }
-  const { text } = asInvitationFile(file, MEETING, { ...people, date: Date.now() })
+  const { text } = toInvitationFile(file, MEETING, { ...people, date: Date.now() })
   const headers = [
     `From: Jo <${organizer.address}>`,
     `To: ${address}`,

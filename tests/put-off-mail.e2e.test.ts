@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { unsubscribeUrl } from '#local-backend/sample/message-body.ts'
-import { putOffMail } from '../dev/sample/put-off-mail.ts'
+import { postponeSampleMail } from '../dev/sample/put-off-mail.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
 test('scheduled and snoozed mail have views of their own, and a scheduled message is taken back into Drafts', async () => {
   const screen = await createMailScreen({ isLifelike: true, messagesPerMailbox: 30 })
   const { app, gmail, folder, lines, line, listColumn, readingPane, body } = screen
-  putOffMail(app.backend.store, gmail)
+  postponeSampleMail(app.backend.store, gmail)
   await screen.signIn()
 
   await folder('Snoozed').click()

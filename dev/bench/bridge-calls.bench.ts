@@ -5,7 +5,7 @@ import { afterUse, closeAll } from '#tests/support/after-use.ts'
 import { startApp } from '#tests/support/app/start-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
-import { tellAppMemory } from './memory.ts'
+import { printAppMemory } from './memory.ts'
 
 type Call = () => Promise<unknown>
 
@@ -59,7 +59,7 @@ try {
       'one over the bare protocol',
       overProtocol(load),
     )
-  await tellAppMemory(app.process())
+  await printAppMemory(app.process())
 } finally {
   await closeAll()
 }

@@ -22,7 +22,7 @@ export const each = (work: () => unknown) => async (): Promise<number> =>
  * Starts the database thread and fills it with 100,000 messages. Also returns how long each page of them
  * took.
  */
-export const openLargeMailbox = async (besideEachPage: (first: number) => unknown = () => {}) => {
+export const openLargeMailbox = async (afterEachPage: (first: number) => unknown = () => {}) => {
   const { store, client, fileOf } = startDatabaseThread()
   await store.open('ada')
   await store.setAccounts(ACCOUNTS.map(id => ({ id, email: id })))
@@ -30,7 +30,7 @@ export const openLargeMailbox = async (besideEachPage: (first: number) => unknow
   for (let first = 0; first < MESSAGES; first += PAGE) {
     const page = pageOf(first)
     writeMs += await timed(() => store.setEmails(page))
-    await besideEachPage(first)
+    await afterEachPage(first)
   }
   const file = new DatabaseSync(fileOf('ada'))
   afterUse(() => file.close())

@@ -52,7 +52,7 @@ const timeEach = (rows: readonly FetchedRow[], work: () => Promise<unknown>) => 
 }
 
 const delays = monitorEventLoopDelay({ resolution: 1 })
-const tellLongestStandstill = async (what: string, rows: readonly FetchedRow[]): Promise<void> => {
+const printLongestPause = async (what: string, rows: readonly FetchedRow[]): Promise<void> => {
   delays.reset()
   delays.enable()
   // The monitor only starts to count at its first tick.
@@ -61,8 +61,8 @@ const tellLongestStandstill = async (what: string, rows: readonly FetchedRow[]):
   delays.disable()
   console.log(`Longest standstill of the main loop, ${what}: ${Math.round(delays.max / 1e6)} ms`)
 }
-await tellLongestStandstill('first headers, which load the decoder', headerRows.slice(0, 1000))
-await tellLongestStandstill('further headers', headerRows)
+await printLongestPause('first headers, which load the decoder', headerRows.slice(0, 1000))
+await printLongestPause('further headers', headerRows)
 
 const { simpleParser } = await import('mailparser')
 const kinds: Record<string, readonly FetchedRow[]> = { 'A header': headerRows, 'A whole message': wholeRows }

@@ -4,7 +4,7 @@
 import { closeAll } from '#tests/support/after-use.ts'
 import { compare } from './compare.ts'
 import { startWithLargeFolder } from './large-folder.ts'
-import { tellAppMemory } from './memory.ts'
+import { printAppMemory } from './memory.ts'
 import { MESSAGES, messageOf } from './sample-mail.ts'
 
 const { app, accountId, folderRow } = await startWithLargeFolder('TRASH', ({ email }) => email)
@@ -63,7 +63,7 @@ const describePageMemory = async (): Promise<string> => {
 const reportScrolling = async (how: string, pixelsPerFrame: number): Promise<void> => {
   console.log(`${how}: ${await app.page().evaluate(scrollFrames(pixelsPerFrame))}`)
   console.log(`  Afterwards ${await describePageMemory()}`)
-  await tellAppMemory(app.process())
+  await printAppMemory(app.process())
 }
 
 try {

@@ -6,7 +6,7 @@ import { closeAll } from '#tests/support/after-use.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
 import { each, openLargeMailbox, timed } from './large-mailbox.ts'
-import { tellThreadMemory } from './memory.ts'
+import { printThreadMemory } from './memory.ts'
 import { ACCOUNTS, bareWriter } from './sample-mail.ts'
 
 const [account] = ACCOUNTS
@@ -58,14 +58,14 @@ try {
   const [seconds, bareSeconds] = [writeMs, bareMs].map(ms => (ms / 1000).toFixed(1))
   const ratio = (writeMs / bareMs).toFixed(2)
   console.log(`Storing 100,000 messages: ${seconds} s, ${ratio} times bare inserts (${bareSeconds} s)`)
-  await tellThreadMemory()
+  await printThreadMemory()
   await readPage('')
-  await tellThreadMemory()
+  await printThreadMemory()
   await search()
-  await tellThreadMemory()
+  await printThreadMemory()
   await queueChanges()
   await readPage(' with 2,000 waiting changes')
-  await tellThreadMemory()
+  await printThreadMemory()
 } finally {
   await closeAll()
 }

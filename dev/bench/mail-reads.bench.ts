@@ -46,7 +46,7 @@ const readLists = async (): Promise<void> => {
  * Reads again and again, each time with other filters and other pinned messages, to see whether the memory
  * grows.
  */
-const readOnAndOn = async (): Promise<void> => {
+const checkMemoryOfManyReads = async (): Promise<void> => {
   const megabytes = () => Math.round(process.memoryUsage().rss / 2 ** 20)
   const read = async (first: number): Promise<void> => {
     for (let n = first; n < first + 5_000; n++) {
@@ -173,7 +173,7 @@ const pickForPrefetch = async (): Promise<void> => {
 try {
   await writeAgain()
   await readLists()
-  await readOnAndOn()
+  await checkMemoryOfManyReads()
   await readMerged()
   await findWords()
   await readThreads()

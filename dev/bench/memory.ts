@@ -20,7 +20,7 @@ const residentBytes = (processId: number): number => {
 }
 
 /** Prints the memory of this process, which acts as the main process, and of its database thread. */
-export const tellThreadMemory = async (): Promise<void> => {
+export const printThreadMemory = async (): Promise<void> => {
   for (const thread of threads) {
     const { total_heap_size: heap } = await thread.getHeapStatistics()
     console.log(
@@ -30,7 +30,7 @@ export const tellThreadMemory = async (): Promise<void> => {
 }
 
 /** Prints the memory of a running application. */
-export const tellAppMemory = async (app: RunningApp): Promise<void> => {
+export const printAppMemory = async (app: RunningApp): Promise<void> => {
   const browser = await app.windows()[0]?.context().browser()?.newBrowserCDPSession()
   const processes = (await browser?.send('SystemInfo.getProcessInfo'))?.processInfo ?? []
   const renderers = processes.filter(({ type }) => type === 'renderer').map(({ id }) => residentBytes(id))

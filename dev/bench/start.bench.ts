@@ -9,7 +9,7 @@ import { startMailScreen } from '#tests/support/app/mail-screen.ts'
 import { runApp } from '#tests/support/app/running-app.ts'
 import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 import { compare } from './compare.ts'
-import { tellAppMemory } from './memory.ts'
+import { printAppMemory } from './memory.ts'
 
 const ROUNDS = 7
 const EMPTY_WINDOW = fileURLToPath(import.meta.resolve('./empty-window.mjs'))
@@ -56,7 +56,7 @@ try {
   await compare('To the first paint', startInstalled(FIRST_PAINT), 'an empty window', showEmptyWindow, 3)
   await app.startAgain()
   await app.page().evaluate(FIRST_ROWS)
-  await tellAppMemory(app.process())
+  await printAppMemory(app.process())
 } finally {
   await closeAll()
 }

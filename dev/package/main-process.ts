@@ -9,8 +9,8 @@ import type { Plugin } from 'vite'
  * Replaces `import.meta` paths by those of the source file, because some modules find other files relative to
  * their own.
  */
-const keepPlaces = (outputFolder: string): Plugin => ({
-  name: 'keep-places',
+const keepSourcePaths = (outputFolder: string): Plugin => ({
+  name: 'keep-source-paths',
   transform(code, id) {
     if (!code.includes('import.meta.')) return undefined
     const file = relative(outputFolder, id)
@@ -41,11 +41,11 @@ const escapeLetters = (): Plugin => ({
  * Replaces imports of Node's modules. An ordinary import reads every export, and some of these load many more
  * modules.
  */
-const takeBuiltinsAsTheyAre = (): Plugin => ({
-  name: 'take-builtins-as-they-are',
+const replaceBuiltinImports = (): Plugin => ({
+  name: 'replace-builtin-imports',
   generateBundle(_options, files) {
     for (const file of Object.values(files))
-      if (file.type === 'chunk') file.code = file.code.replace(BUILTIN_IMPORT, takeBuiltin)
+      if (file.type === 'chunk') file.code = file.code.replace(BUILTIN_IMPORT, replaceBuiltinImport)
   },
 })
 
@@ -53,7 +53,7 @@ const takeBuiltinsAsTheyAre = (): Plugin => ({
 const BUILTIN_IMPORT =
   /\bimport\s*(?:\*\s*as\s+)?([\w$]+)?\s*,?\s*(?:\{([^{}]*)\})?\s*from\s*["'](node:[\w/]+)["']/g
 
-const takeBuiltin = (_import: string, all = '', some = '', name = ''): string => {
+const replaceBuiltinImport = (_import: string, all = '', some = '', name = ''): string => {
   const names = [...(all ? [all] : []), ...(some ? [`{${some.replaceAll(/\s+as\s+/g, ':')}}`] : [])]
   return `const ${names.map(target => `${target}=process.getBuiltinModule('${name}')`).join()}`
 }
@@ -79,7 +79,7 @@ export const bundleMainProcess = async (app: string): Promise<void> => {
     root: app,
     configFile: false,
     logLevel: 'warn',
-    plugins: [keepPlaces(outDir), escapeLetters(), takeBuiltinsAsTheyAre()],
+    plugins: [keepSourcePaths(outDir), escapeLetters(), replaceBuiltinImports()],
     ssr: { noExternal: PACKAGES_OF_THE_START },
     build: {
       ssr: true,

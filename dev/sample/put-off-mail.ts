@@ -12,7 +12,7 @@ const HOUR_MS = 3_600_000
 const SLEEPING = 'Would you speak at our spring evening?'
 const RETURNED = 'Internship in the summer'
 
-export const putOffMail = (store: UserStore, mailbox: Mailbox): void => {
+export const postponeSampleMail = (store: UserStore, mailbox: Mailbox): void => {
   const { accountId, provider, owner } = mailbox
   const account = { accountId, provider, address: owner.address }
   const now = Date.now()

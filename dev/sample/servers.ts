@@ -13,7 +13,7 @@ import { type BackendOptions, type LocalBackend, startLocalBackend } from '#loca
 import type { UserStore } from '#local-backend/store/user-store.ts'
 import { messageOf } from '#shared/outside-values.ts'
 import { type SampleImapServer, startImapServer } from './imap-server.ts'
-import { putOffMail } from './put-off-mail.ts'
+import { postponeSampleMail } from './put-off-mail.ts'
 import { composeDeliveredMail, parseReceivedMail } from './raw-message.ts'
 import { startSmtpServer } from './smtp-server.ts'
 
@@ -62,7 +62,7 @@ export const startSampleServers = async ({
     store.of(imapLogins).name(login)
     store.of(imapAccounts).put(login)
   }
-  putOffMail(store, mailboxOf.gmail)
+  postponeSampleMail(store, mailboxOf.gmail)
   store.of(scriptedAgent).conduct.isLifelike = true
   startDelivery(store, { answerDelayMs, imapInbox: imapServer && inboxOn(imapServer, store) })
   startReminders(store)

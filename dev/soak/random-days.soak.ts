@@ -21,7 +21,7 @@ const PROVIDERS = (process.env.SOAK_PROVIDERS?.split(',') ?? ['gmail', 'outlook'
 /** How often a shortened day is tried. The overlaps depend on the machine, so it does not fail each time. */
 const TRIES = 2
 
-const liveDay = async (provider: ProviderKind, steps: readonly Step[], imapServer: SampleImapServer) => {
+const playDay = async (provider: ProviderKind, steps: readonly Step[], imapServer: SampleImapServer) => {
   const progress = createProgress()
   afterUse(() => interrupted.aborted && imapServer[Symbol.asyncDispose]())
   try {
@@ -57,7 +57,7 @@ const shorten = async (provider: ProviderKind, steps: readonly Step[], imapServe
       const rest = shortest.toSpliced(start, size)
       let fails = false
       for (let tries = 0; tries < TRIES && !fails; tries++)
-        fails = (await liveDay(provider, rest, imapServer)).differences.length > 0
+        fails = (await playDay(provider, rest, imapServer)).differences.length > 0
       if (fails) shortest = rest
       else start += size
     }
@@ -72,7 +72,7 @@ for (let seed = firstSeed; seed < firstSeed + DAYS; seed++) {
   const provider = PROVIDERS[seed % PROVIDERS.length] ?? 'gmail'
   const steps = planSteps(random, STEPS)
   const startMs = performance.now()
-  const { differences, notes } = await liveDay(provider, steps, imapServer)
+  const { differences, notes } = await playDay(provider, steps, imapServer)
   console.log(
     `SOAK_SEED=${seed} ${provider} ${((performance.now() - startMs) / 1000).toFixed(1)} s ${differences.length ? 'differs' : 'equal'}`,
   )
@@ -81,7 +81,7 @@ for (let seed = firstSeed; seed < firstSeed + DAYS; seed++) {
   console.log(`  ${notes.join('\n  ')}\n=> ${differences.join('\n=> ')}`)
   if (process.env.SOAK_SHORTEN === '0') continue
   const shortest = await shorten(provider, steps, imapServer)
-  const last = await liveDay(provider, shortest, imapServer)
+  const last = await playDay(provider, shortest, imapServer)
   console.log(`Shortened:\n  ${last.notes.join('\n  ')}\n=> ${last.differences.join('\n=> ')}`)
 }
 console.log(`${DAYS} days, ${failures} differ`)

@@ -3,8 +3,8 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { bringDebianPackages } from './debian-packages.mjs'
-import { bringDependencies } from './dependencies.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
+import { installDependencies } from './dependencies.mjs'
 import { giveUp, root, run, start } from './run.mjs'
 
 /** The benchmarks with a goal in docs/performance.md. */
@@ -36,8 +36,8 @@ const runBench = name => {
   return exitCode
 }
 
-bringDebianPackages({ isMust: true })
-await bringDependencies()
+installDebianPackages({ isMust: true })
+await installDependencies()
 if (await run('node', ['dev/tasks/build.mjs'])) process.exit(1)
 for (const name of chosen) {
   console.log(`\n${name}`)

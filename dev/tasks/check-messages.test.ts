@@ -43,7 +43,7 @@ test('only Arabic has four plural forms', () => {
   ])
 })
 
-test('a translation must use the glossary's word for a term', () => {
+test('a translation must use the glossary’s word for a term', () => {
   const glossary = parseGlossary(`
 Left out: \`mail.militaryDraft\`. Placeholders such as \`{name}\` stay.
 

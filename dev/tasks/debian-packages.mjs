@@ -74,7 +74,7 @@ const apt = (...args) => {
  * Installs missing packages when run as root, and otherwise prints the command for it. With `isMust` the task
  * ends if packages are missing. Does nothing on systems without Debian packages.
  */
-export const bringDebianPackages = ({ isMust, packages = PACKAGES }) => {
+export const installDebianPackages = ({ isMust, packages = PACKAGES }) => {
   const missing = leaveOutSnap(findMissing(packages))
   if (missing.length === 0) return
   const report = isMust ? giveUp : console.warn

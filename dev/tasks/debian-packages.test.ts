@@ -6,8 +6,8 @@ import { temporaryFolder } from '#tests/support/temporary-folder.ts'
 
 const SCRIPT = `
   process.getuid = () => 0
-  const { bringDebianPackages } = await import(${JSON.stringify(new URL('debian-packages.mjs', import.meta.url))})
-  bringDebianPackages({ isMust: true, packages: ['chromium', 'dbus', 'xdg-utils'] })`
+  const { installDebianPackages } = await import(${JSON.stringify(new URL('debian-packages.mjs', import.meta.url))})
+  installDebianPackages({ isMust: true, packages: ['chromium', 'dbus', 'xdg-utils'] })`
 
 test.each([
   ['Debian', 'chromium', 'chromium xdg-utils'],

@@ -74,7 +74,7 @@ const linkProjectNode = ([path, entry]) => {
 }
 
 /** Installs the packages, unless they already match the lock file. */
-export const bringDependencies = async () => {
+export const installDependencies = async () => {
   const wanted = readPackages('package-lock.json')
   const projectNode = findProjectNode(wanted)
   if (!isInstalled(wanted)) {

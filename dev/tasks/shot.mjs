@@ -1,7 +1,7 @@
 // Takes pictures of the inbox and of open mail, or of one screen in light and dark: `npm run shot -- /login`
 
-import { bringDebianPackages } from './debian-packages.mjs'
-import { bringDependencies } from './dependencies.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
+import { installDependencies } from './dependencies.mjs'
 import { giveUp, run } from './run.mjs'
 
 const SCREENS = ['/inbox', '/login']
@@ -9,7 +9,7 @@ const args = process.argv.slice(2)
 if (args.some(arg => !arg.startsWith('--') && !SCREENS.includes(arg)))
   giveUp(`No such screen. There are: ${SCREENS.join(', ')}`)
 
-bringDebianPackages({ isMust: true })
-await bringDependencies()
+installDebianPackages({ isMust: true })
+await installDependencies()
 process.exitCode =
   (await run('node', ['dev/tasks/build.mjs'])) || (await run('node', ['dev/tasks/take-pictures.ts', ...args]))

@@ -3,8 +3,8 @@
 
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { bringDebianPackages } from './debian-packages.mjs'
-import { bringDependencies } from './dependencies.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
+import { installDependencies } from './dependencies.mjs'
 import { root, run } from './run.mjs'
 
 const [word = ''] = process.argv.slice(2)
@@ -17,8 +17,8 @@ if (chosen.length === 0) {
   process.exit(1)
 }
 
-bringDebianPackages({ isMust: true })
-await bringDependencies()
+installDebianPackages({ isMust: true })
+await installDependencies()
 if (await run('node', ['dev/tasks/build.mjs'])) process.exit(1)
 for (const name of chosen) {
   console.log(`\n${name}`)

@@ -1,9 +1,9 @@
 // Opens the application with sample mail from a local server.
 
-import { bringDebianPackages } from './debian-packages.mjs'
-import { bringDependencies } from './dependencies.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
+import { installDependencies } from './dependencies.mjs'
 import { run } from './run.mjs'
 
-bringDebianPackages({ isMust: false })
-await bringDependencies()
+installDebianPackages({ isMust: false })
+await installDependencies()
 process.exitCode = await run('node', ['dev/tasks/open-sample.ts', ...process.argv.slice(2)])

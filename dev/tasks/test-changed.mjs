@@ -4,8 +4,8 @@
 
 import { execFileSync } from 'node:child_process'
 import { dirname } from 'node:path'
-import { bringDebianPackages } from './debian-packages.mjs'
-import { bringDependencies } from './dependencies.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
+import { installDependencies } from './dependencies.mjs'
 import { root, run } from './run.mjs'
 
 const listFiles = (...args) =>
@@ -19,8 +19,8 @@ const changed = new Set([
 ])
 const places = new Set([...changed].map(path => (path.endsWith('.test.ts') ? path : `${dirname(path)}/`)))
 if (places.size > 0) {
-  bringDebianPackages({ isMust: true })
-  await bringDependencies()
+  installDebianPackages({ isMust: true })
+  await installDependencies()
   const args = [...places, ...process.argv.slice(2), '--passWithNoTests', '--changed']
   process.exitCode = await run('vitest', ['run', ...args])
 } else console.log('No folder has uncommitted changes: `npm test` runs all tests.')

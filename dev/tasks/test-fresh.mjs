@@ -5,7 +5,7 @@
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { bringDebianPackages } from './debian-packages.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
 import { giveUp, root, run } from './run.mjs'
 
 const SUITES = { 12: 'bookworm', 13: 'trixie' }
@@ -78,7 +78,7 @@ const version = args.find(arg => arg.startsWith(VERSION_OPTION))?.slice(VERSION_
 const testArgs = args.filter(arg => !arg.startsWith(VERSION_OPTION))
 if (!Object.hasOwn(SUITES, version)) giveUp(`Choose Debian ${Object.keys(SUITES).join(' or ')}.`)
 if (process.getuid?.() !== 0) giveUp('Only root can set up a system in a folder.')
-bringDebianPackages({ isMust: true, packages: ['debian-archive-keyring', 'debootstrap'] })
+installDebianPackages({ isMust: true, packages: ['debian-archive-keyring', 'debootstrap'] })
 
 const folder = mkdtempSync(join(tmpdir(), 'vedovud-fresh-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))

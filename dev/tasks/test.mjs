@@ -1,11 +1,11 @@
 // Checks the code and runs all tests. Arguments go to Vitest, such as a part of a file's path.
 
-import { bringDebianPackages } from './debian-packages.mjs'
-import { bringDependencies } from './dependencies.mjs'
+import { installDebianPackages } from './debian-packages.mjs'
+import { installDependencies } from './dependencies.mjs'
 import { run } from './run.mjs'
 
-bringDebianPackages({ isMust: true })
-await bringDependencies()
+installDebianPackages({ isMust: true })
+await installDependencies()
 const checksFailed = await run('node', ['dev/tasks/check.mjs'])
 const testsFailed = await run('vitest', ['run', ...process.argv.slice(2)])
 if (checksFailed) console.error('\nThe checks found faults; they stand above the tests.')

@@ -46,7 +46,7 @@ export const attachmentNamed = (filename: string, random: Random): SampleAttachm
 })
 
 /** Returns no attachments for most messages, and up to three for the others. */
-export const someAttachments = (random: Random): SampleAttachment[] =>
+export const createRandomAttachments = (random: Random): SampleAttachment[] =>
   Array.from({ length: random.chance(0.2) ? 1 + random.below(3) : 0 }, () =>
     attachmentNamed(random.pick(FILENAMES), random),
   )
@@ -58,7 +58,7 @@ const personOf = ({ name, address }: SampleContact): string =>
   `${name && `;CN="${name.replaceAll('"', '')}"`}:mailto:${address}`
 
 /** Turns the attachment into the calendar file of an invitation. */
-export const asInvitationFile = (
+export const toInvitationFile = (
   attachment: SampleAttachment,
   { uid, method = 'REQUEST', summary, startsAt, endsAt, location, isOccurrence }: SampleInvitation,
   { from, to, date }: Readonly<{ from: SampleContact; to: readonly SampleContact[]; date: number }>,

@@ -5,7 +5,13 @@ import { inlinePicture } from './inline-pictures.ts'
 import { ODD_SUBJECTS } from './odd-subjects.ts'
 import type { Random } from './random.ts'
 import type { SampleAttachment, SampleContact, SampleMailbox, SampleMessage } from './records.ts'
-import { anyThread, conversation, openInvitations, type Thread, type ThreadKind } from './threads.ts'
+import {
+  conversation,
+  createOpenInvitations,
+  createRandomThread,
+  type Thread,
+  type ThreadKind,
+} from './threads.ts'
 
 export type MailboxPlan = Readonly<{
   provider: SampleMailbox['provider']
@@ -80,7 +86,7 @@ export const createMailbox = (
   const messages: SampleMessage[] = []
   const forgottenShare = recent ? 0.002 : 0.04
 
-  const takeIn = (thread: Thread, folderIds?: readonly string[]) => {
+  const addThread = (thread: Thread, folderIds?: readonly string[]) => {
     const { kind, language } = thread
     const place = thread.place ?? placeOf(thread, random)
     let previous: SampleMessage | undefined
@@ -108,19 +114,20 @@ export const createMailbox = (
     }
   }
 
-  takeIn(conversation(scene, Math.min(LONGEST_THREAD, size)))
-  for (const subject of ODD_SUBJECTS) takeIn(conversation(scene, 2, subject))
-  while (messages.length < size) takeIn(anyThread(scene))
+  addThread(conversation(scene, Math.min(LONGEST_THREAD, size)))
+  for (const subject of ODD_SUBJECTS) addThread(conversation(scene, 2, subject))
+  while (messages.length < size) addThread(createRandomThread(scene))
   if (folders.includes(GROUP_FOLDER))
     for (const length of GROUP_THREAD_LENGTHS)
-      takeIn(addressedToGroup(conversation(scene, length)), [GROUP_FOLDER.id])
-  if (provider === 'imap') for (const thread of openInvitations(scene)) takeIn(thread, placeIn('inbox'))
-  for (const thread of recent?.threads ?? []) takeIn(thread)
+      addThread(addressedToGroup(conversation(scene, length)), [GROUP_FOLDER.id])
+  if (provider === 'imap')
+    for (const thread of createOpenInvitations(scene)) addThread(thread, placeIn('inbox'))
+  for (const thread of recent?.threads ?? []) addThread(thread)
   const [inboxId = ''] = placeIn('inbox')
   let missing = inboxSize - messages.filter(({ folderIds }) => folderIds.includes(inboxId)).length
   while (missing > 0) {
-    const thread = anyThread(scene)
-    takeIn({ ...thread, place: 'inbox' })
+    const thread = createRandomThread(scene)
+    addThread({ ...thread, place: 'inbox' })
     missing -= thread.letters.filter(({ from }) => from.address !== owner.address).length
   }
   messages.sort((one, other) => other.date - one.date)

@@ -1,6 +1,6 @@
 // Generates conversations, newsletters and invitations. The mailbox adds ids and folders later.
 
-import { asInvitationFile, attachmentNamed, someAttachments } from './attachments.ts'
+import { attachmentNamed, createRandomAttachments, toInvitationFile } from './attachments.ts'
 import { COMPANIES } from './companies.ts'
 import type { Place } from './folders.ts'
 import { english } from './languages/english.ts'
@@ -50,7 +50,7 @@ const OLDEST_MS = 3 * 365 * DAY_MS
 const LONGEST_EXCHANGE_MS = 10 * DAY_MS
 
 /** Returns a random time. Recent ones are more likely, and one in thirty is today. */
-const someTime = ({ random, now, oldestMs = OLDEST_MS }: Scene): number =>
+const chooseTime = ({ random, now, oldestMs = OLDEST_MS }: Scene): number =>
   now - 60_000 - Math.floor(random.next() ** 2 * oldestMs)
 
 type Person = SampleContact & Readonly<{ shortName: string }>
@@ -88,7 +88,7 @@ export const conversation = (scene: Scene, length: number, givenSubject?: string
   const others = [...people, ...people].slice(partner, partner + 1 + random.below(2))
   const writers = [ownerAsPerson(scene.owner), ...others]
   const firstWriter = random.chance(0.25) ? 0 : 1
-  const start = someTime(scene)
+  const start = chooseTime(scene)
   const span = Math.min(now - start, random.next() * LONGEST_EXCHANGE_MS)
   const fill = wording(random, language, start)
   const subject = givenSubject ?? fill(topic.subject)
@@ -108,7 +108,7 @@ export const conversation = (scene: Scene, length: number, givenSubject?: string
         fill(turn === 0 ? topic.text : random.pick(language.replies)),
       ),
       date: start + Math.floor((span * turn) / length),
-      attachments: someAttachments(random),
+      attachments: createRandomAttachments(random),
     }
   })
   return { kind: 'conversation', language, letters }
@@ -119,7 +119,7 @@ const invitation = (scene: Scene, plan: MeetingPlan = {}): Thread => {
   const language = plan.language ?? random.pick(scene.languages ?? LANGUAGES)
   const [organizer, ...guests] = peopleOf(language)
   if (!organizer) throw new Error(`Nobody speaks ${language.locale}`)
-  const date = plan.date ?? someTime(scene)
+  const date = plan.date ?? chooseTime(scene)
   const fill = wording(random, language, date)
   const meeting = plan.meeting ?? random.pick(language.meetings)
   const daysAhead = plan.daysAhead ?? random.below(14)
@@ -145,12 +145,12 @@ const invitation = (scene: Scene, plan: MeetingPlan = {}): Thread => {
       isOccurrence: plan.isOccurrence ?? false,
     },
   }
-  const attachments = letter.attachments.map(file => asInvitationFile(file, letter.invitation, letter))
+  const attachments = letter.attachments.map(file => toInvitationFile(file, letter.invitation, letter))
   return { kind: 'invitation', language, letters: [{ ...letter, attachments }] }
 }
 
 /** Generates two unanswered invitations: to a single meeting and to one date of a series. */
-export const openInvitations = (scene: Scene): Thread[] => {
+export const createOpenInvitations = (scene: Scene): Thread[] => {
   const [weekly, coffee] = english.meetings
   const plan = { language: english, date: scene.now - 20 * HOUR_MS }
   return [
@@ -174,7 +174,7 @@ export const bulk = (scene: Scene, kind: 'newsletter' | 'receipt' | 'notice'): T
     notice: language.notices,
   }
   const { sender, subject, text } = random.pick(mails[kind])
-  const date = someTime(scene)
+  const date = chooseTime(scene)
   const fill = wording(random, language, date)
   const letter: Letter = {
     from: { name: sender[0], address: sender[1] },
@@ -188,7 +188,7 @@ export const bulk = (scene: Scene, kind: 'newsletter' | 'receipt' | 'notice'): T
   return { kind, language, letters: [letter] }
 }
 
-export const anyThread = (scene: Scene): Thread => {
+export const createRandomThread = (scene: Scene): Thread => {
   const { random } = scene
   const dice = random.next()
   if (dice < 0.55) return conversation(scene, 1 + Math.floor(random.next() ** 2 * 9))

@@ -81,7 +81,7 @@ export const compareDay = async (day: Day, writing: Writing): Promise<readonly s
   await day.untilSettled()
   await day.visit()
   const atOnce = await untilEqual(day, writing, 'settled')
-  await endCovers(day)
+  await endChangeProtection(day)
   const later = (await compare(day, writing)).map(text => `minutes later: ${text}`)
   if (later.length === 0 && day.provider !== 'outlook') return atOnce
   if (later.length === 0) {
@@ -89,7 +89,7 @@ export const compareDay = async (day: Day, writing: Writing): Promise<readonly s
     return []
   }
   await day.visit()
-  await minutesLater(() => lookAtRows(day))
+  await runMinutesLater(() => lookAtRows(day))
   const repaired = await compare(day, writing)
   if (repaired.length > 0) return [...atOnce, ...later, ...repaired]
   console.log(`  repaired: ${later.join('; ')}`)
@@ -100,8 +100,8 @@ export const compareDay = async (day: Day, writing: Writing): Promise<readonly s
  * Ends the protection of sent changes, which normally takes five minutes. Until then a change of this device
  * may hide a later one of another device, because Outlook's feed can be late.
  */
-export const endCovers = (day: Day): Promise<void> =>
-  minutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
+export const endChangeProtection = (day: Day): Promise<void> =>
+  runMinutesLater(() => day.stores().opsService.sweepExpiredConfirmed())
 
 const lookAtRows = async ({ call, accountId, server }: Day): Promise<void> => {
   const range = { fromDate: new Date(0).toISOString(), toDate: new Date(Date.now()).toISOString() }
@@ -113,7 +113,7 @@ const lookAtRows = async ({ call, accountId, server }: Day): Promise<void> => {
  * Runs `work` with a clock that is some minutes ahead, when sent changes no longer hide cached mail and a
  * repair leaves nothing out.
  */
-const minutesLater = async (work: () => Promise<unknown>): Promise<void> => {
+const runMinutesLater = async (work: () => Promise<unknown>): Promise<void> => {
   const realNow = Date.now
   Date.now = () => realNow() + MINUTES_MS
   try {

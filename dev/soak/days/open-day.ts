@@ -64,7 +64,7 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
   }
 
   // The local backend's feed is never late, and the other device acts within the same second.
-  const knowAtOnce = () => Object.assign(stores().syncManager.context.config, { feedLagMs: 0 })
+  const removeFeedLag = () => Object.assign(stores().syncManager.context.config, { feedLagMs: 0 })
 
   return {
     ...world,
@@ -79,7 +79,7 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
     async start(): Promise<void> {
       service.markSessionRestoreComplete()
       await world.open()
-      knowAtOnce()
+      removeFeedLag()
       await visit()
     },
     /**
@@ -96,7 +96,7 @@ export const openDay = async (provider: ProviderKind, imapServer: SampleImapServ
       if (!hasCrashed) await service.flushHeldOps()
       await (hasCrashed ? service.close() : service.closeForQuit())
       await service.openForUser(USER)
-      knowAtOnce()
+      removeFeedLag()
       await mailbox.accountsRefreshInFlight
       return hasCrashed
     },

@@ -1,7 +1,7 @@
 // Watches the lists during a random day: mail that the user has seen must never vanish or be in two places.
 
 import { setTimeout as pause } from 'node:timers/promises'
-import { endCovers } from './compare-day.ts'
+import { endChangeProtection } from './compare-day.ts'
 import type { Day } from './open-day.ts'
 import { isWritten, PLACES, type Place } from './servers.ts'
 
@@ -48,7 +48,7 @@ export const watchMail = (day: Day) => {
         if (faults.length === 0) return []
         if (performance.now() - startMs > LIMIT_MS) {
           if (day.provider !== 'outlook') return faults
-          await endCovers(day)
+          await endChangeProtection(day)
           return findFaults()
         }
         await pause(LOOK_PAUSE_MS)

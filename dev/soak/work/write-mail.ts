@@ -27,7 +27,7 @@ const composeWith = (
 
 /** Types some words and saves. Some saves overlap, like the last ones before a composer closes. */
 export const typeMail = async (person: Person): Promise<void> => {
-  const message = await takeUpDraft(person)
+  const message = await chooseDraft(person)
   if (!message) return
   const { world, random } = person
   const save = async (words: readonly string[]): Promise<void> => {
@@ -52,7 +52,7 @@ export const typeMail = async (person: Person): Promise<void> => {
 export const sendMail = async (person: Person): Promise<void> => {
   const { world, random, promises, desk } = person
   const message = random.chance(0.8)
-    ? await takeUpDraft(person)
+    ? await chooseDraft(person)
     : promises.startWriting(desk, createSubject(`message at ${desk.name}`))
   if (!message) return
   const words = [...message.savedWords, `word${++wordCount}`]
@@ -71,7 +71,7 @@ export const sendMail = async (person: Person): Promise<void> => {
 }
 
 export const discardDraft = async (person: Person): Promise<void> => {
-  const message = await takeUpDraft(person)
+  const message = await chooseDraft(person)
   if (!message?.emailId) return
   const { desk, emailId, draftId } = message
   const { accountId } = desk
@@ -80,7 +80,7 @@ export const discardDraft = async (person: Person): Promise<void> => {
 }
 
 /** Continues an open draft or one from the list, or starts a new one. */
-const takeUpDraft = async ({
+const chooseDraft = async ({
   world,
   desk,
   promises,

@@ -40,18 +40,18 @@ export async function* proposeByScript(
   const takeTime = async () => {
     if (store.sample?.isLifelike) await pause(PREVIEW_MS, undefined, { signal })
   }
-  const tellStage = (stage: string, more?: object): NamedEvent => ({
+  const createStageEvent = (stage: string, more?: object): NamedEvent => ({
     event: 'status',
     data: { stage, ...more },
   })
 
-  yield tellStage('reading')
+  yield createStageEvent('reading')
   await takeTime()
   if (/\b(look up|calendar|contacts?)\b/i.test(prompt)) {
-    yield tellStage('retrieving', { tools: ['calendar_availability', 'search_contacts'] })
+    yield createStageEvent('retrieving', { tools: ['calendar_availability', 'search_contacts'] })
     await takeTime()
   }
-  yield tellStage('writing')
+  yield createStageEvent('writing')
   const waiting = readWaitingChanges(wish)
   const operation = chooseOperation(applyChanges(wish, waiting), store.user.name)
   const kept = waiting.filter(change => canCombine(change, operation))
@@ -67,7 +67,7 @@ export async function* proposeByScript(
       yield { event: 'preview', data: { ...proposal, operations: [{ ...operation, html }] } }
       await takeTime()
     }
-  yield tellStage('checking')
+  yield createStageEvent('checking')
   yield { event: 'mutation', data: proposal }
   yield { event: 'done', data: {} }
 }

@@ -1,6 +1,6 @@
 // Turns hand-written mail into conversations, with dates relative to now.
 
-import { asInvitationFile, attachmentNamed } from '../attachments.ts'
+import { attachmentNamed, toInvitationFile } from '../attachments.ts'
 import { english } from '../languages/english.ts'
 import type { SampleAttachment, SampleContact, SampleInvitation } from '../records.ts'
 import type { Letter, Scene, Thread, ThreadKind } from '../threads.ts'
@@ -62,7 +62,7 @@ export const threadOf = (script: Script, scene: Scene): Thread => {
       }
       if (!meeting) return letter
       const invitation = invitationOf(meeting, scene)
-      const file = asInvitationFile(attachmentNamed('invite.ics', random), invitation, letter)
+      const file = toInvitationFile(attachmentNamed('invite.ics', random), invitation, letter)
       return { ...letter, invitation, attachments: [...letter.attachments, file] }
     },
   )
