@@ -14,7 +14,7 @@ export type WindowOptions = Readonly<{
   minimumSize?: Readonly<{ width: number; height: number }>
   /** The window below this one, which it brings along. Works on X11 only. */
   parent?: PlatformWindow
-  /** Without it the system places the window. */
+  /** Where the window opens. By default the system decides. */
   place?: Readonly<{ x: number; y: number }>
   maximized?: boolean
   /** Shown until the page has painted. */
@@ -100,7 +100,7 @@ export type PlatformWindow = Readonly<{
   restore(): Promise<void>
   toggleFullScreen(): Promise<void>
   isMaximized(): boolean
-  /** Also while it is hidden. */
+  /** Whether the window is minimised, also while it is hidden. */
   isMinimized(): boolean
   /** Whether the user is using the window. */
   isFocused(): boolean

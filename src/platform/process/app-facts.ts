@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { readSystemLocale, type SystemLocale } from '../system/system-locale.ts'
 
 export type AppFacts = Readonly<{
-  /** False in a run from source. The manifest of a build for users contains the time of the build. */
+  /** Whether this is a build for users, whose manifest contains the time of the build, and not a run from source. */
   isPackaged: boolean
   homeFolder: string
   userDataFolder: string

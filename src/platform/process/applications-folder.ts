@@ -34,7 +34,7 @@ const isRunning = (bundle: string): boolean => {
   }
 }
 
-/** Undefined on systems without such a folder. */
+/** Returns the folder for applications. Undefined on systems that have none. */
 export const applicationsFolder = (): ApplicationsFolder | undefined => {
   if (process.platform !== 'darwin') return undefined
   const bundlePath = bundleOf(process.execPath)

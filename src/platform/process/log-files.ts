@@ -25,7 +25,7 @@ export type LogEntry = Readonly<{ level: LogLevel; channel: string; text: string
 
 export type LogFileOptions = Readonly<{
   path: string
-  /** True in one thread only: it renames full files and deletes old ones, and the others follow. */
+  /** Whether this thread renames full files and deletes old ones. Only one does, and the others follow. */
   rotates: boolean
   maximumBytes?: number
 }>

@@ -30,7 +30,7 @@ export type OpenDialogOptions = Readonly<{
 /** The window that a dialog belongs to. */
 export type DialogParent = Pick<PlatformWindow, 'desktopHandle' | 'pickFile'>
 
-/** Both functions return a full path, or null when the user cancels. */
+/** Asks the user for files. Both functions return a full path, or null when the user cancels. */
 export type FileDialogs = Readonly<{
   /**
    * Asks where to save a file, starting in the downloads folder. If a file of this name exists, the user has agreed to

@@ -31,7 +31,7 @@ export type UpdateCheck = Readonly<{
 
 export type UpdateFile = Readonly<{ url: string; size: number; sha512: string }>
 
-/** Where new versions are found. */
+/** Describes the feed in which new versions are announced. */
 export type FeedProvider = Readonly<{
   /** The address of the feed, with a slash at its end. */
   url: string
@@ -71,7 +71,7 @@ export type Updater = {
 export type UpdaterOptions = Readonly<{
   /** The name of this build's kind, such as "linux-x64". A release for another one is refused. */
   channel: string
-  /** The running version. */
+  /** The version that is running. */
   version: string
   /** Compares two versions. False for a text that is none. */
   isVersionNewer: IsVersionNewer

@@ -18,7 +18,7 @@ export type UnifiedSkillRow = Readonly<{
   /** What the skill does; may be empty. */
   sub: string
   subI18n: LocaleTexts | null
-  /** For which mail it runs by itself. Only skills for mail have this text. */
+  /** Describes for which mail the skill runs automatically. Only skills for mail have this text. */
   triggerSummary: string
   triggerSummaryStatus: EmailSkill['triggerSummaryStatus']
   triggerSummarySource: EmailSkill['triggerSummarySource']

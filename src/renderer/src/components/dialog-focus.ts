@@ -9,7 +9,7 @@ type DialogFocus = Readonly<{
   onEscape?: () => void
   /** Gets the focus when the dialog goes; otherwise the element that had it before. */
   returnFocus?: HTMLElement | null
-  /** It is not drawn for now, and keeps what the user has begun in it. */
+  /** Whether the dialog is hidden for a while. It keeps what the user has typed. */
   isHidden?: boolean
   /** The dialog's content has shortcuts of its own, and its owner sees to those of the window. */
   keepsShortcuts?: boolean

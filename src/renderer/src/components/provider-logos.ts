@@ -11,7 +11,7 @@ const singleColorLogo = (color: string, path: string): Logo => ({
 })
 
 export const PROVIDER_LOGOS = {
-  /** For an account at any other provider. */
+  /** The logo for an account at any other provider. */
   anyMailbox: {
     viewBox: '0 0 20 20',
     shapes: [

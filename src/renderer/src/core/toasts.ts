@@ -21,7 +21,9 @@ export type ToastSpec = Readonly<{
   action?: ToastAction
   secondaryAction?: ToastAction
   actionsBelow?: boolean
-  /** In milliseconds; 0 keeps the toast until someone closes it. The tone decides when it is missing. */
+  /**
+   * How long the toast shows, in milliseconds. 0 keeps it until someone closes it. By default it depends on the tone.
+   */
   duration?: number
   /** Counts only beside a secondary action: there must be a way out. */
   hideClose?: boolean
@@ -45,7 +47,7 @@ const MAX_VISIBLE = 4
 
 const log = getLogger('Toast')
 
-/** Newest first. */
+/** The visible toasts, newest first. */
 const shown = shallowRef<readonly AppToast[]>([])
 const timers = new Map<string, ReturnType<typeof setTimeout>>()
 let lastNumber = 0

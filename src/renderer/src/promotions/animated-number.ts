@@ -4,7 +4,7 @@ import { usePreferredReducedMotion, useRafFn } from '@vueuse/core'
 import { type MaybeRefOrGetter, type Ref, readonly, ref, toValue, watch } from 'vue'
 
 type Options = Readonly<{
-  /** In milliseconds. */
+  /** The duration of the animation in milliseconds. */
   duration?: number
   /** Whether the first number counts up from zero. Called once, when there is one. */
   shouldAnimateFirstReveal?: () => boolean

@@ -10,7 +10,7 @@ export type PromotionVariant = (typeof VARIANTS)[number]
 export type CampaignSnapshot = Readonly<{
   campaignId: string
   variant: PromotionVariant
-  /** In ISO 8601; empty when the backend did not say. */
+  /** The end of the campaign in ISO 8601. Empty when the backend did not give one. */
   endsAt: string
   capReached?: boolean | undefined
   /** The limit of free credits. */

@@ -27,7 +27,7 @@ export const useSignIn = () => {
   const status = ref('')
   /** Whether the status tells of a failure. */
   const hasFailed = ref(false)
-  /** Undefined until it is known; no sign-in options show before. */
+  /** Which sign-in options to show. Undefined until that is known; none show before. */
   const entryMode = ref<LoginEntryMode>()
   const endpoints = shallowRef<readonly LoginEndpointDescription[]>([])
   const currentEndpointId = ref(DEFAULT_LOGIN_ENDPOINT_ID)

@@ -21,7 +21,7 @@ export type AccountIssue = Readonly<{
 }>
 
 export type AccountAttention = Readonly<{
-  /** In the order of the accounts. */
+  /** The issues, in the order of the accounts. */
   issues: ComputedRef<readonly AccountIssue[]>
   /** A text that changes with the issues; empty when there are none. */
   issuesKey: ComputedRef<string>

@@ -5,11 +5,11 @@ import { isAppThemeDark } from '../preferences/theme.ts'
 export type EmailThemeColors = Readonly<{
   /** The pane that the mail sits on. */
   surface: string
-  /** One level above the pane: quotes, code, tinted cells. */
+  /** The background of quotes, code and tinted cells, one level above the pane. */
   surfaceContainer: string
   text: string
   link: string
-  /** Borders and rules. */
+  /** The colour of borders and rules. */
   secondaryContainer: string
 }>
 

@@ -10,7 +10,7 @@ export type LinkMatch = Readonly<{ index: number; length: number; text: string; 
 type LinkMatcher = Readonly<{
   /** A cheap test: false when the text cannot hold a link. */
   pretest: (text: string) => boolean
-  /** In the order of the text, never overlapping. */
+  /** Finds the links in the order of the text. They never overlap. */
   find: (text: string) => LinkMatch[]
 }>
 

@@ -8,7 +8,7 @@ import type { CommandId } from './command-ids.ts'
 
 export type KeyBinding = Readonly<{
   commandId: string
-  /** One press, a sequence of at least two, or empty for a command without keys. */
+  /** The keys: one press, a sequence of at least two, or empty for a command without keys. */
   combo: string | readonly string[]
   source: 'default' | 'user'
 }>

@@ -9,7 +9,7 @@ export type ParsedCombo = Readonly<{
   alt: boolean
   /** Empty when the text names none. */
   key: string
-  /** Neither mod nor alt is held: in a text field such a press types. */
+  /** Whether neither mod nor alt is held. In a text field such a press types. */
   bare: boolean
 }>
 

@@ -5,7 +5,7 @@ import { type CommandCategory, getCommandsRef, type ShortcutCommand } from './co
 type CommandSection = Readonly<{
   id: CommandCategory
   titleKey: string
-  /** In the order of their registration. */
+  /** The commands, in the order of their registration. */
   commands: readonly ShortcutCommand[]
 }>
 

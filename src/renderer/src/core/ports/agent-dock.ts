@@ -55,7 +55,7 @@ export type AgentDockSlot = {
   /** What the workspace offers to the assistant at the moment. */
   readonly context: AgentDockContext | null
   telemetrySource: string | null
-  /** Null once the assistant has taken it. */
+  /** A text or task for the assistant to start with. Null once the assistant has taken it. */
   seed: AgentSeedRequest | null
   /** Rises with every seed. */
   readonly seedNonce: number

@@ -20,9 +20,9 @@ export type CalendarAttachPayload = Readonly<{
   description_html: string | undefined
   description_content_type: CalendarEvent['descriptionContentType'] | undefined
   capabilities: EventCapabilities | undefined
-  /** Only for a subscribed calendar: its id. */
+  /** The id of a subscribed calendar. Missing for other calendars. */
   source_id?: string
-  /** Only for an event of a series: the id of the series. */
+  /** The id of the series. Missing for a single event. */
   recurring_event_id?: string
   all_day?: true
   location?: string

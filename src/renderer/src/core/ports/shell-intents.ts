@@ -9,7 +9,7 @@ export type ShellIntent = Readonly<{
   /** A dotted name that begins with the target, such as "mail.composeTo". */
   kind: string
   target: IntentTarget
-  /** Its fields depend on the kind. */
+  /** The data of the intent. Its fields depend on the kind. */
   payload: Readonly<Record<string, unknown>>
 }>
 

@@ -24,7 +24,7 @@ type ReferralState = {
   /** The latest send that was accepted, as long as the page shows what it has earned. */
   result: ReferralSendAnswer | null
   confirmOpen: boolean
-  /** After a send: it is known who can still be invited. */
+  /** Whether it is known after a send who can still be invited. */
   settlementReadyForMore: boolean
   submittedCount: number
 }

@@ -56,7 +56,7 @@ export type ImapConnectFailureDetail = Readonly<{
   reason?: string | undefined
   server?: string | undefined
   providerMessage?: string | undefined
-  /** False if the password was refused before it reached the provider. */
+  /** Whether the password reached the provider. */
   loginAttempted?: boolean | undefined
   retryAfterMs?: number | undefined
 }>
@@ -109,6 +109,6 @@ export type ImapConnectBeginResult =
       attemptNumber: number
       profile: ImapProfile
       fields: ImapConnectFields
-      /** Only if the user types the servers. */
+      /** The servers. Missing if the provider's own are used. */
       custom?: ImapSmtpCustom
     }>

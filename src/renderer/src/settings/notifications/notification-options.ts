@@ -6,7 +6,7 @@ import type { Account } from '#shared/types/account.ts'
 
 type Providers = ReadonlySet<string>
 
-/** One address, which can be connected as several accounts. */
+/** An address for which the user sets notifications. It can be connected as several accounts. */
 export type NotificationMailbox = Readonly<{
   /** The id of its first account. */
   id: string

@@ -31,7 +31,7 @@ type Roster = Readonly<{
 
 type SignIn = Readonly<{ email: string; profile: ImapProfile }>
 
-/** For developers: the key of an address that replaces the one of the sign-in. */
+/** The storage key under which developers can set an address that replaces the one of the sign-in. */
 const ADDRESS_OVERRIDE_KEY = 'vedovud.dev.signInAddress'
 
 const log = getLogger('ImapAwareness')
