@@ -61,7 +61,8 @@ export class BackgroundRoster {
 }
 
 /**
- * Selects accounts whose calendars were just listed by the provider, and whose events carry the same ids as the list.
+ * Selects the calendars of accounts whose provider has just listed them, and whose events carry the same ids as the
+ * list.
  */
 const selectListedNow = (entries: readonly CalendarEntry[]): readonly CalendarScope[] =>
   [...Map.groupBy(entries, ({ accountId }) => accountId).values()]
