@@ -9,7 +9,7 @@ type Bytes = string | Uint8Array
 export type Answer = Readonly<{
   status: number
   headers?: Readonly<Record<string, string | string[]>>
-  /** A stream goes out piece by piece, no faster than the client reads. */
+  /** The body. A stream is sent piece by piece, no faster than the client reads. */
   body?: Bytes | AsyncIterable<Bytes>
 }>
 
@@ -19,14 +19,14 @@ export const json = (value: unknown, status = 200): Answer => ({
   body: JSON.stringify(value),
 })
 
-/** A success in the backend's envelope. */
+/** Answers with a success, in the form that most routes of the backend use. */
 export const ok = (fields: object = {}): Answer => json({ status: 0, ...fields })
 
-/** A failure in the backend's envelope. */
+/** Answers with a failure, in the form that most routes of the backend use. */
 export const refusal = (httpStatus: number, error: string, message = error, fields?: object): Answer =>
   json({ status: 1, error, message, ...fields }, httpStatus)
 
-/** Ends a route from wherever it is thrown, with that `refusal` as the answer. */
+/** Throw this anywhere in a route to end it with a `refusal` as the answer. */
 export class Refusal extends Error {
   readonly code: string
   readonly answer: Answer
@@ -38,7 +38,7 @@ export class Refusal extends Error {
   }
 }
 
-/** What a test lets go wrong with the body of an answer. */
+/** Faults in the body of an answer, which tests can plan. */
 export type BodyFault = Readonly<{
   /** The body goes out in pieces of this size, which end inside characters and line breaks. */
   pieceBytes?: number
@@ -67,7 +67,7 @@ async function* applyFault(pieces: AsyncIterable<Bytes>, fault: BodyFault, signa
   if (silentAfterBytes < Number.POSITIVE_INFINITY && !signal.aborted) await once(signal, 'abort')
 }
 
-/** Settles when the answer is out or the client has gone. */
+/** Sends an answer. Settles when all of it is sent or the client has gone. */
 export const sendAnswer = async (
   response: ServerResponse,
   { status, headers = {}, body = '' }: Answer,

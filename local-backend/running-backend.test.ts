@@ -33,7 +33,7 @@ const startImitation = async (answer: string, uid?: number): Promise<number> => 
 const SIGNED_OUT = JSON.stringify({ status: 1, data: { is_login: false } })
 const isRoot = process.getuid?.() === 0
 
-test('takes a local backend of the same user, and neither another program nor a free port', async () => {
+test('recognises a local backend of the same user, but no other program and no free port', async () => {
   const { port, close } = await startBackend({ messagesPerMailbox: 0 })
   expect(await isOwnBackendRunning(port)).toBe(true)
   expect(await isOwnBackendRunning(await startImitation('Hello'))).toBe(false)

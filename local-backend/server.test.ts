@@ -52,14 +52,14 @@ test('a request that cannot be read gets a 4xx in the envelope, changes nothing,
   expect(await readSettings()).toBe(before)
 })
 
-test('outside tests no request is remembered', async () => {
+test('requests are only recorded in tests', async () => {
   const { origins, requests, close } = await startLocalBackend({ port: 0 })
   afterUse(close)
   await fetch(`${origins.default}/robots.txt`)
   expect(requests.all).toEqual([])
 })
 
-test('a held request has its effect only when it is let go', async () => {
+test('a held request takes effect only after it is released', async () => {
   const { origins, requests, faults, store } = await startBackend()
   const sessionId = store.of(sessions).open()
   const { promise: heldUntil, resolve: letGo } = Promise.withResolvers<void>()
@@ -83,7 +83,7 @@ test('64 KB of headers arrive whole', async () => {
   expect(requests.all[0]?.headers['x-long']).toBe(long)
 })
 
-test('faults happen in their order, then the server is itself again', async () => {
+test('faults happen in the planned order, then the server works normally again', async () => {
   const { origins, requests, faults } = await startBackend()
   const ask = () => fetch(`${origins.default}/robots.txt`).then(answer => answer.status)
   faults.plan('GET /robots.txt', { answer: { status: 503, headers: { 'retry-after': '2' } } }, 2)
@@ -96,7 +96,7 @@ test('faults happen in their order, then the server is itself again', async () =
   expect(requests.to('GET /robots.txt')).toHaveLength(4)
 })
 
-test('a cached fault comes again for its own address, and no other', async () => {
+test('a cached fault is repeated for its own address only', async () => {
   const { origins, faults } = await startBackend()
   const ask = async (query = '') => (await fetch(`${origins.default}/robots.txt${query}`)).status
   faults.plan('GET /robots.txt', { answer: { status: 404 }, isCached: true })
@@ -132,7 +132,7 @@ test('a streamed answer arrives piece by piece, and its source ends when the cli
   expect(await ended.promise).toBe('ended')
 })
 
-test('an upload that breaks off troubles nobody', async () => {
+test('an upload that is cut off does not affect other requests', async () => {
   const { origins, port, requests } = await startBackend()
   using complaints = vi.spyOn(console, 'error')
   const socket = connect(port, '127.0.0.1')
@@ -145,7 +145,7 @@ test('an upload that breaks off troubles nobody', async () => {
   expect(complaints).not.toHaveBeenCalled()
 })
 
-test('waiting for a request ends with it, or says what came instead', async () => {
+test('waiting for a request ends when it arrives, or fails with a list of those that did', async () => {
   const { origins, requests } = await startBackend()
   const second = requests.waitFor('GET /robots.txt', 2)
   await fetch(`${origins.default}/robots.txt`)

@@ -22,7 +22,10 @@ export type BackendOptions = UsersOptions &
   Readonly<{
     /** The first of two neighbouring ports. 0 takes any free pair. */
     port: number
-    /** Fills `requests` and `trackedEvents`. For tests only: bodies hold passwords and mail. */
+    /**
+     * Whether `requests` and `trackedEvents` are recorded. Only for tests, because request bodies contain
+     * passwords and mail.
+     */
     keepsLog?: boolean
   }>
 
@@ -50,7 +53,7 @@ export type LocalBackend = Readonly<{
   close(): Promise<void>
 }>
 
-/** Serves both login endpoints. */
+/** Starts the backend with both of its login endpoints. */
 export const startLocalBackend = async (options: BackendOptions): Promise<LocalBackend> => {
   const routes = await loadRoutes()
   const users = new Users(options)

@@ -30,7 +30,7 @@ const openOwnUser = async () => {
   return { backend, own, cookie, askForUser, origin: backend.origins.default }
 }
 
-test('only the own user’s living session, from this backend’s own names, reaches the own user', async () => {
+test('only a valid session and a request to this backend’s own address reach "Your own mail"', async () => {
   const { backend, own, cookie, askForUser, origin } = await openOwnUser()
   const { port } = backend
   const ended = `session_id=${own.of(sessions).open()}`
@@ -55,7 +55,7 @@ test('only the own user’s living session, from this backend’s own names, rea
   }
 })
 
-// Only root can become somebody else.
+// Only root can start a process as another system user.
 test.runIf(process.geteuid?.() === 0)('another system user gets the sample user only', async () => {
   const { own, cookie, origin } = await openOwnUser()
   const askAs = async (uid: number) => {
@@ -72,7 +72,7 @@ test.runIf(process.geteuid?.() === 0)('another system user gets the sample user 
   expect(await askAs(NOBODY)).toEqual([false, false, true, true])
 })
 
-test('the own user and an added one begin empty and are no internal users', async () => {
+test('"Your own mail" and an added user begin empty and are not internal users', async () => {
   const { backend, own, askForUser } = await openOwnUser()
   for (const store of [own, backend.users.add({ name: 'Ann Lee', email: 'ann@firm.example' })]) {
     const { body } = await askForUser({ cookie: `session_id=${store.of(sessions).open()}` })
@@ -82,7 +82,7 @@ test('the own user and an added one begin empty and are no internal users', asyn
   }
 })
 
-test('the own user is told that there are no subscriptions and booking pages', async () => {
+test('"Your own mail" is told that there are no subscriptions and booking pages', async () => {
   const { own, origin } = await openOwnUser()
   const api = createCalendarApiService({
     auth: { getSessionId: () => own.of(sessions).open() },

@@ -22,7 +22,7 @@ export type Caller = Readonly<{
 }>
 
 export type UsersOptions = Readonly<{
-  /** Where "Your own mail" is stored. Without a folder it is only in memory. */
+  /** The folder of "Your own mail". Without one, that data is only in memory. */
   dataFolder?: string
   /**
    * Opens the key that encrypts the stored mailbox passwords of "Your own mail". Without it they are only in
@@ -90,7 +90,7 @@ export class Users {
     }
   }
 
-  /** Waits a few seconds for mail that is just leaving. */
+  /** Waits a few seconds for mail that is being sent. */
   async finishSends(): Promise<void> {
     await Promise.all(this.#all.map(store => store.of(smtpSends).end()))
   }

@@ -1,5 +1,5 @@
-// Starts the application against servers that refuse it or answer nonsense. No request may count as a success, and
-// every list must read as before.
+// Starts the application with servers that refuse requests or send invalid answers. No request may count as a
+// success, and every list must stay as it was.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { diff } from 'node:util'

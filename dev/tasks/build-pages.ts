@@ -4,7 +4,7 @@ import type { UserConfig } from 'vite'
 
 const root = join(import.meta.dirname, '../..')
 
-/** Builds the UI and the scripts that run beside its pages into folders of the given one. */
+/** Builds the UI and the scripts that run beside its pages, each into a subfolder of `folder`. */
 export const buildPages = async (folder: string): Promise<void> => {
   // Tests build too. Their own value of NODE_ENV would produce the slow development build.
   process.env.NODE_ENV = 'production'

@@ -1,5 +1,6 @@
-// Checks the messages of all languages against English. Wrong ones fail; missing ones are only counted, because English
-// shows in their place. `node dev/tasks/check-messages.ts de-DE` names what one language lacks.
+// Checks the messages of all languages against English. Wrong ones fail the check. Missing ones are only
+// counted, because English is shown in their place. `node dev/tasks/check-messages.ts de-DE` lists what one
+// language lacks.
 
 import { globSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'

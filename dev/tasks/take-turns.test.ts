@@ -27,7 +27,7 @@ const openCheckout = () => {
 test.for([
   { first: 'passed', waiting: 'passed', isLaterReused: true },
   { first: 'failed', waiting: 'failed', isLaterReused: false },
-] as const)('a waiting run takes over a result that $first', async ({ first, waiting, isLaterReused }) => {
+] as const)('a waiting run reuses a result that $first', async ({ first, waiting, isLaterReused }) => {
   const { check } = openCheckout()
   const [, second] = await Promise.all([check(first), check('interrupted')])
   expect(second).toEqual({ outcome: waiting, output: waiting, isReused: true })

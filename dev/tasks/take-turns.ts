@@ -52,7 +52,7 @@ export const runInTurn = async ({ file, readFingerprint, work }: Turn) => {
   return { ...result, isReused: false }
 }
 
-/** Changes whenever one of the files is written, added, renamed or removed. */
+/** Returns a text that changes whenever one of the files is written, added, renamed or removed. */
 export const fingerprintFiles = (folder: string, patterns: readonly string[]): string => {
   const hash = createHash('sha256')
   for (const path of globSync(patterns, { cwd: folder }).toSorted()) {

@@ -1,4 +1,4 @@
-// The socket over which applications speak with the agent.
+// The WebSocket between applications and the agent.
 
 import type { WebSocket } from 'ws'
 import { z } from 'zod'

@@ -1,7 +1,7 @@
 import type { ClientFrame } from './client-frames.ts'
 import type { AgentWireEvent } from './event-log.ts'
 
-/** How the agent behaves; a test changes it at any time. */
+/** How the agent behaves. Tests can change this at any time. */
 export type AgentConduct = {
   /** Whether turns take as long as those of a real agent. Otherwise they play as fast as possible. */
   isLifelike: boolean

@@ -29,7 +29,7 @@ const openProjects = async (sample: SampleOptions = {}) => {
   return { store, projects, headers, get, isServed, update, create, list }
 }
 
-test('other devices see conversations by their last change, deleted ones too, and no sandbox that only waits', async () => {
+test('the list has the latest change first, includes deleted conversations and leaves out prepared ones', async () => {
   const { projects, get, update, create, list } = await openProjects()
   const [first, second, third] = ['first', 'second', 'third'].map(name => create(name))
   create('prepared', true)
@@ -48,7 +48,7 @@ test('other devices see conversations by their last change, deleted ones too, an
   expect(await update({ id: second, name: 'Back' })).toMatchObject({ status: -2 })
 })
 
-test('a file is read by its signed address alone, for a while', async () => {
+test('a file can be read by its signed address without a session, until the address expires', async () => {
   const { store, headers, get, create } = await openProjects()
   const id = create('Files')
   store.of(projectFiles).put(id, { path: 'out/a b.json', content: '{ "n": 12345678901234567890 }' })
@@ -70,7 +70,7 @@ test('a file is read by its signed address alone, for a while', async () => {
 test.for([
   ['sample-review', 'slide_serve', 5],
   ['sample-bridge', 'doc_serve', 1],
-] as const)('what the agent has made in %s is shown there, and can be opened', async ([id, route, count]) => {
+] as const)('the files of the agent in %s are listed and can be opened', async ([id, route, count]) => {
   const { get, isServed } = await openProjects({ isLifelike: true })
   const { data } = await get(`/api/project?id=${id}`)
   const { messages } = data.session_state as { messages: StoredMessage[] }
@@ -81,7 +81,7 @@ test.for([
   expect(await Promise.all(served)).toEqual(Array(count).fill(true))
 })
 
-test("a long conversation of the sample leads back to its beginning, and a colleague's stays theirs", async () => {
+test("a long sample conversation can be read back to its beginning, and a colleague's one cannot be changed", async () => {
   const { get, update, list } = await openProjects({ isLifelike: true })
   const { data: project } = await get('/api/project?id=sample-boathouse')
   const beginningOf = ({ messages }: Record<string, unknown>) => (messages as StoredMessage[])[0]

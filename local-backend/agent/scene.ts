@@ -59,7 +59,7 @@ export type SceneAgent = Readonly<{
   origin: string
   /** Streams one message of Markdown. `halfway` runs in the middle of it. */
   say(text: string, happenings?: Readonly<{ halfway: Halfway }>): Promise<void>
-  /** Shows a call and, when `work` is done, its result. */
+  /** Shows a tool call and, when `work` is done, its result. */
   callTool(
     name: string,
     parameters: object,
@@ -93,7 +93,7 @@ export type SceneAgent = Readonly<{
   fail(message: string, code?: string): never
   /** Breaks every connection to this conversation. The turn goes on. */
   cutConnection(): void
-  /** Ends the sandbox in good order, and with it the turn. */
+  /** Ends the sandbox properly, and the turn with it. */
   sayGoodbye(reason: string): never
 }>
 

@@ -101,7 +101,7 @@ test.for([
   expect(foldAnswers([app]).at(-1)).toMatch(/“Lamps”.+- lost connection/s)
 })
 
-test('a question about a draft is answered with its subject, also when only its id is told', async () => {
+test('a question about a draft is answered with its subject, even if the prompt only contains its id', async () => {
   const { backend, attachReady, keptAnswers } = await openAgent()
   const app = await attachReady()
   const { id } = backend.store.of(mailboxes).of('gmail').deliver({ subject: 'Pier' })
@@ -127,7 +127,7 @@ test('the agent delivers an answer and a new mail with a file, ready to be sent'
   })
 })
 
-test('a rule follows from the words of the request, and a change goes on from the last one', async () => {
+test('a rule follows from the words of the request, and a change builds on the last proposal', async () => {
   const { attachReady } = await openAgent()
   const app = await attachReady()
   const propose = async (prompt: string) => {
@@ -162,7 +162,7 @@ test('a rule follows from the words of the request, and a change goes on from th
   expect(second.body).toBe(`${first.body}- tell Tom\n`)
 })
 
-test('the agent says back the text, the skill and the files that have arrived', async () => {
+test('the agent repeats the text, the skill and the files that have arrived', async () => {
   const { backend, attachReady } = await openAgent()
   const app = await attachReady()
   const file = storeAsFile(backend.store, inlinePicture('chart', 'chart.png'))
@@ -185,7 +185,7 @@ test('the agent says back the text, the skill and the files that have arrived', 
     expect(said).toContain(text)
 })
 
-test('the agent waits for an answer, says it back, and takes it once', async () => {
+test('the agent waits for an answer, repeats it, and accepts it only once', async () => {
   const { attachReady, backend } = await openAgent()
   backend.store.of(mailboxes).of('gmail').deliver({ from: PRIYA })
   const app = await attachReady()
@@ -214,7 +214,7 @@ test('the agent waits for an answer, says it back, and takes it once', async () 
   }
 })
 
-test('the agent asks for a mailbox until its user has an outcome for it', async () => {
+test('the agent waits for the outcome of connecting a mailbox, and repeats it', async () => {
   const { attachReady } = await openAgent()
   const app = await attachReady()
   const facts = 'error: auth_failed'
@@ -242,7 +242,7 @@ test('the agent asks for a mailbox until its user has an outcome for it', async 
   }
 })
 
-test('a running turn takes what the user adds, and ends when it is stopped', async () => {
+test('a running turn answers what the user adds, and ends when it is stopped', async () => {
   const { agent, attachReady } = await openAgent()
   const app = await attachReady()
   const askId = app.ask('slow')
@@ -270,7 +270,7 @@ test('a running turn takes what the user adds, and ends when it is stopped', asy
   expect(await app.next('qev.ask.ended')).toEqual({ ask_id: askId, reason: 'aborted' })
 })
 
-test('whoever comes back with a cursor gets each text once, wherever the line broke', async () => {
+test('a client that reconnects with a cursor gets each text once, wherever the connection broke', async () => {
   const { backend, agent, attach, keptAnswers } = await openAgent()
   const relay = await openRelay(backend)
   const apps = [await attach({}, relay.origin)]
@@ -307,7 +307,7 @@ test('whoever comes back with a cursor gets each text once, wherever the line br
   expect(foldAnswers(apps)).toEqual(texts.map(text => SCRIPTED + text))
 })
 
-test('a new sandbox can boot slowly, drain and fall silent', async () => {
+test('a new sandbox can boot slowly, ask clients to reconnect and fall silent', async () => {
   const { agent, attach, attachReady } = await openAgent()
   const [boot, mint] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   Object.assign(agent.conduct, { bootHeldUntil: boot.promise, mintHeldUntil: mint.promise, retryAfterMs: 5 })
@@ -370,7 +370,7 @@ test('a single task can be stopped while its turn goes on, and a deleted project
   expect(agent.projects.messagesOf(projectId)).toEqual([])
 })
 
-test('the slides of a helper show once the user asks for them, with all that was written before', async () => {
+test('the slides of a helper appear when the user asks for them, including what was written before', async () => {
   const { agent, attachReady } = await openAgent()
   const isWatched = Promise.withResolvers<void>()
   agent.scenes.push({
@@ -421,7 +421,7 @@ test('an answer that began before the user added something stays before it in th
   expect(begun).toHaveLength(4)
 })
 
-test('an invented session, a web page and the own user get no scene', async () => {
+test('an unknown session, a web page and "Your own mail" get no scene', async () => {
   const { backend, projectId } = await openAgent()
   const { origins, users } = backend
   const post = async (path: string, sessionId: string, body: object) => {
@@ -460,7 +460,7 @@ test('an invented session, a web page and the own user get no scene', async () =
   })
 })
 
-test('what the agent delivers is in the list of files, and is named by its receipt', async () => {
+test('files that the agent delivers are in the list of files and in the result of its call', async () => {
   const { projectId, get, attachReady } = await openAgent()
   const app = await attachReady()
   app.ask('files')

@@ -3,7 +3,7 @@ import { startBackend } from '#tests/support/local-backend.ts'
 import { loadRoutes } from '../http/load-routes.ts'
 import { sessions } from '../sessions.ts'
 
-test('no route of the assistant answers the own user from a script', async () => {
+test('no route of the assistant gives "Your own mail" a scripted answer', async () => {
   const { users, origins } = await startBackend({ messagesPerMailbox: 0 })
   const headers = { cookie: `session_id=${users.own?.of(sessions).open()}` }
   const answers = await Promise.all(

@@ -46,7 +46,7 @@ const openTranslation = async (conduct: ModelConduct, silenceMs?: number) => {
   return { service, start, translate }
 }
 
-test('the own user’s mail is translated by their model, and what it leaves out counts as failed', async () => {
+test('the chosen model translates "Your own mail", and texts that it leaves out count as failed', async () => {
   let asked: ChatRequest | undefined
   let head: IncomingMessage | undefined
   const { translate } = await openTranslation((response, body, request) => {
@@ -76,7 +76,7 @@ test('the own user’s mail is translated by their model, and what it leaves out
 /** Texts so long that each goes to the model in a request of its own. */
 const LONG_TEXTS = Array.from({ length: 6 }, () => 'Hello '.repeat(300))
 
-test('a useless answer costs only the texts that it was for, and after three in a row none is asked for', async () => {
+test('a useless answer loses only its own texts, and after three in a row the model is not asked again', async () => {
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
   afterUse(() => complaints.mockRestore())
   const answers = ['Hallo', '{"t0": "eins"}', 'Hallo', 'Hallo', 'Hallo', '{"t0": "zwei"}']
@@ -90,7 +90,7 @@ test('a useless answer costs only the texts that it was for, and after three in 
   expect(answers).toEqual(['{"t0": "zwei"}'])
 })
 
-test('a model that refuses is asked once', async () => {
+test('a model that refuses is not asked again', async () => {
   const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
   afterUse(() => complaints.mockRestore())
   const refuse = vi.fn<ModelConduct>(response => response.writeHead(401).end())
@@ -99,7 +99,7 @@ test('a model that refuses is asked once', async () => {
   expect(refuse).toHaveBeenCalledOnce()
 })
 
-test('a cancel ends the request to the model', async () => {
+test('cancelling ends the request to the model', async () => {
   const { promise: closed, resolve } = Promise.withResolvers<void>()
   const { promise: asked, resolve: hear } = Promise.withResolvers<void>()
   const { service, start } = await openTranslation(response => {
@@ -175,7 +175,7 @@ test.each<[name: string, conduct: ModelConduct, reason: string]>([
   expect(await readLog()).not.toContain(MODEL_KEY)
 })
 
-test('mail goes only to an address that nobody can listen to on the way', async () => {
+test('only an https address or one on this computer can be the model’s', async () => {
   const hostOf = (url: string) => readChosenModel({ VEDOVUD_MODEL_URL: url, VEDOVUD_MODEL_NAME: 'm' })?.host
   const allowed = ['https://models.example/v1', 'http://localhost:8080', 'http://[::1]:8080/v1']
   expect(allowed.map(hostOf)).toEqual(['models.example', 'localhost:8080', '[::1]:8080'])

@@ -37,7 +37,7 @@ test.each([
   expect(chooseCategory({ subject, from: 'Ada' }, categories).category_id).toBe(folder)
 })
 
-test('the sample user gets marked verdicts, the own user none', async () => {
+test('the sample user gets marked answers, and "Your own mail" gets none', async () => {
   const { origins, store, users } = await startBackend({ messagesPerMailbox: 0 })
   const ask = async (user: UserStore | undefined) => {
     const response = await fetch(`${origins.default}/api/inbox-brain/zara`, {

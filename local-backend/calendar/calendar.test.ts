@@ -181,7 +181,7 @@ test.for([
   ['following', ['03-22T08:00', '03-30T09:00', '04-06T09:00'], 2],
   ['all', ['03-23T10:00', '03-30T09:00', '04-06T09:00'], 3],
 ] as const)(
-  'a change of %s moves as many dates, and brings none back',
+  'a change of %s moves the right dates and restores no deleted one',
   async ([editScope, starts, renamed]) => {
     const { api, create, list, update } = await open()
     const weekdays = ['MO'] as const

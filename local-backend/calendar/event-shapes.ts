@@ -108,7 +108,7 @@ export const Forward = z.object({
   recipients: z.array(z.object({ email: z.string() })).min(1),
   comment: optionalText,
   from_account: optionalText,
-  /** Adds the recipients to the event itself. */
+  /** The dates to which the recipients are added as guests. Without it they only get the invitation. */
   scope: z.enum(['single', 'all']).optional(),
 })
 export type Forward = z.infer<typeof Forward>
@@ -158,7 +158,7 @@ const ScopeList = z.array(z.object({ account_id: z.string(), calendar_id: z.stri
 
 export const Window = Span.extend({
   calendar_ids: optionalText,
-  /** The JSON text of a `ScopeList`: an empty one asks for no calendar. */
+  /** A `ScopeList` as JSON. An empty list means no calendar. */
   calendar_scopes: z.string().transform(parseJson).pipe(ScopeList).optional(),
 })
 export type Window = z.infer<typeof Window>

@@ -58,7 +58,7 @@ const datesOf = (event: ICAL.Event): readonly string[] => {
   return dates
 }
 
-test('guests read a formatted description without its tags, in the letter and in the calendar', async () => {
+test('guests see a formatted description without HTML tags, in the mail and in the calendar', async () => {
   const { create, guest, readFile } = await open()
   const description = '<p>Bring <b>cups</b> to <a href="https://zoom.us/j/1">our call</a></p>'
   await create({
@@ -120,7 +120,7 @@ test('a series has the same dates in its file, across a clock change, with one m
   expect(reply.event.recurrenceId.toJSDate().toISOString()).toBe(copy?.startTime)
 })
 
-test('whole days are days in the file', async () => {
+test('all-day events are written as dates', async () => {
   const { create, guest, readFile } = await open()
   await create({
     startTime: '2027-03-13',
@@ -132,7 +132,7 @@ test('whole days are days in the file', async () => {
   expect([startDate, endDate].map(String)).toEqual(['2027-03-13', '2027-03-16'])
 })
 
-test('an answer to one date of a whole-day series reaches that date, and so does its cancellation', async () => {
+test('an answer to one date of an all-day series applies to that date, and so does its cancellation', async () => {
   const { api, create, guest, organizer, listDates, readFile } = await open()
   await create({
     startTime: '2027-03-13',
@@ -219,7 +219,7 @@ test.each([
   ['FREQ=DAILY;BYMONTH=2;BYMONTHDAY=30', false],
   ['FREQ=DAILY;INTERVAL=7;BYDAY=WE', false],
   ['FREQ=WEEKLY;BYMONTH=2;BYWEEKNO=40', false],
-])('the dates of %s are looked for, but not for ever', (rule, comesAgain) => {
+])('the search for the dates of %s ends', (rule, comesAgain) => {
   // The series begins on a Tuesday.
   expect(ruleFromFile(rule, 'UTC', '2027-03-02T09:00:00') !== undefined).toBe(comesAgain)
 })

@@ -10,7 +10,7 @@ const DAY_MS = 24 * HOUR_MS
 const WEEKS_BEFORE = 8
 const FRIDAY = 5
 
-/** Dates a planned event from now, by the clock of this computer. */
+/** Returns the time of a planned event, relative to today and in this computer's time zone. */
 export const timeOfPlanned = ({ workday, hour = 0, hours = 1, days, rule }: PlannedTime): EventTime => {
   const date = workdayFrom(workday)
     .toPlainDateTime({ hour: 0 })

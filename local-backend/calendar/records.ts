@@ -39,11 +39,11 @@ export type EventFields = Readonly<{
   isAllDay: boolean
   timeZone: string
   status: EventStatus
-  /** Absent for an event without guests. */
+  /** The organizer of a meeting. Absent for an event without guests. */
   organizer?: SampleContact | undefined
   guests: readonly Guest[]
   reminder: EventReminder
-  /** Google's number or the name of an Outlook category; empty for the calendar's colour. */
+  /** Google's colour number or the name of an Outlook category. Empty for the calendar's own colour. */
   colorId: string
   isFree: boolean
   meeting?: Readonly<{ url: string; type: MeetingType }> | undefined

@@ -55,7 +55,7 @@ test('a search reads only the calendars that were asked for', async () => {
   expect(await search(scopes, '</')).toEqual([])
 })
 
-test('a guest proposes another time, as a comment at Google and by itself at Outlook', async () => {
+test('a guest’s proposal of another time is a comment at Google and a field at Outlook', async () => {
   startDelivery(backend.store, { guestAnswerDelayMs: 0 })
   for (const [title, delivery] of [
     ['Lighting walk with Lumen', 'comment'],
@@ -70,7 +70,7 @@ test('a guest proposes another time, as a comment at Google and by itself at Out
   }
 })
 
-test('whoever gets a forwarded invitation becomes a guest with their answer', async () => {
+test('somebody who answers a forwarded invitation becomes a guest', async () => {
   const { id: eventId, attendees = [] } = await findEvent('Review of span B')
   const recipients = ['lucy.penrose@lumen.example']
   const forwarded = await api.forwardEvent({ eventId, platform: 'google', recipients })
@@ -82,7 +82,7 @@ test('whoever gets a forwarded invitation becomes a guest with their answer', as
   expect(again.forwardEffect).toBe('already_invited')
 })
 
-test('an absence has declined meetings, of which only those that still stand can be answered', async () => {
+test('meetings that an absence has declined can be answered, unless they are cancelled', async () => {
   const { id: eventId, source: platform } = await findEvent('Away: walking in the hills')
   const { meetings } = await api.listDeclinedMeetings({ eventId, platform })
   expect(meetings.map(({ title, canChangeResponse }) => [title, canChangeResponse])).toEqual([

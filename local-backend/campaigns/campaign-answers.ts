@@ -1,11 +1,14 @@
-// What the routes of the promotion and of the referral have in common.
+// Answers of the routes for the promotion and the referral.
 
 import { type Answer, json, ok } from '../answers.ts'
 
 const DAY_MS = 24 * 3_600_000
 const STARTED_AT = Date.now()
 
-/** Counted from the start of this backend, so that a campaign always runs and its end stands still. */
+/**
+ * Returns a date relative to the start of this backend, so that a campaign is always running and its end does
+ * not move.
+ */
 export const daysFromStart = (days: number): string => new Date(STARTED_AT + days * DAY_MS).toISOString()
 
 export const campaignAnswer = (fields: object): Answer => ok({ api_version: 1, ...fields })

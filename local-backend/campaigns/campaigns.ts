@@ -1,4 +1,4 @@
-// Which campaigns run for the sample user, and where the user stands in them.
+// The state of the sample user's campaigns.
 
 import type { UserStore } from '../store/user-store.ts'
 import { daysFromStart } from './campaign-answers.ts'

@@ -35,7 +35,7 @@ export class Referrals {
   /** People who were invited, the earliest first: cursors are positions in this list. */
   readonly invited: SettlementPerson[]
 
-  /** The more distant half of the correspondents was invited over the last weeks. */
+  /** Half of the correspondents, those who write less often, were already invited over the last weeks. */
   constructor(correspondents: readonly Candidate[]) {
     const half = Math.ceil(correspondents.length / 2)
     const earlier = correspondents.slice(half).slice(0, this.limit / 2)

@@ -1,12 +1,12 @@
-// Requests are named like in a list of endpoints: "GET /api/things/{id}". Routes, faults and the request log all
-// read the same form. `{...path}` takes the rest of the path with its slashes.
+// Parses endpoints, which routes, faults and the request log write as "GET /api/things/{id}". `{...path}`
+// matches the rest of a path, including slashes.
 
 import { Refusal } from '../answers.ts'
 import type { RequestHead } from './request.ts'
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 
-/** One method and path. GET takes HEAD too. */
+/** A method and a path. GET also matches HEAD requests. */
 export type Endpoint = `${Method} /${string}`
 
 type ParameterOf<Text extends string> = Text extends `...${infer Name}` ? Name : Text

@@ -25,7 +25,7 @@ type PlannedFault = {
   cachedFor?: string
 }
 
-/** What a test lets go wrong. Several faults of one endpoint happen in the order in which they were planned. */
+/** The faults that a test has planned. Several faults of one endpoint happen in the planned order. */
 export class Faults {
   #planned: PlannedFault[] = []
 

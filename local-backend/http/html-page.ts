@@ -11,14 +11,16 @@ const STYLE = `
   label { display: grid; margin: 12px 0 } input, textarea, select, button { font: inherit; padding: 8px }
 `
 
-/** A page for the browser: a heading, a sentence, and links to click. `script` is our own text, never a request's. */
+/**
+ * Creates a web page with a heading, a sentence and links. `script` must never contain text from a request.
+ */
 export const htmlPage = (title: string, text: string, links: readonly Link[], script = ''): Answer =>
   htmlDocument(title, text, linkList(links) + (script && `<script>${script}</script>`))
 
 export const linkList = (links: readonly Link[]): string =>
   links.map(link => `<a href="${escapeHtml(link.address)}">${escapeHtml(link.text)}</a>`).join('')
 
-/** `content` is HTML, in which everything from outside is escaped. */
+/** Creates a web page. `content` is HTML, in which the caller has escaped all text from outside. */
 export const htmlDocument = (title: string, text: string, content: string): Answer => ({
   status: 200,
   headers: { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' },

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-/** Where the application looks for the local backend unless it is told another port. */
+/** The port at which the application expects the local backend by default. */
 export const DEFAULT_PORT = 4870
 
 /** Listens on 127.0.0.1 and returns the port. Port 0 takes any free one. */

@@ -15,7 +15,7 @@ export type SocketRoute = Readonly<{
   options?: Pick<ServerOptions, 'autoPong' | 'maxPayload'>
   /** Returns the answer with which a signed-in user is refused, or undefined when the user may connect. */
   refuse?: (store: UserStore) => Answer | undefined
-  /** `origin` is the backend's own, as the caller knows it. */
+  /** Handles an open socket. `origin` is the address at which the client has reached the backend. */
   serve(socket: WebSocket, store: UserStore, origin: string): void
 }>
 

@@ -152,7 +152,7 @@ test.each([
       ...['END:STANDARD', 'END:VTIMEZONE', 'BEGIN:VEVENT'],
     ],
   ],
-])('%s holds up nobody', (_, lines) => {
+])('%s does not block the reader', (_, lines) => {
   expect(() => read(...lines)).toThrow('Unreadable')
 })
 
@@ -199,7 +199,7 @@ test('a long link that is never closed does not block the reader', () => {
   expect(read(`DESCRIPTION:<b>Call</b> <a href="${address}`).record.description).toContain(address)
 })
 
-test('the reply to one occurrence names it, with the definition of its zone', () => {
+test('the reply to one date of a series names the date and defines its time zone', () => {
   const reply = writeReply(
     read('RECURRENCE-ID;TZID=Office Time:20270705T100000'),
     'ada@mail.test',

@@ -32,9 +32,9 @@ type ConsentRequest = Readonly<{
 
 type Consent = ConsentRequest & { link?: string }
 
-/** What a test lets happen to a user's consents. */
+/** Changes to the consent pages that a test can make. */
 type ConsentScript = {
-  /** The last page does not lead back to the application. */
+  /** Whether the last page lacks the link back to the application. */
   losesLink?: boolean
   /** The requests that bind a mailbox answer 404, as an older backend does. */
   lacksBind?: boolean
@@ -101,7 +101,7 @@ export const connectMailbox = (store: UserStore, provider: OauthProvider, addres
   store.of(missingPermissions).delete(accountId)
 }
 
-/** The mailboxes that the user has connected, but not allowed everything. */
+/** Lists connected mailboxes for which the user has not given all permissions. */
 export const incompleteAddresses = (store: UserStore, provider: OauthProvider): readonly string[] =>
   store
     .of(mailboxes)

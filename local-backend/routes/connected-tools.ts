@@ -27,7 +27,7 @@ export default [
     )
   }),
 
-  // Nothing can be connected to the user's own mail.
+  // "Your own mail" cannot connect any services.
   userRoute('GET /api/payment/connectors_allowlist', (_, store) =>
     ok({ tool_ids: store.sample ? ['all'] : [], is_admin: false, is_explicit_allowlist: !store.sample }),
   ),

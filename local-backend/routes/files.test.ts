@@ -10,7 +10,7 @@ import { Users } from '../users.ts'
 
 const file = { filename: 'note.txt', mimeType: 'text/plain', fileBytes: Buffer.from('Dear Grace') }
 
-test('the uploads of the own user are there after the backend was killed', async () => {
+test('uploads of "Your own mail" survive a kill of the backend', async () => {
   const dataFolder = temporaryFolder()
   const users = new Users({ dataFolder })
   const sessionId = users.own?.of(sessions).open() ?? null
@@ -33,7 +33,7 @@ test('the uploads of the own user are there after the backend was killed', async
   expect(await (await start()).api.downloadAttachmentFromStorageUrl(storageUrl)).toEqual(file.fileBytes)
 })
 
-test('the blob store takes only what is signed, and without the headers of the application', async () => {
+test('the blob store accepts only signed uploads, and needs no headers of the application', async () => {
   const { auth, environment } = await openMailApi()
   const cookie = `session_id=${auth.getSessionId()}`
   const target = await fetch(environment.getURL('/api/get_upload_url'), { headers: { cookie } })

@@ -13,7 +13,7 @@ export const SAMPLE_GROUP = {
   address: 'project-office@ellison-partner.example',
 } as const
 
-/** A mailbox that the office shares. The user reaches it through their own Outlook mailbox. */
+/** The office's shared mailbox, which the user reaches through their own Outlook mailbox. */
 export const SAMPLE_SHARED_MAILBOX = {
   name: 'Ellison & Partner',
   address: 'hello@ellison-partner.example',

@@ -59,7 +59,7 @@ export type SampleMessage = Readonly<{
   threadId: string
   /** The Message-ID, with its angle brackets. */
   messageId: string
-  /** The message of the thread that this one answers. */
+  /** The message that this one answers. */
   previous?: SampleMessage
   /**
    * The Message-IDs of the earlier messages, the oldest first. Delivered mail has these in place of

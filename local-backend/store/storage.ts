@@ -5,7 +5,7 @@ import { messageOf } from '#shared/outside-values.ts'
 import { RecordDatabase, UnusableData } from './database.ts'
 import { type Uploads, uploadsInFolder, uploadsInMemory } from './uploads.ts'
 
-/** Where one user's records and files lie. */
+/** The records and files of one user. */
 export type Storage = Readonly<{ database: RecordDatabase; uploads: Uploads }>
 
 export const dataFolderOf = (variables: NodeJS.ProcessEnv): string =>

@@ -1,4 +1,4 @@
-// The bytes of a user's files. Names, types and owners are records; here a file has only an id.
+// Stores the bytes of a user's files by an id. Their names and types are stored as records.
 
 import { randomUUID } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'

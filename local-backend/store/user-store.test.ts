@@ -30,7 +30,7 @@ const openUsers = (dataFolder: string) => {
   return { own: users.own, sample: users.sample, close: () => users.close() }
 }
 
-test('the own user’s things outlive a restart, without their secrets; the sample user begins anew', async () => {
+test('"Your own mail" survives a restart without its secrets, and the sample user starts again', async () => {
   const folder = join(temporaryFolder(), 'backend')
   const first = openUsers(folder)
   const sessionId = first.own.of(sessions).open()
@@ -59,7 +59,7 @@ test('the own user’s things outlive a restart, without their secrets; the samp
   expect([folder, file].map(path => statSync(path).mode & 0o777)).toEqual([0o700, 0o600])
 })
 
-test('an account that is removed leaves no snoozes, and those of another stay', () => {
+test('removing an account deletes its snoozes and keeps those of others', () => {
   const { own } = openUsers(temporaryFolder())
   const accounts = ['ann@mail.example', 'ben@mail.example'].map(address => {
     const { accountId } = own.of(imapAccounts).put({ ...LOGIN, address })
@@ -70,7 +70,7 @@ test('an account that is removed leaves no snoozes, and those of another stay', 
   expect(accounts.map(account => own.of(snoozes).listOf(account).length)).toEqual([0, 1])
 })
 
-test('an upload id leads to no other user’s file and not out of the folder', async () => {
+test('an upload id cannot lead to another user’s file or out of the folder', async () => {
   const { own, sample } = openUsers(temporaryFolder())
   const id = await own.uploads.add(Buffer.from('bytes'))
   expect(await sample.uploads.read(id)).toBeUndefined()
@@ -81,7 +81,7 @@ test('an upload id leads to no other user’s file and not out of the folder', a
   expect(await own.uploads.read(id)).toBeUndefined()
 })
 
-test('a transaction that fails leaves none of its changes', () => {
+test('a failed transaction changes nothing', () => {
   const { own } = openUsers(temporaryFolder())
   const fail = () => {
     own.of(notes).set('half', 'done')

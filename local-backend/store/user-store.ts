@@ -6,12 +6,15 @@ import type { Uploads } from './uploads.ts'
 export type User = Readonly<{ id: string; name: string; email: string }>
 
 /**
- * One subject of a store, as the function that opens it. `keptRecords` and `keptValue` make those that outlive a
- * restart; whatever else such a function holds is in memory only.
+ * A function that opens one part of a user's data, such as their sessions. Parts that are made with
+ * `keptRecords` or `keptValue` outlive a restart. All others are only in memory.
  */
 export type Subject<State> = (store: UserStore) => State
 
-/** Everything that the backend knows of one user. Routes and tests ask it for a subject: `store.of(sessions)`. */
+/**
+ * Everything that the backend knows about one user. Routes and tests read a part of it by its subject:
+ * `store.of(sessions)`.
+ */
 export class UserStore {
   readonly user: User
   /** Undefined for a user who gets neither sample data nor scripted answers. */

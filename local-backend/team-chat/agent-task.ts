@@ -70,7 +70,7 @@ export class AgentTask {
       emit: event => this.#follow(event),
       keep: message => this.#keep(message),
       save: delivered => {
-        // The conversation may be deleted by now.
+        // The conversation may have been deleted meanwhile.
         if (projects.get(projectId)) for (const file of delivered) files.put(projectId, file)
       },
       isLifelike: () => conduct.isLifelike,

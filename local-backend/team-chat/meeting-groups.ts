@@ -1,4 +1,5 @@
-// The group chats of meetings. A meeting is known by the id that all its guests share.
+// The group chats of meetings. A meeting is identified by its iCalendar UID, which is the same for all
+// guests.
 
 import { Refusal } from '../answers.ts'
 import { type Mailboxes, mailboxes } from '../mail/mailboxes.ts'

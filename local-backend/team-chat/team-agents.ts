@@ -15,7 +15,7 @@ type Message = Readonly<{
   onAnswer(text: string): void
 }>
 
-/** The user's own agents: whether they are there, and what they work on. */
+/** The user's own agents in the team chat, with their status and their tasks. */
 export class TeamAgents {
   /** The status of each agent by its id. Tests change them, also to one that no application knows. */
   readonly statuses = new Map<string, string>(

@@ -4,7 +4,7 @@ import { type Endpoint, type RouteRequest, userRoute } from '../router.ts'
 import type { UserStore } from '../store/user-store.ts'
 import { type TeamChat, teamChat } from './team-chat.ts'
 
-/** Larger than the files that an application sends along with a message. */
+/** Large enough for the files that an application can send with a message. */
 const MAX_BODY_BYTES = 24 * 2 ** 20
 
 export const teamChatRoute = <Text extends Endpoint>(

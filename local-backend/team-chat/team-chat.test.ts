@@ -63,7 +63,7 @@ const openChat = async () => {
 
 const inboxIn = (receipt: Receipt): string => receipt.intercept.recipients[0]?.inbox_id ?? ''
 
-test('an agent of the team plays a scene, and snapshots show how far it is', async () => {
+test('an agent of the team plays a scene, and snapshots show its progress', async () => {
   const { backend, store, ask, send, snapshot, act, settled, direct, thread } = await openChat()
   expect(await snapshot()).toMatchObject({ inbox_id: null, busy: false, messages: [] })
 

@@ -5,7 +5,7 @@ import { moveByUser } from '../../mail/message-changes.ts'
 import { Users } from '../../users.ts'
 import { inboxFilters } from './inbox-filters.ts'
 
-test('Gmail mail leaves the label that a filter has made when the user moves it to another one', () => {
+test('Gmail mail loses the label of a filter when the user moves it to another label', () => {
   const users = new Users({ sample: { messagesPerMailbox: 0 } })
   afterUse(() => users.close())
   const gmail = users.sample.of(mailboxes).of('gmail')

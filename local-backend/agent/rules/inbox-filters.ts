@@ -1,4 +1,5 @@
-// Filters as Gmail and Outlook run them in the mailbox itself: on the inbox when asked for, and on all mail that comes.
+// Filters that Gmail and Outlook run in the mailbox themselves: on all new mail, and on the inbox when
+// requested.
 
 import { randomBytes } from 'node:crypto'
 import { z } from 'zod'

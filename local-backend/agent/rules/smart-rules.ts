@@ -19,7 +19,7 @@ export type SmartRule = Readonly<{
   /** Set only for a skill from the catalogue. */
   publisherId?: string | undefined
   dezarudAgentId?: string | undefined
-  /** Goes up with each change of the condition or the body. */
+  /** Increases with each change of the condition or the body. */
   revision: number
   createdAt: number
 }>

@@ -34,7 +34,7 @@ const openTodos = async () => {
   return { store, users, todos: store.of(suggestedTodos), ask, read, post, wait }
 }
 
-test('a wait ends with the next change, and at once for whoever has missed one', async () => {
+test('a waiting client is answered at the next change, or at once if it has missed one', async () => {
   const { store, todos, read, post, wait } = await openTodos()
   const { snapshot_version: version, todos: before } = await read('suggested-todos?arrival_days=9999')
   const [todo, ...others] = before
@@ -61,7 +61,7 @@ test('a wait ends with the next change, and at once for whoever has missed one',
   expect(todos.get(`${answered?.id}`)).toMatchObject({ status: 'stale', stale_reason: 'outbound_replied' })
 })
 
-test('a client that has gone waits no longer', async () => {
+test('a wait ends when its client has gone', async () => {
   const { todos, wait } = await openTodos()
   const gone = new AbortController()
   const waiting = expect(wait(todos.version, gone.signal)).rejects.toThrow()
@@ -71,7 +71,7 @@ test('a client that has gone waits no longer', async () => {
   await waitFor('the end of the wait', () => todos.waits === 0)
 })
 
-test('a to-do follows its moved message, and the own user has none', async () => {
+test('a to-do follows its moved message, and "Your own mail" has no to-dos', async () => {
   const { todos, post, ask, users } = await openTodos()
   const [todo] = todos.list()
   const from = `${todo?.metadata.message_id}`
@@ -84,7 +84,7 @@ test('a to-do follows its moved message, and the own user has none', async () =>
   if (users.own) expect((await ask('suggested-todos', {}, users.own)).status).toBe(403)
 })
 
-test('a lifelike user has to-dos for mail, meetings and automations, and each leads somewhere', async () => {
+test('lifelike data has to-dos for mail, meetings and automations, and each names something that exists', async () => {
   const { origins, store } = await startBackend({ messagesPerMailbox: 50, isLifelike: true })
   const headers = { cookie: `session_id=${store.of(sessions).open()}` }
   const readTodos = async () => {
@@ -137,7 +137,7 @@ test('a lifelike user has to-dos for mail, meetings and automations, and each le
   expect(await resolve('Lunch next week')).toMatchObject({ found: false, reason: 'no_invitation' })
 })
 
-test('new mail becomes a to-do only where the user has it sorted, and a removed mailbox has none', async () => {
+test('new mail becomes a to-do only if the user has it sorted, and a removed mailbox has no to-dos', async () => {
   const { store } = await startBackend({ messagesPerMailbox: 0, isLifelike: true })
   const todos = store.of(suggestedTodos)
   const mail = store.of(mailboxes)

@@ -25,7 +25,7 @@ const openSkills = async () => {
   return { store, ask, upload }
 }
 
-test('a skill comes once by upload, and is renewed by the bundle of a conversation', async () => {
+test('a skill can be uploaded once, and is replaced when a conversation installs it again', async () => {
   const { store, ask, upload } = await openSkills()
   expect(await upload(TIDES)).toMatchObject({ installed_skill: { slug: 'tides', enabled: true } })
   expect(await upload(TIDES)).toMatchObject({ status: 409, detail: expect.stringMatching(/^SKILL_EXISTS: /) })
@@ -48,7 +48,7 @@ test('a skill comes once by upload, and is renewed by the bundle of a conversati
   })
 })
 
-test('a skill runs by the clock or by itself, and a paused one for mail is resumed by its name', async () => {
+test('a skill runs either on a schedule or by itself, and a paused one for mail can be resumed', async () => {
   const { ask } = await openSkills()
   const listed = async () => (await ask('GET', `${MINE}/list?source=made_by_me`)).skills
   const config = { schedule_config: { type: 'cron', value: '30 7 * * 5' }, time_zone_city: 'Europe/Rome' }
@@ -66,7 +66,7 @@ test('a skill runs by the clock or by itself, and a paused one for mail is resum
   })
 })
 
-test('a rule that is saved to run when mail comes no longer runs by the clock', async () => {
+test('a rule that is changed to run when mail arrives loses its schedule', async () => {
   const { ask } = await openSkills()
   const rules = '/api/inbox-brain/email-skill'
   const scheduled = async () => {

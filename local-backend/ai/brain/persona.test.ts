@@ -4,7 +4,7 @@ import { mailboxes } from '../../mail/mailboxes.ts'
 import { describePersona, itemsOf } from './persona.ts'
 import { personaRebuild } from './rebuild.ts'
 
-test('all that the assistant shows as learned of the sample user says that no model wrote it', async () => {
+test('everything that the assistant shows about the sample user says that no model wrote it', async () => {
   const { store } = await startBackend({ messagesPerMailbox: 0 })
   const { profile, recent_activity: activity } = describePersona(store)
   const texts = [
@@ -15,7 +15,7 @@ test('all that the assistant shows as learned of the sample user says that no mo
   expect(texts.filter(text => !`${text}`.includes('Scripted sample, no model'))).toEqual([])
 })
 
-test('the assistant knows the mailboxes that are connected, and was last updated when it last learned', async () => {
+test('the persona lists the connected mailboxes and the time of the last change', async () => {
   const { store } = await startBackend({ messagesPerMailbox: 1 })
   const mail = store.of(mailboxes)
   mail.disconnect(mail.of('imap').accountId)

@@ -15,7 +15,7 @@ import { SCRIPTED_MARK, scriptedText } from '../scripted-text.ts'
 
 type Persona = Readonly<{
   sections: readonly PersonaSection[]
-  /** When the persona was last changed. Null while it is as at first. */
+  /** When the persona was last changed. Null before the first change. */
   updatedAt: string | null
   /** What the assistant has learned since the start, the newest first. */
   activity: readonly object[]

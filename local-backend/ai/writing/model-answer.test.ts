@@ -38,7 +38,7 @@ test.each<[name: string, answer: string, html: string]>([
     `<subject>Plans</subject>\n<cc>a@x.example, b@x.example</cc>\n${MAIL}`,
   ],
   ['a question', '<clarify>Which *day*?</clarify>', '<clarify>Which *day*?</clarify>'],
-])('%s becomes text of a message, and what has arrived of it stays as it is', (_, answer, html) => {
+])('%s becomes HTML, and what has appeared does not change later', (_, answer, html) => {
   expect(readModelAnswer(answer, true)).toBe(html)
   const lengths = Array.from(answer, (_, index) => {
     const part = readModelAnswer(answer.slice(0, index), false)
@@ -48,6 +48,6 @@ test.each<[name: string, answer: string, html: string]>([
   expect(lengths).toEqual(lengths.toSorted((one, other) => one - other))
 })
 
-test('a paragraph shows word by word', () => {
+test('a paragraph appears word by word', () => {
   expect(readModelAnswer(`Dear Ben,\n\n${LONG} And I bri`, false)).toBe(`<p>Dear Ben,</p>\n<p>${LONG} And I`)
 })

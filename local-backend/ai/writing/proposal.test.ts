@@ -115,7 +115,7 @@ test.for([
   expect(await propose('Decline')).toEqual([{ type: 'v2-error', message, fallback: 'v1' }, { type: 'done' }])
 })
 
-test('a wish after a proposal that still waits goes on from there', async () => {
+test('a wish builds on a proposal that the user has not accepted yet', async () => {
   const propose = await open('sample')
   const after = async (user_prompt: string, status: string, ...operations: object[]) => {
     const metadata = { status, proposal: { operations } }

@@ -56,7 +56,7 @@ const open = async (user: 'sample' | 'own', conduct?: ModelConduct) => {
 
 const MARK = 'Scripted sample, no model: '
 
-test('the words of a wish choose what the sample user gets, and every text says that no model wrote it', async () => {
+test('the words of a wish choose the sample user’s text, and every text says that no model wrote it', async () => {
   const { write, suggest } = await open('sample')
   const people = { to: ['ada@x.example'], cc: ['Ben <b@x.example>'], bcc: [] }
   const cases: [wish: string, more: Partial<AiWriteRequest>, answer: string | RegExp][] = [
@@ -94,7 +94,7 @@ test('without a model nobody writes or suggests anything for the user’s own ma
   expect(await suggest()).toEqual([])
 })
 
-test('a model’s text comes piece by piece, as it wrote it but for the fence', async () => {
+test('a model’s text arrives piece by piece, unchanged except for its code fence', async () => {
   const { promise: closed, resolve: noteClosed } = Promise.withResolvers<void>()
   const { events, start, write, suggest, cancel } = await open('own', async (response, { messages }) => {
     const [, { content = '' } = {}] = messages
@@ -136,10 +136,13 @@ test.each<[name: string, conduct: ModelConduct, text: string, reason: string, co
     'terminated',
     'The answer of the model breaks off',
   ],
-])('a model that %s is an error, never a whole text', async (_, conduct, text, reason, complaint) => {
-  const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
-  afterUse(() => complaints.mockRestore())
-  const { write } = await open('own', conduct)
-  expect(await write('Greet them')).toEqual([text, reason])
-  expect(complaints.mock.calls).toEqual([[`[Local backend] Writing failed: ${complaint}`]])
-})
+])(
+  'a model that %s causes an error, and never counts as complete',
+  async (_, conduct, text, reason, complaint) => {
+    const complaints = vi.spyOn(console, 'error').mockImplementation(() => undefined)
+    afterUse(() => complaints.mockRestore())
+    const { write } = await open('own', conduct)
+    expect(await write('Greet them')).toEqual([text, reason])
+    expect(complaints.mock.calls).toEqual([[`[Local backend] Writing failed: ${complaint}`]])
+  },
+)

@@ -20,7 +20,7 @@ test('a form that is sent twice books once and says so, and nobody else gets tha
   expect(await api.listSchedulingBookings({ eventTypeId: id })).toMatchObject([{ inviteeName: 'ada' }])
 })
 
-test('hours that overlap offer each time once, and in its place', async () => {
+test('overlapping hours offer each time once, in the right order', async () => {
   const { api } = await openCalendarApi({ messagesPerMailbox: 0 })
   await api.createSchedulingEventType({ name: 'Tea', minNoticeHours: 0, startTimeIncrementMinutes: 60 })
   const [schedule] = await api.listSchedulingSchedules()
@@ -42,7 +42,7 @@ test('hours that overlap offer each time once, and in its place', async () => {
   expect(times).toEqual(['09:00', '10:00', '11:00'])
 })
 
-test('hours can end at midnight, and a booked meeting keeps its own time around it free, also from other links', async () => {
+test('hours can end at midnight, and a booking keeps its pauses free on other links too', async () => {
   const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   const { scheduling } = await openCalendar(backend.store)
   const [schedule = expect.unreachable()] = await api.listSchedulingSchedules()
@@ -67,7 +67,7 @@ test('hours can end at midnight, and a booked meeting keeps its own time around 
   expect(listTimes(call)).toEqual(['21:00', '21:30', '23:00', '23:30'])
 })
 
-test('a guest who declines the invitation has cancelled the booking, and is not told that the same time is booked', async () => {
+test('declining the invitation cancels a booking: another time can be booked, and the old form no longer claims success', async () => {
   const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   startDelivery(backend.store)
   const { scheduling } = await openCalendar(backend.store)
@@ -93,7 +93,7 @@ test('a guest who declines the invitation has cancelled the booking, and is not 
   expect(book(other)).toMatchObject({ status: 'confirmed' })
 })
 
-test('nobody else gets a booked time, also when its calendar does not count or is no longer connected', async () => {
+test('a time is never booked twice, even if its calendar does not count or is no longer connected', async () => {
   const { api, backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   const { scheduling, calendars } = await openCalendar(backend.store)
   const [schedule = expect.unreachable()] = await api.listSchedulingSchedules()
@@ -115,7 +115,7 @@ test('nobody else gets a booked time, also when its calendar does not count or i
   expect(await api.cancelSchedulingBooking(booking.id)).toEqual({ calendarSyncFailed: true })
 })
 
-test('without a calendar that could take a booking no time is offered', async () => {
+test('no time is offered without a calendar for the booking', async () => {
   const { backend } = await openCalendarApi({ messagesPerMailbox: 0 })
   const { scheduling, calendars } = await openCalendar(backend.store)
   const { id } = scheduling.createLink({ name: 'Tea', min_notice_hours: 0 })

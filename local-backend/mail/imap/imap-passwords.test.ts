@@ -52,7 +52,7 @@ test.for<[string, PasswordKey, PasswordKey, string | undefined, boolean]>([
   expect([accounts.passwordOf(accountId), needsSignIn(own, { accountId })]).toEqual([password, isAsked])
 })
 
-test('a password that came before the keychain is on the disk once that is there', async () => {
+test('a password that was entered before the keychain was available is stored later', async () => {
   const folder = temporaryFolder()
   let isThere = false
   const first = openOwn(folder, { ...OPEN, isAvailable: () => isThere })
@@ -64,7 +64,7 @@ test('a password that came before the keychain is on the disk once that is there
   expect(openOwn(folder, OPEN).accounts.passwordOf(accountId)).toBe(PASSWORD)
 })
 
-test('a keychain that stays locked holds up only the first list of mailboxes', async () => {
+test('a keychain that stays locked delays only the first list of mailboxes', async () => {
   const folder = temporaryFolder()
   const first = openOwn(folder, OPEN)
   first.accounts.put(LOGIN)
@@ -75,7 +75,7 @@ test('a keychain that stays locked holds up only the first list of mailboxes', a
   expect(await Promise.race([passwords.prepareStored().then(() => true), nextTurn(false)])).toBe(true)
 })
 
-test('a mailbox that is removed takes its password along', () => {
+test('the password of a removed mailbox is deleted', () => {
   const folder = temporaryFolder()
   const first = openOwn(folder, OPEN)
   const { accountId } = first.accounts.put(LOGIN)

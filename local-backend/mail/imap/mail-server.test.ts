@@ -6,7 +6,7 @@ import { Users } from '../../users.ts'
 import { imapAccounts } from './imap-accounts.ts'
 import { appendToInbox } from './mail-server.ts'
 
-test('a message of the backend comes into the inbox once, also where a search answers all mail', async () => {
+test('a notice of the backend is added to the inbox only once, even if the server answers a search with all mail', async () => {
   trustTestAuthority()
   const server = await scriptedImapServer()
   const { email: address, username, password, imap } = credentialsFor(server)

@@ -38,7 +38,7 @@ const unlock = async (bus: MessageBus): Promise<void> => {
   })
 }
 
-test('a keychain that is locked is waited for, and one that is missing is not', async () => {
+test('the backend waits for a locked keychain, but not for a missing one', async () => {
   const { address } = await startPrivateBus()
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address)
   afterUse(() => vi.unstubAllEnvs())

@@ -7,7 +7,7 @@ import type { ImapLogin } from './imap-accounts.ts'
 export type Protocol = 'imap' | 'smtp'
 
 export type LoginFailure = Readonly<{
-  /** Only "refused" means for certain that the server has seen the password. */
+  /** The kind of failure. Only after "refused" is it certain that the server has seen the password. */
   kind: 'refused' | 'throttled' | 'unreachable'
   server: Protocol
   reason?: string | undefined

@@ -61,7 +61,7 @@ test('each mailbox gets one unread copy without the blind copies, also when the 
   expect(arrivals(outlook)).toEqual([])
 })
 
-test('Gmail keeps mail to oneself as one message, and a late recipient learns the whole chain', async () => {
+test('Gmail stores mail to oneself as one message, and a recipient who is added later gets all references', async () => {
   const { send, arrivals, gmail, outlook } = await openDelivery()
   const { messageId: id } = await send(gmail, { to: [SAMPLE_ALIAS.address] })
   const [first] = arrivals(gmail)
@@ -113,7 +113,7 @@ test('mail that the IMAP server refuses bounces', async () => {
   expect(arrivals(imap)).toEqual([])
 })
 
-test('a correspondent answers once a conversation and quotes the mail, but no answer to an invitation', async () => {
+test('a correspondent answers each conversation once with a quote, but not the answer to an invitation', async () => {
   const { backend, send, arrivals, gmail } = await openDelivery()
   const invitation = gmail.messages.find(message => message.invitation)
   const accepted = await fetch(`${backend.origins.default}/api/vu-zodar/respond-calendar-invite`, {
@@ -141,7 +141,7 @@ test('a correspondent answers once a conversation and quotes the mail, but no an
   expect(arrivals(gmail).map(({ subject }) => subject)).toEqual(['Re: Plans', 'Re: Lunch'])
 })
 
-test('new mail has an id of its own, also in two Outlook mailboxes that were opened in the same moment', () => {
+test('new mail has unique ids, even in two Outlook mailboxes that were opened at the same moment', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const sample = createSampleData({ messagesPerMailbox: 0, hasSharedMailbox: true })

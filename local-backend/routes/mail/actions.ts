@@ -1,4 +1,4 @@
-// Changes of one message, one conversation or one folder.
+// Routes that change one message, one conversation or one folder.
 
 import { z } from 'zod'
 import { isTrashWellKnownName } from '#shared/mail/folders.ts'

@@ -1,4 +1,5 @@
-// Meetings of the Gmail mailbox: one of a series, one that is cancelled, and one for which a guest proposes another time.
+// Invitations in the Gmail mailbox: to one date of a series, to a meeting that is cancelled, and to one for
+// which a guest proposes another time.
 
 import { BEN, GRACE, JONAS, OWEN, PRIYA, TOM } from './people.ts'
 import type { Script } from './script.ts'

@@ -1,4 +1,4 @@
-// A newsletter whose pictures travel inside it, so that they show without a network.
+// A newsletter with embedded pictures, which are shown without a network.
 
 import { embeddedPicture } from '../picture-files.ts'
 import type { Script } from './script.ts'

@@ -12,7 +12,10 @@ const TIMES = [
 
 const WORDED = { weekday: 'long', day: 'numeric', month: 'long', hour: 'numeric', minute: '2-digit' } as const
 
-/** Asks for a time, then answers the letter that the prompt is about and plans to meet whoever wrote it. */
+/**
+ * Asks the user for a time, answers the message that the prompt is about, and plans a meeting with its
+ * sender.
+ */
 const appointment: Scene = {
   name: 'appointment',
   async play(agent) {
