@@ -32,7 +32,7 @@ try {
   await compare(
     'An answer of 50 KB in 1,000 pieces',
     show(PIECE_LENGTH),
-    'one that arrives whole',
+    'one that arrives at once',
     show(ANSWER.length),
   )
 } finally {

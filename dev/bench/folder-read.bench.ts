@@ -46,7 +46,7 @@ console.log(`The list, with ${shownUnread} unread rows: ${listMs.toFixed(1)} ms`
 
 const listWaitsMs: number[] = []
 await compare(
-  'Landing the mask',
+  'Storing the change',
   async () => {
     file.exec('UPDATE emails SET unread = 1')
     const [landingMs, waitMs] = await Promise.all([

@@ -31,7 +31,7 @@ export const composeRawMessage = (message: SampleMessage): Promise<Buffer> =>
 export const composeDeliveredMail = (store: UserStore, mail: TravellingMail): Promise<Buffer> =>
   compose(mail, async file => {
     const bytes = await readFileBytes(store, file)
-    if (!bytes) throw new Error(`The file ${file.filename} is gone`)
+    if (!bytes) throw new Error(`The file ${file.filename} no longer exists`)
     return bytes
   })
 

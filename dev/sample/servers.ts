@@ -76,7 +76,7 @@ export const startSampleServers = async ({
     if (provider === 'imap')
       imapServer
         ?.append([delivered])
-        .catch(error => console.error(`A new sample mail is lost: ${messageOf(error)}`))
+        .catch(error => console.error(`A new sample message could not be delivered: ${messageOf(error)}`))
   }
 
   const running = resources.move()

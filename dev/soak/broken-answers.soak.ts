@@ -106,6 +106,6 @@ await runScenario({ messagesPerMailbox: 200 }, async world => {
   await app.process().quit()
   await changeMail(world, 30)
   await app.startAgain()
-  console.log(`With sound servers again: ${await waitForEqualCache(world)}`)
+  console.log(`With working servers again: ${await waitForEqualCache(world)}`)
   if (faultCount > 0) throw new Error(`${faultCount} faults`)
 })

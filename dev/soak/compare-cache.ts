@@ -28,7 +28,7 @@ export const waitForEqualCache = async (world: World): Promise<string> => {
     if (differences.length === 0)
       return `${compared} messages equal after ${(waitedMs / 1000).toFixed(1)} s${[...repaired].map(text => `\n    repaired: ${text}`).join('')}`
     if (waitedMs > LIMIT_MS)
-      throw new Error(`The cache stays different:\n${differences.map(describe).join('\n')}`)
+      throw new Error(`The cache still differs from the servers:\n${differences.map(describe).join('\n')}`)
     if (waitedMs > FEED_LIMIT_MS)
       for (const difference of differences) {
         repaired.add(describe(difference))

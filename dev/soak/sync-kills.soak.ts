@@ -69,7 +69,7 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
   await startWithoutCache(world)
   await updateFolders(world)
   let firstSyncCount = countCached(world)
-  console.log(`Undisturbed: ${await waitForEqualCache(world)}`)
+  console.log(`Without kills: ${await waitForEqualCache(world)}`)
 
   let killsAtWork = 0
   for (let kill = 1; kill <= KILLS; ) {
@@ -104,5 +104,5 @@ await runScenario({ messagesPerMailbox: 400 }, async world => {
     if (wasAtWork) killsAtWork++
     kill++
   }
-  console.log(`${killsAtWork} of ${KILLS} kills came while the window waited for a sync or a page.`)
+  console.log(`${killsAtWork} of ${KILLS} kills happened while the window waited for a sync or a page.`)
 })

@@ -56,7 +56,7 @@ export const runScenario = async (sample: SampleOptions, scenario: (world: World
   } catch (error) {
     if (!interrupted.aborted) {
       // The error is printed here, because a failure to close something below would hide it.
-      console.error(`Failed. The same choices again: SOAK_SEED=${seed}`, error)
+      console.error(`Failed. To repeat the same choices, set SOAK_SEED=${seed}`, error)
       const name = basename(process.argv[1] ?? '', '.soak.ts')
       if (world) await keepEvidence(`${name} ${seed}`, world.app, FAILURES_FOLDER)
     }

@@ -25,7 +25,7 @@ const ALL = readdirSync(join(root, 'dev/bench'))
   .map(file => file.replace('.bench.ts', ''))
 const [word] = process.argv.slice(2)
 const chosen = word ? ALL.filter(name => name.includes(word)) : FIGURES
-if (chosen.length === 0) giveUp(`No such bench. There are: ${ALL.join(', ')}`)
+if (chosen.length === 0) giveUp(`There is no such benchmark. Choose one of: ${ALL.join(', ')}`)
 
 /** Runs a benchmark without the log lines of the services inside it, which begin with a tag in brackets. */
 const runBench = name => {

@@ -64,7 +64,7 @@ const apt = (...args) => {
     if (status === 0) return undefined
     // apt-get can wait for some of its locks by itself, but not for that of the package lists.
     if (!stderr?.includes('Could not get lock') || Date.now() > deadline)
-      return `${stdout}${stderr}\nDebian's packages could not be installed; apt-get's own words stand above.`
+      return `${stdout}${stderr}\nDebian's packages could not be installed. The output of apt-get above says why.`
     if (attempt === 1) console.log('Waiting for another program that installs packages …')
     spawnSync('sleep', [String(RETRY_S)])
   }

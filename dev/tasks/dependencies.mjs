@@ -21,7 +21,7 @@ const isInstalled = wanted => {
 
 const runNpm = async (node, args, folder = root) => {
   const npm = process.env.npm_execpath
-  if (!npm) giveUp('The dependencies are missing or old. Bring them with `npm start` or `npm test`.')
+  if (!npm) giveUp('The dependencies are missing or outdated. `npm start` and `npm test` install them.')
   // Older versions of npm cause deprecation warnings in newer versions of Node, about which users can do
   // nothing.
   const words = ['--no-deprecation', npm, ...args, '--no-audit', '--no-fund', '--loglevel=error']
@@ -30,7 +30,7 @@ const runNpm = async (node, args, folder = root) => {
     env: { ...environment, PATH: [dirname(node), environment.PATH].join(delimiter) },
     shell: false,
   })
-  if (exitCode !== 0) giveUp('npm could not bring the dependencies; its own words stand above.')
+  if (exitCode !== 0) giveUp('npm could not install the dependencies. Its output above says why.')
 }
 
 const findProjectNode = wanted =>
@@ -78,7 +78,7 @@ export const installDependencies = async () => {
   const wanted = readPackages('package-lock.json')
   const projectNode = findProjectNode(wanted)
   if (!isInstalled(wanted)) {
-    console.log('Bringing the dependencies …')
+    console.log('Installing the dependencies …')
     // An existing folder is only updated, because other programs may be running from it.
     const args = existsSync(join(root, RECORD)) ? ['install', '--no-save'] : ['ci']
     await withProjectNode(projectNode, node => runNpm(node, args))

@@ -46,7 +46,7 @@ const openSample = async (options: StartOptions): Promise<void> => {
   const isRunning =
     (await handOverToRunning({ userDataFolder: profile, arguments: applicationArguments })) ||
     !(await claimTask(taskFolder))
-  if (isRunning) return console.log('Vedovud is running already; its window comes to the front.')
+  if (isRunning) return console.log('Vedovud is already running. Its window comes to the front.')
 
   console.log('Building Vedovud and starting a local server with sample mail …')
   emptyFolder(runFolder)
@@ -119,7 +119,7 @@ const buildUi = async (): Promise<void> => {
   const { signal } = interruption
   await promisify(execFile)(process.execPath, [join(import.meta.dirname, 'build.mjs')], { signal }).catch(
     error => {
-      throw new Error(`${messageOf(error)}\nThe UI could not be built; the reason stands above.`)
+      throw new Error(`${messageOf(error)}\nThe UI could not be built. The output above says why.`)
     },
   )
 }
@@ -161,7 +161,7 @@ const showWithoutDisplay = async (page: Page, profile: string, store: UserStore)
 const watchEnd = async ({ exitCode, lastOutput }: Application): Promise<void> => {
   const code = await exitCode
   if (code !== 0)
-    throw new Error(`${lastOutput()}\nVedovud has ended with code ${code}; its last words stand above.`)
+    throw new Error(`${lastOutput()}\nVedovud has ended with code ${code}. Its last output is above.`)
 }
 
 try {

@@ -59,7 +59,7 @@ const check = async name => {
 const selectChecks = words => {
   const names = Object.keys(CHECKS)
   const unknown = words.find(word => !names.some(name => name.includes(word)))
-  if (unknown) giveUp(`No check has "${unknown}" in its name. There are: ${names.join('; ')}.`)
+  if (unknown) giveUp(`No check has "${unknown}" in its name. Choose one of: ${names.join('; ')}.`)
   return words.length === 0 ? names : names.filter(name => words.some(word => name.includes(word)))
 }
 

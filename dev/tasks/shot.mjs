@@ -7,7 +7,7 @@ import { giveUp, run } from './run.mjs'
 const SCREENS = ['/inbox', '/login']
 const args = process.argv.slice(2)
 if (args.some(arg => !arg.startsWith('--') && !SCREENS.includes(arg)))
-  giveUp(`No such screen. There are: ${SCREENS.join(', ')}`)
+  giveUp(`There is no such screen. Choose one of: ${SCREENS.join(', ')}`)
 
 installDebianPackages({ isMust: true })
 await installDependencies()

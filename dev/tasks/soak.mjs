@@ -13,7 +13,7 @@ const all = readdirSync(join(root, 'dev/soak'))
   .map(file => file.replace('.soak.ts', ''))
 const chosen = all.filter(name => name.includes(word))
 if (chosen.length === 0) {
-  console.error(`No such scenario. There are: ${all.join(', ')}`)
+  console.error(`There is no such scenario. Choose one of: ${all.join(', ')}`)
   process.exit(1)
 }
 

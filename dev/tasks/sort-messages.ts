@@ -28,7 +28,7 @@ if (import.meta.main) {
     const source = readFileSync(join(root, path), 'utf8')
     const sorted = sortLocaleFile(source)
     if (sorted === undefined) {
-      console.error(`${path} is left as it is, because a key stands twice in it.`)
+      console.error(`${path} was not changed, because it contains a key twice.`)
       process.exitCode = 1
     } else if (sorted !== source) writeFileSync(join(root, path), sorted)
   }

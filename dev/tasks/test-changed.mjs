@@ -23,4 +23,4 @@ if (places.size > 0) {
   await installDependencies()
   const args = [...places, ...process.argv.slice(2), '--passWithNoTests', '--changed']
   process.exitCode = await run('vitest', ['run', ...args])
-} else console.log('No folder has uncommitted changes: `npm test` runs all tests.')
+} else console.log('There are no uncommitted changes. `npm test` runs all tests.')

@@ -91,5 +91,5 @@ const steps = {
 for (const [name, step] of Object.entries(steps)) {
   console.log(`\n== ${name}`)
   const exitCode = await step()
-  if (exitCode !== 0) giveUp(`The step "${name}" failed; the reason stands above.`)
+  if (exitCode !== 0) giveUp(`The step "${name}" failed. The output above says why.`)
 }

@@ -8,5 +8,5 @@ installDebianPackages({ isMust: true })
 await installDependencies()
 const checksFailed = await run('node', ['dev/tasks/check.mjs'])
 const testsFailed = await run('vitest', ['run', ...process.argv.slice(2)])
-if (checksFailed) console.error('\nThe checks found faults; they stand above the tests.')
+if (checksFailed) console.error('\nThe checks have found faults. They are listed above the tests.')
 process.exitCode = checksFailed || testsFailed

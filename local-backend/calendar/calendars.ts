@@ -116,7 +116,7 @@ export class Calendars {
   /** Returns the mailbox to which an event belongs, to send or read mail about it. */
   mailboxOf({ accountId }: Pick<StoredEvent, 'accountId'>): Mailbox {
     const mailbox = this.#store.of(mailboxes).known.find(candidate => candidate.accountId === accountId)
-    if (!mailbox) throw new Error(`The events of ${accountId} belong to nobody`)
+    if (!mailbox) throw new Error(`The events of ${accountId} have no mailbox`)
     return mailbox
   }
 

@@ -34,7 +34,7 @@ export const startReminders = (
       }
       known = coming && new Set(coming.map(meetingKey))
     } catch (error) {
-      console.error('The reminders have failed', error)
+      console.error('[Local backend] The reminders have failed', error)
     }
     seenUntil = untilMs
     isLooking = false

@@ -20,6 +20,6 @@ export const loadRoutes = async (subfolder = ''): Promise<Route[]> => {
 
 const importRoutes = async ({ href }: URL): Promise<readonly Route[]> => {
   const { default: routes }: { default?: readonly Route[] } = await import(href)
-  if (!routes) throw new Error(`${href} exports no routes: what routes share lies outside that folder`)
+  if (!routes) throw new Error(`${href} exports no routes. Shared code belongs outside that folder`)
   return routes
 }

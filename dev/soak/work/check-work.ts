@@ -49,7 +49,7 @@ export const checkWork = async (
       if (seen.failures.length > 0) message.state = stateAfterFailure(message, seen)
     }
   }
-  if (faults.length > 0) throw new Error(`Broken promises:\n${faults.join('\n')}`)
+  if (faults.length > 0) throw new Error(`Confirmed changes are lost or wrong:\n${faults.join('\n')}`)
 
   const cache = await waitForEqualCache(world)
   for (const desk of desks) faults.push(...(await compareLists(world, desk)))
@@ -74,7 +74,7 @@ const waitForEmptyQueue = async ({ callMail }: World): Promise<readonly OutboxEn
     if (state !== lastState || isResting) stillSinceMs = performance.now()
     lastState = state
     if (performance.now() - stillSinceMs > STANDSTILL_LIMIT_MS)
-      throw new Error(`The queue stands still:\n${waiting.map(row => JSON.stringify(row)).join('\n')}`)
+      throw new Error(`The queue makes no progress:\n${waiting.map(row => JSON.stringify(row)).join('\n')}`)
     await pause(LOOK_PAUSE_MS)
   }
 }

@@ -123,7 +123,7 @@ const returnToSender = (store: UserStore, mail: TravellingMail, reason: string):
 const sendBack = (store: UserStore, mail: TravellingMail): Promise<void> => {
   const recipients = mail.to.map(({ address }) => address)
   return putIntoInboxes(store, mail, recipients).catch(error =>
-    console.error(`A sample mail is lost: ${messageOf(error)}`),
+    console.error(`A sample message could not be delivered: ${messageOf(error)}`),
   )
 }
 

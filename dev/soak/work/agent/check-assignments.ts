@@ -27,7 +27,8 @@ export const checkAssignments = async (instructor: Instructor): Promise<string> 
     ...(await checkLetters(instructor)),
     ...checkTodos(instructor),
   ]
-  if (faults.length > 0) throw new Error(`Broken promises of the agent:\n${faults.join('\n')}`)
+  if (faults.length > 0)
+    throw new Error(`Confirmed work of the agent is lost or wrong:\n${faults.join('\n')}`)
   await compareRecents(instructor)
   await compareTodos(instructor)
   return `${talks.length} conversations, ${letters.length} letters and ${todos.size} to-dos are right`

@@ -31,7 +31,8 @@ export const checkCalendar = async (planner: Planner): Promise<string> => {
     if (planned.isUnsure && dates.size === 0) agenda.events.delete(planned.title)
     planned.isUnsure = false
   }
-  if (faults.length > 0) throw new Error(`Broken promises of the calendar:\n${faults.join('\n')}`)
+  if (faults.length > 0)
+    throw new Error(`Confirmed changes of the calendars are lost or wrong:\n${faults.join('\n')}`)
 
   const expected = sortRows(readServer(planner))
   for (const name of ['listEvents', 'listEventsCached'] as const) {
