@@ -164,7 +164,7 @@ test('what is answered and moved on a card shows in the calendar, which reminds 
   // Each look is a second later, and the fourth is 15 minutes before both meetings.
   let looks = -3
   const now = () => MEETING.startsAt - HOUR_MS / 4 + looks++ * 1000
-  startReminders(app.backend.store, { lookEveryMs: 500, now })
+  startReminders(app.backend.store, { checkEveryMs: 500, now })
   const titles = [MEETING.summary, 'Own meeting']
   for (const title of titles) await desktop.waitForNotice(title)
   await waitFor('further looks', () => looks > 6)

@@ -69,8 +69,8 @@ export const startSampleServers = async ({
 
   let timer: NodeJS.Timeout | undefined
   resources.defer(() => clearTimeout(timer))
-  const bringNewMail = (position: number) => {
-    timer = setTimeout(bringNewMail, NEXT_MAIL_MS, position + 1)
+  const deliverNewMail = (position: number) => {
+    timer = setTimeout(deliverNewMail, NEXT_MAIL_MS, position + 1)
     const { provider, message } = createArrival(position, provider => mailboxOf[provider].owner)
     const delivered = mailboxOf[provider].deliver(message)
     if (provider === 'imap')
@@ -87,7 +87,7 @@ export const startSampleServers = async ({
       ...(imapServer && { NODE_EXTRA_CA_CERTS: imapServer.authoritiesFile }),
     },
     startNewMail: () => {
-      timer ??= setTimeout(bringNewMail, FIRST_MAIL_MS, 0)
+      timer ??= setTimeout(deliverNewMail, FIRST_MAIL_MS, 0)
     },
     [Symbol.asyncDispose]: () => running.disposeAsync(),
   }

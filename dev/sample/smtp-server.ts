@@ -74,7 +74,7 @@ export const startSmtpServer = async (
     secure,
     isRightLogin: (address?: string, password?: string) =>
       address === account.address && password === account.password,
-    hear: (command: string) => void commands.push(command),
+    onCommand: (command: string) => void commands.push(command),
     take,
   }
 

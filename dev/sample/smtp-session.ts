@@ -20,7 +20,7 @@ export type SmtpHost = Readonly<{
   answer(socket: Socket, stage: SmtpStage, usual?: string): Promise<boolean>
   secure(socket: Socket): Socket
   isRightLogin(address: string | undefined, password: string | undefined): boolean
-  hear(command: string): void
+  onCommand(command: string): void
   take(mail: ReceivedMail): Promise<void>
 }>
 
@@ -78,7 +78,7 @@ export const serveSmtp = async (
 
   if (phase !== 'upgraded') await host.answer(socket, 'greeting', '220 mail.test ready')
   for await (const line of lines) {
-    host.hear(line)
+    host.onCommand(line)
     const verb = line.split(' ')[0]?.toUpperCase()
     if (verb === 'QUIT') socket.end('221 Bye\r\n')
     else if (verb === 'EHLO') {

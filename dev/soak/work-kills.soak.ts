@@ -33,7 +33,7 @@ await runScenario({ messagesPerMailbox: 20 }, async world => {
   const desks = openDesks(world)
   const promises = new Promises()
   for (const desk of desks)
-    for (let count = 0; count < MAIL_AT_FIRST; count++) promises.noteDelivery(desk, await desk.deliver())
+    for (let count = 0; count < MAIL_AT_FIRST; count++) promises.recordDelivery(desk, await desk.deliver())
   // Each person has random choices of their own, because the order of their calls depends on the machine.
   const chooseAlone = () => seededRandom(random.below(2 ** 30))
   const people = desks.map(desk => ({ world, desk, promises, random: chooseAlone() }))

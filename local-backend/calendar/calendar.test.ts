@@ -876,7 +876,7 @@ test('an answer on the message shows in the event, whose reminder brings one not
     )
   await update(event, { reminder: { mode: 'custom', minutesBefore: 120 } })
   let looks = -3
-  startReminders(backend.store, { lookEveryMs: 5, now: () => startsAt - 120 * 60_000 + looks++ })
+  startReminders(backend.store, { checkEveryMs: 5, now: () => startsAt - 120 * 60_000 + looks++ })
   await waitFor('several looks', () => looks > 5)
   expect(reminders()).toMatchObject([
     {

@@ -93,7 +93,7 @@ const processMeetingFile = (
   const known = calendars.findMeeting(mailbox.accountId, record.uid ?? '')
   const occurrence = known && dateOf(context, known, recurrenceId)
   if (record.method === 'REPLY' || record.method === 'COUNTER') {
-    if (occurrence) noteAnswer(context, mailbox, message, occurrence, record)
+    if (occurrence) recordAnswer(context, mailbox, message, occurrence, record)
     return
   }
   // Any mail can name a meeting, but only its organiser may change it. For a calendar with an address of its
@@ -160,7 +160,7 @@ export const dateOf = ({ calendars }: CalendarContext, event: StoredEvent, recur
     ? calendars.findStored(dateIdAt(event, Date.parse(recurrenceId)))
     : wholeEvent(event)
 
-const noteAnswer = (
+const recordAnswer = (
   { calendars }: CalendarContext,
   mailbox: Mailbox,
   message: SampleMessage,
@@ -247,13 +247,13 @@ export const enterInvitation = (
   }
   if (known?.dateInSeries && !recurrenceId) calendars.put(toSeries(known))
   const present = date ?? (known && !recurrenceId ? wholeEvent(known) : undefined)
-  const asksAnew = !present || hasNewTimeOrPlace(present, received, rule)
-  const fields = asksAnew
+  const needsNewAnswer = !present || hasNewTimeOrPlace(present, received, rule)
+  const fields = needsNewAnswer
     ? { ...received, declinedBy: undefined }
     : keepAnswer(context, mailbox, message, present, received)
   if (date) {
     const changed = changeEvent(calendars, date, fields, 'single')
-    if (asksAnew) declineWhileAway(context, changed, known)
+    if (needsNewAnswer) declineWhileAway(context, changed, known)
     return
   }
   const entered = {
@@ -268,7 +268,7 @@ export const enterInvitation = (
     },
   }
   const event = enterMeeting(context, mailbox, file, entered, readFields)
-  if (asksAnew) declineWhileAway(context, event, known)
+  if (needsNewAnswer) declineWhileAway(context, event, known)
 }
 
 /** Turns a single event into a series with one date, because mail has named another date. */

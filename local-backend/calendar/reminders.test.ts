@@ -22,7 +22,7 @@ test('a meeting that moves closer than its reminder time reminds at once, unless
 
   const nowMs = startsAt - 20 * 60_000
   let looks = 0
-  startReminders(backend.store, { lookEveryMs: 5, now: () => nowMs + looks++ })
+  startReminders(backend.store, { checkEveryMs: 5, now: () => nowMs + looks++ })
   await waitFor('the first looks', () => looks > 3)
   const reminder = { mode: 'custom', minutesBefore: 1440 } as const
   await api.updateEvent({ eventId: thereId, platform: 'google', reminder })

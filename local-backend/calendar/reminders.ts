@@ -6,21 +6,21 @@ import type { UserStore } from '../store/user-store.ts'
 import { openCalendar } from './calendar-route.ts'
 import { calendarNotifications } from './notification-settings.ts'
 
-const LOOK_EVERY_MS = 10_000
+const CHECK_EVERY_MS = 10_000
 const MINUTE_MS = 60_000
 const LONGEST_MS = 1440 * MINUTE_MS
 
 /** Starts the reminders, which most tests do without. Does nothing for a user without sample data. */
 export const startReminders = (
   store: UserStore,
-  { lookEveryMs = LOOK_EVERY_MS, now = Date.now } = {},
+  { checkEveryMs = CHECK_EVERY_MS, now = Date.now } = {},
 ): void => {
   if (!store.sample) return
   let seenUntil = now()
   /** The meetings that were ahead at the last check, each with its time. */
   let known: ReadonlySet<string> | undefined
   let isLooking = false
-  const look = async () => {
+  const check = async () => {
     if (isLooking) return
     isLooking = true
     const untilMs = now()
@@ -39,7 +39,7 @@ export const startReminders = (
     seenUntil = untilMs
     isLooking = false
   }
-  const timer = setInterval(() => void look(), lookEveryMs).unref()
+  const timer = setInterval(() => void check(), checkEveryMs).unref()
   store.onClose(() => clearInterval(timer))
 }
 

@@ -10,7 +10,7 @@ export class RequestLog {
 
   add(request: ReceivedRequest): void {
     this.all.push(request)
-    for (const look of this.#waiting) look()
+    for (const check of this.#waiting) check()
   }
 
   to(endpoint: Endpoint): ReceivedRequest[] {
@@ -24,7 +24,7 @@ export class RequestLog {
    */
   async waitFor(endpoint: Endpoint, count = 1, timeoutMs = WAIT_MS): Promise<ReceivedRequest> {
     const { promise, resolve, reject } = Promise.withResolvers<ReceivedRequest>()
-    const look = () => {
+    const check = () => {
       const request = this.to(endpoint)[count - 1]
       if (request) resolve(request)
     }
@@ -37,13 +37,13 @@ export class RequestLog {
       )
     }
     const timer = setTimeout(giveUp, timeoutMs)
-    this.#waiting.add(look)
-    look()
+    this.#waiting.add(check)
+    check()
     try {
       return await promise
     } finally {
       clearTimeout(timer)
-      this.#waiting.delete(look)
+      this.#waiting.delete(check)
     }
   }
 }

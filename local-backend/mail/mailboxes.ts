@@ -92,18 +92,18 @@ export class Mailboxes {
   ): Promise<void> {
     const { promise, resolve } = Promise.withResolvers<void>()
     const end = () => resolve()
-    const look = () => {
+    const check = () => {
       if (this.changes.some(change => change.position > position && matches(change))) end()
     }
     const timer = setTimeout(end, timeoutMs)
     signal.addEventListener('abort', end)
-    this.#listeners.add(look)
-    look()
+    this.#listeners.add(check)
+    check()
     if (signal.aborted) end()
     await promise
     clearTimeout(timer)
     signal.removeEventListener('abort', end)
-    this.#listeners.delete(look)
+    this.#listeners.delete(check)
   }
 
   /** Registers a listener for changes of connected mailboxes. */

@@ -45,7 +45,7 @@ class NotificationState {
 
   constructor(store: UserStore) {
     this.#store = store
-    store.of(mailboxes).onChange(change => this.#takeMail(change))
+    store.of(mailboxes).onChange(change => this.#classifyNewMail(change))
   }
 
   /** Aborts at the next change. */
@@ -124,7 +124,7 @@ class NotificationState {
    * is up to date.
    */
   snapshotAfter(knownVersion: string, deviceId: string) {
-    this.#noteImapAccounts()
+    this.#updateImapAccounts()
     const version = Number(knownVersion)
     if (version === this.#version) return undefined
     const isKnown = version >= this.#firstVersion && version < this.#version
@@ -144,7 +144,7 @@ class NotificationState {
   }
 
   /** Notices new IMAP accounts. Devices have to know them, because their mail is not classified here. */
-  #noteImapAccounts(): void {
+  #updateImapAccounts(): void {
     const present = allAccounts(this.#store)
       .filter(({ provider }) => provider === 'imap')
       .map(({ accountId }) => accountId)
@@ -157,7 +157,7 @@ class NotificationState {
     return this.#store.sample !== undefined && this.#store.of(enhancedOptIn).get()
   }
 
-  #takeMail({ type, mailbox, ...change }: MailboxChange): void {
+  #classifyNewMail({ type, mailbox, ...change }: MailboxChange): void {
     if (type !== 'added' || !('message' in change) || !this.#isClassifying()) return
     const { message } = change
     const { provider, owner } = mailbox

@@ -23,7 +23,7 @@ const keptSnoozes = keptRecords<Snooze>('snooze')
 
 const DAY_MS = 86_400_000
 /** Timers stop while the computer sleeps, so the clock is checked often. */
-const LOOK_EVERY_MS = 30_000
+const CHECK_EVERY_MS = 30_000
 
 /** Writes a time as the hosted backend does, in UTC without a zone. */
 const timeText = (ms: number | undefined): string | null =>
@@ -201,7 +201,7 @@ class Snoozes {
         console.error('[Local backend] The end of a snooze could not be stored', error)
       }
     }
-    const waitMs = Math.min(snooze.snoozedUntil - Date.now(), LOOK_EVERY_MS)
+    const waitMs = Math.min(snooze.snoozedUntil - Date.now(), CHECK_EVERY_MS)
     this.#timers.set(key, setTimeout(wake, waitMs).unref())
   }
 }

@@ -52,7 +52,7 @@ const otherPlace = ({ day, random }: Doing, place: Place) => {
   return { target, targetFolderId: day.server.folderIds[target] }
 }
 
-const noteRemoval = (
+const recordRemoval = (
   { day, progress }: Doing,
   kind: UndoRemovalRequest['kind'],
   rows: readonly EmailRow[],
@@ -146,7 +146,7 @@ const ACTIONS = {
     const { accountId, call } = doing.day
     const { row, folderId } = chosen
     const items = [{ emailId: row.id, accountId, folderId }]
-    noteRemoval(doing, 'archive', [row], folderId, dataOf(await call.archiveBatch({ items }))?.opIds)
+    recordRemoval(doing, 'archive', [row], folderId, dataOf(await call.archiveBatch({ items }))?.opIds)
   },
   async remove(doing: Doing) {
     const chosen = await choose(doing)
@@ -154,7 +154,7 @@ const ACTIONS = {
     const { accountId, call } = doing.day
     const { row, folderId } = chosen
     const items = [{ emailId: row.id, accountId, folderId }]
-    noteRemoval(doing, 'delete', [row], folderId, dataOf(await call.deleteBatch({ items }))?.opIds)
+    recordRemoval(doing, 'delete', [row], folderId, dataOf(await call.deleteBatch({ items }))?.opIds)
   },
   async move(doing: Doing) {
     const chosen = await choose(doing)

@@ -22,12 +22,12 @@ export class Promises {
   readonly sorted = new Map<string, SortedMessage>()
   readonly written = new Map<string, WrittenMessage>()
 
-  noteDelivery(desk: Desk, subject: string): void {
+  recordDelivery(desk: Desk, subject: string): void {
     const possible = certainly<MessageState>({ place: 'inbox', unread: true, starred: false })
     this.sorted.set(subject, { desk, subject, possible })
   }
 
-  noteChange(subject: string, change: Partial<MessageState>, answer: Answer): void {
+  recordChange(subject: string, change: Partial<MessageState>, answer: Answer): void {
     const message = this.sorted.get(subject)
     if (message) message.possible = afterChange(message.possible, change, answer)
   }

@@ -40,7 +40,7 @@ export const sortMail = async (person: Person): Promise<void> => {
   const change = isSelection ? changeSelection(person, place, chosen) : changeOne(person, place, chosen)
   const asked = await ask(change.call)
   const note = (becomes: Partial<MessageState>, answer: typeof asked.answer) => {
-    for (const { subject } of chosen) promises.noteChange(subject, becomes, answer)
+    for (const { subject } of chosen) promises.recordChange(subject, becomes, answer)
   }
   note(change.becomes, asked.answer)
   if (asked.answer === 'cut off' || !change.undoKind || random.chance(0.7)) return

@@ -17,6 +17,6 @@ const WORK = [
 
 export const workInMail = async (person: Person): Promise<void> => {
   const { desk, promises, random } = person
-  if (random.chance(0.15)) promises.noteDelivery(desk, await desk.deliver())
+  if (random.chance(0.15)) promises.recordDelivery(desk, await desk.deliver())
   await random.pick(WORK)(person)
 }

@@ -40,7 +40,7 @@ export const learnFromEdit = (store: UserStore, { occurredAt, draft, sent }: Dra
     ])
     const changes = habits.map(({ value }) => value)
     const summary = scriptedText(`${changes.join('. ')}.`)
-    noteActivity(store, summary)
+    recordActivity(store, summary)
     return {
       learned: true,
       section_updates_applied: habits.length,
@@ -85,7 +85,7 @@ const closingsIn = (lines: readonly string[]): readonly string[] =>
 
 const isSame = (one: string, other = ''): boolean => one.toLowerCase() === other.toLowerCase()
 
-const noteActivity = (store: UserStore, summary: string): void => {
+const recordActivity = (store: UserStore, summary: string): void => {
   const state = store.of(persona)
   const { activity, ...rest } = state.get()
   const entry = {

@@ -66,7 +66,7 @@ export const firstSentenceOf = (text: string): string => /^.*?[.!?](?=\s|$)/s.ex
 
 const askBack = (question: string): string => `<clarify>${escapeHtml(scriptedText(question))}</clarify>`
 
-const tellTools = (phase: string, tools: readonly string[]): string =>
+const describeTools = (phase: string, tools: readonly string[]): string =>
   `<!--AI_WRITE_TOOL_STATUS ${JSON.stringify({ phase, tools })}-->\n`
 
 const changeSubject: Script = ({ user_prompt }) =>
@@ -96,8 +96,8 @@ const SCRIPTS: readonly (readonly [words: RegExp, script: Script])[] = [
   [
     /\b(look up|calendar|contacts?)\b/i,
     (wish, writer) =>
-      tellTools('running', ['calendar_availability', 'search_contacts']) +
-      tellTools('done', []) +
+      describeTools('running', ['calendar_availability', 'search_contacts']) +
+      describeTools('done', []) +
       write(wish, writer),
   ],
 ]

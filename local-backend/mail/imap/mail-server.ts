@@ -52,11 +52,11 @@ export const holdsMessage = (store: UserStore, account: ImapAccount, folder: str
     return (await findByMessageId(client, credentialsOf(account, ''), messageId)).length > 0
   })
 
-/** Runs `look` on a connection to the account's server. Throws a 503 when the server cannot be reached. */
+/** Runs `work` on a connection to the account's server. Throws a 503 when the server cannot be reached. */
 const onMailServer = async <Result>(
   store: UserStore,
   account: ImapAccount,
-  look: (client: ImapFlow) => Promise<Result>,
+  work: (client: ImapFlow) => Promise<Result>,
 ): Promise<Result> => {
   const unavailable = new Refusal(503, 'provider_unavailable', 'The mail server could not be asked')
   const password = store.of(imapAccounts).passwordOf(account.accountId)
@@ -67,7 +67,7 @@ const onMailServer = async <Result>(
   client.on('error', () => client.close())
   try {
     await client.connect()
-    return await look(client)
+    return await work(client)
   } catch {
     throw unavailable
   } finally {

@@ -11,7 +11,7 @@ export type ScheduledSend = Plan &
   Readonly<{ id: string; status: 'PENDING' | 'SUCCESS' | 'FAILED' | 'CANCELLED' }>
 
 /** Timers stop while the computer sleeps, so the clock is checked often. */
-const LOOK_EVERY_MS = 30_000
+const CHECK_EVERY_MS = 30_000
 
 /** The scheduled mail of sample mailboxes, in memory like those. */
 class ScheduledSends {
@@ -50,7 +50,7 @@ class ScheduledSends {
   }
 
   #sendWhenDue(send: ScheduledSend): void {
-    const waitMs = Math.min(send.dueAt - Date.now(), LOOK_EVERY_MS)
+    const waitMs = Math.min(send.dueAt - Date.now(), CHECK_EVERY_MS)
     if (waitMs > 0) {
       this.#timers.set(send.id, setTimeout(() => this.#sendWhenDue(send), waitMs).unref())
       return

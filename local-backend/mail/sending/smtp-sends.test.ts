@@ -101,13 +101,13 @@ const openScheduled = async () => {
 
 test('scheduled mail leaves once, at its time, and is stored in Sent', async () => {
   const { sends, id, smtp, read, pass, start, users } = await openScheduled()
-  await sends.look()
+  await sends.sendDue()
   expect(smtp.mails).toEqual([])
   pass(HOUR_MS)
-  await Promise.all([sends.look(), sends.look()])
-  await sends.look()
+  await Promise.all([sends.sendDue(), sends.sendDue()])
+  await sends.sendDue()
   users.close()
-  await start().sends.look()
+  await start().sends.sendDue()
 
   expect(smtp.mails).toMatchObject([{ recipients: ['ben@mail.test', 'eve@mail.test'] }])
   const copies = await read('Sent')
@@ -122,15 +122,15 @@ test('after the data was restored from a backup, only mail that has not left yet
   const backup = temporaryFolder()
   cpSync(dataFolder, backup, { recursive: true })
   pass(HOUR_MS)
-  await sends.look()
+  await sends.sendDue()
   users.close()
 
   rmSync(dataFolder, { recursive: true })
   cpSync(backup, dataFolder, { recursive: true })
   const restored = start()
-  await restored.sends.look()
+  await restored.sends.sendDue()
   const { id: later } = restored.sends.add({ ...plan, messageId: '<later@mail.test>' })
-  await restored.sends.look()
+  await restored.sends.sendDue()
   expect(smtp.mails.map(({ content }) => /^Message-ID: .*/m.exec(content)?.[0])).toEqual([
     `Message-ID: ${plan.messageId}`,
     'Message-ID: <later@mail.test>',
@@ -146,13 +146,13 @@ test('a Sent folder that cannot be read delays an overdue message for an hour, a
   users.close()
   pass(2 * HOUR_MS)
   const { sends: restarted } = start()
-  await restarted.look()
+  await restarted.sendDue()
   restarted.add({ ...plan, asked: { ...plan.asked, subject: 'Cake' }, dueAt: Date.now() })
   const subjects = () => smtp.mails.map(({ content }) => /^Subject: .*/m.exec(content)?.[0])
-  await restarted.look()
+  await restarted.sendDue()
   expect(subjects()).toEqual(['Subject: Cake'])
   pass(HOUR_MS)
-  await restarted.look()
+  await restarted.sendDue()
   expect(subjects()).toEqual(['Subject: Cake', 'Subject: Tea'])
 })
 
@@ -174,9 +174,9 @@ test.for<[string, Parameters<Awaited<ReturnType<typeof smtpServer>>['fail']>[0],
     const { own, sends, id, smtp, read, pass, account, accountId } = await openScheduled()
     smtp.fail(stage, fault, 2)
     pass(HOUR_MS)
-    await sends.look()
+    await sends.sendDue()
     pass(HOUR_MS)
-    await sends.look()
+    await sends.sendDue()
     const [notice = '', ...more] = await read('INBOX')
     expect(more).toEqual([])
     expect(notice).toContain(`Subject: ${subject}`)
@@ -209,7 +209,7 @@ test('mail of the agent gets its copy in Sent even when the server cannot store 
   logIn()
   users.close()
   const restarted = start()
-  await restarted.sends.look()
+  await restarted.sends.sendDue()
   expect(smtp.mails.length).toBe(1)
   expect(await read('Sent')).toEqual([expect.stringContaining('Subject: Cake')])
 
@@ -223,7 +223,7 @@ test('when the server refuses only one recipient, the notice names it', async ()
   const { sends, smtp, read, pass } = await openScheduled()
   smtp.fail('recipient', { reply: '550 No such user' }, 1)
   pass(HOUR_MS)
-  await sends.look()
+  await sends.sendDue()
   expect(await read('INBOX')).toEqual([expect.stringContaining('refused only these recipients: ben@')])
 })
 
@@ -233,13 +233,13 @@ test('a message that the server puts off delays no other, and becomes a notice a
   sends.add({ ...plan, asked: { ...plan.asked, subject: 'Cake' } })
   smtp.fail('recipient', { reply: '450 Domain not found' }, 2)
   pass(HOUR_MS)
-  await sends.look()
+  await sends.sendDue()
   expect(smtp.mails).toEqual([expect.objectContaining({ content: expect.stringContaining('Subject: Cake') })])
 
   smtp.fail('recipient', { reply: '450 Domain not found' })
   for (let hour = 1; hour <= 8; hour++) {
     pass(HOUR_MS)
-    await sends.look()
+    await sends.sendDue()
   }
   expect(await read('INBOX')).toEqual([
     expect.stringMatching(/Subject: Not sent: Tea[\s\S]*Domain not found/),
@@ -251,23 +251,23 @@ test('an unreachable server is tried again each minute, and a refused login wait
   const { own, sends, smtp, pass, logIn, accountId } = await openScheduled()
   smtp.fail('greeting', 'drop', 1)
   pass(HOUR_MS)
-  await sends.look()
+  await sends.sendDue()
   const asked = smtp.commands.length
-  await sends.look()
+  await sends.sendDue()
   expect([smtp.mails.length, smtp.commands.length]).toEqual([0, asked])
 
   logIn(own, 'changed at the provider')
   pass(61_000)
-  await sends.look()
+  await sends.sendDue()
   expect(own.of(accountTroubles).get(accountId)).toEqual({ needsReauth: true })
   const refused = smtp.commands.length
   pass(HOUR_MS)
-  await sends.look()
+  await sends.sendDue()
   expect(smtp.commands.length).toBe(refused)
 
   logIn()
   own.of(accountTroubles).delete(accountId)
-  await sends.look()
+  await sends.sendDue()
   expect(smtp.mails.length).toBe(1)
 })
 
@@ -275,15 +275,15 @@ test('a message that was being sent when the backend died is never repeated, and
   const { users, sends, id, smtp, read, pass, start } = await openScheduled()
   smtp.fail('receipt', 'silence', 1)
   pass(HOUR_MS)
-  void sends.look()
+  void sends.sendDue()
   await waitFor('the message to leave', () => smtp.mails.length === 1)
   expect(sends.find(id)?.status).toBe('RUNNING')
   users.close()
 
   const second = start()
-  await second.sends.look()
+  await second.sends.sendDue()
   second.users.close()
-  await start().sends.look()
+  await start().sends.sendDue()
   expect(smtp.mails.length).toBe(1)
   expect(await read('INBOX')).toEqual([
     expect.stringMatching(/Subject: Perhaps not sent: Tea[\s\S]*At four\?/),
@@ -294,7 +294,7 @@ test('the backend also starts on a full disk, and tells the user of an interrupt
   const { users, sends, id, smtp, read, pass, start, dataFolder } = await openScheduled()
   smtp.fail('receipt', 'silence', 1)
   pass(HOUR_MS)
-  void sends.look()
+  void sends.sendDue()
   await waitFor('the message to leave', () => smtp.mails.length === 1)
   users.close()
 
@@ -302,7 +302,7 @@ test('the backend also starts on a full disk, and tells the user of an interrupt
   database.exec(`CREATE TRIGGER refuse BEFORE UPDATE ON records BEGIN SELECT raise(FAIL, 'full'); END`)
   const { sends: restarted } = start()
   database.exec('DROP TRIGGER refuse')
-  await restarted.look()
+  await restarted.sendDue()
   expect([restarted.find(id)?.status, smtp.mails.length]).toEqual(['FAILED', 1])
   expect(await read('INBOX')).toEqual([expect.stringContaining('Subject: Perhaps not sent: Tea')])
 })
@@ -316,7 +316,7 @@ test('a cancelled message and those of a removed mailbox are not sent', async ()
   sends.cancel(id)
   removeAccount(own, accountId)
   pass(HOUR_MS)
-  await sends.look()
+  await sends.sendDue()
   expect([smtp.commands, sends.listOf(accountId), own.of(storedFiles).all()]).toEqual([[], [], []])
 })
 
@@ -418,7 +418,7 @@ test('a scheduled message keeps the files and the quote of mail that is deleted 
   await expect(schedule('empty', [], forward)).rejects.toMatchObject({ code: 'original_not_found' })
   await schedule('third', cancelled.email?.attachments)
   using _later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + HOUR_MS)
-  await backend.store.of(smtpSends).look()
+  await backend.store.of(smtpSends).sendDue()
   const [forwarded, sent] = smtp.mails.map(({ content }) => readMail(Buffer.from(content, 'latin1')))
   expect(forwarded?.body).toContain('See the plan.')
   expect(sent?.files.map(({ base64 }) => String(Buffer.from(base64, 'base64')))).toEqual([

@@ -43,7 +43,7 @@ export type SmtpSend = SmtpPlan &
     untoldProblem?: SendProblem | undefined
   }>
 
-const LOOK_EVERY_MS = 30_000
+const CHECK_EVERY_MS = 30_000
 const RETRY_MS = 60_000
 const LONGEST_RETRY_MS = 3_600_000
 const LONGEST_SENT_LOOK_MS = 3_600_000
@@ -94,7 +94,7 @@ class SmtpSends {
     void store
       .of(imapPasswords)
       .prepareStored()
-      .then(() => this.look())
+      .then(() => this.sendDue())
   }
 
   find(id: string): SmtpSend | undefined {
@@ -111,7 +111,7 @@ class SmtpSends {
   add(plan: SmtpPlan): SmtpSend {
     const send: SmtpSend = { ...plan, id: randomUUID(), status: 'PENDING' }
     this.#save(send)
-    this.#planLook()
+    this.#planNextCheck()
     return send
   }
 
@@ -122,7 +122,7 @@ class SmtpSends {
     const rawId = await this.#store.uploads.add(raw)
     const id = randomUUID()
     this.#save({ ...sent, id, dueAt: Date.now(), status: 'SUCCESS', lacksSentCopy: true, rawId })
-    this.#planLook()
+    this.#planNextCheck()
   }
 
   /** Cancels a waiting message. A failed one is only removed from the list. */
@@ -133,7 +133,7 @@ class SmtpSends {
   }
 
   /** Sends what is due. Called regularly, because timers stop while the computer sleeps. */
-  async look(): Promise<void> {
+  async sendDue(): Promise<void> {
     if (this.#isEnding) return
     const accountIds = new Set(this.#unfinished().map(({ account }) => account.accountId))
     for (const accountId of accountIds) {
@@ -142,11 +142,11 @@ class SmtpSends {
         .catch(error => console.error(`[Local backend] Scheduled mail has failed: ${messageOf(error)}`))
         .finally(() => {
           this.#runs.delete(accountId)
-          this.#planLook()
+          this.#planNextCheck()
         })
       this.#runs.set(accountId, run)
     }
-    this.#planLook()
+    this.#planNextCheck()
     await Promise.all(this.#runs.values())
   }
 
@@ -177,14 +177,14 @@ class SmtpSends {
     return [...this.#sends.values()].filter(isUnfinished)
   }
 
-  #planLook(): void {
+  #planNextCheck(): void {
     clearTimeout(this.#timer)
     const unfinished = this.#unfinished()
     if (this.#isEnding || unfinished.length === 0) return
     const now = Date.now()
     const times = [...unfinished.map(({ dueAt }) => dueAt), ...[...this.#pauses.values()].map(p => p.until)]
-    const next = Math.min(LOOK_EVERY_MS, ...times.filter(time => time > now).map(time => time - now))
-    this.#timer = setTimeout(() => void this.look(), next).unref()
+    const next = Math.min(CHECK_EVERY_MS, ...times.filter(time => time > now).map(time => time - now))
+    this.#timer = setTimeout(() => void this.sendDue(), next).unref()
   }
 
   async #serve(accountId: string): Promise<void> {

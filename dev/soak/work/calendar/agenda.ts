@@ -69,7 +69,7 @@ export class Agenda {
     return { planned, first, state }
   }
 
-  noteChange(
+  recordChange(
     { dates }: PlannedEvent,
     days: readonly string[],
     change: Partial<DateState>,

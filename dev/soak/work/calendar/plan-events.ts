@@ -48,7 +48,7 @@ export const changeEvent = async (planner: Planner): Promise<void> => {
   const changes = [moveEvent, placeEvent, planned.kind === 'invitation' ? answerInvitation : moveEvent]
   const change = planner.random.chance(0.2) ? deleteEvent : planner.random.pick(changes)
   const { days, becomes, answer } = await change(planner, chosen)
-  planner.agenda.noteChange(planned, days, becomes, answer)
+  planner.agenda.recordChange(planned, days, becomes, answer)
 }
 
 /** Chooses an event from what the window shows, which may be older than the server's state. */

@@ -54,10 +54,10 @@ export const changeElsewhere = ({ random, agenda, server }: Planner): void => {
   const { platform } = planned
   if (random.chance(0.3)) {
     server.deleteEvent(event.id, platform, 'single')
-    agenda.noteChange(planned, days, { isThere: false }, 'given')
+    agenda.recordChange(planned, days, { isThere: false }, 'given')
   } else {
     const location = `elsewhere ${random.below(1000)}`
     server.updateEvent(event.id, { platform, edit_scope: 'single' }, { location })
-    agenda.noteChange(planned, days, { location }, 'given')
+    agenda.recordChange(planned, days, { location }, 'given')
   }
 }
