@@ -168,6 +168,18 @@ test('what is written during an upload that fails hurries no busy server', async
   expect(world.onServer('drafts')).toEqual(['one'])
 })
 
+test('a draft takes no more room with each upload of the same text that is not answered', async () => {
+  const { ops, save, message, queue, backend, holdRequest } = await openComposer()
+  backend.faults.plan(SAVE_ROUTE, { drop: 'before-effect' }, 5)
+  const request = holdRequest(SAVE_ROUTE)
+  const emailId = await save('same words')
+  await backend.requests.waitFor(SAVE_ROUTE, 6)
+  await ops.storeDraftSaveNow(message('newer', { emailId }))
+  const [stored] = await queue.listOutbox()
+  expect(stored?.payloadJson.match(/same words/g)).toHaveLength(1)
+  request.release()
+})
+
 test('the answer to a save comes with the files of that save, and a cache that fails makes no second draft', async () => {
   const { upload, bridge, onServer, box, backend } = await openComposer()
   bridge.applyLocalDraftWrite = () => Promise.reject(new Error('disk full'))

@@ -2,6 +2,7 @@
 // answer nobody here knows that draft: another upload would make a second one, and a send or a discard would leave it
 // behind. So it is looked for by what was uploaded.
 
+import { isDeepStrictEqual } from 'node:util'
 import type { Clock } from '#main/foundation/clock.ts'
 import { VURaziError } from '#main/foundation/http/errors.ts'
 import { MailApiError } from '#main/mail-api/mail-api-error.ts'
@@ -29,10 +30,13 @@ export const uploadNotingLoss = async <Saved>(
 ): Promise<Saved> => {
   const { emailId, draftId } = data
   const uploaded = { data, since: clock.now() }
+  const earlier = (emailId && unansweredDrafts.get(emailId)) || []
+  // Each save is stored with these texts, and a draft can be tried again all night.
+  const isRepeated = earlier.some(other => isDeepStrictEqual(other.data, data))
   // The draft of an earlier lost answer may have this text soon.
-  const isNoted = emailId && (!draftId || unansweredDrafts.has(emailId))
+  const isNoted = emailId && !isRepeated && (!draftId || earlier.length > 0)
   // Noted before the answer: newer saves are stored meanwhile, and the process may end.
-  if (isNoted) unansweredDrafts.set(emailId, [...(unansweredDrafts.get(emailId) ?? []), uploaded])
+  if (isNoted) unansweredDrafts.set(emailId, [...earlier, uploaded])
   try {
     const saved = await upload()
     if (emailId) unansweredDrafts.delete(emailId)
