@@ -28,21 +28,21 @@ test.each(['quit', 'kill'] as const)(
     const { emailId } = await dataOf(app.page().evaluate(data => vedovudBridge.mail.upsertDraft(data), draft))
     await requests.waitFor(SAVE_ROUTE)
     await app.page().evaluate(
-      async data => {
+      data => {
         for (const subject of ['Words two', 'Words three'])
           void vedovudBridge.mail.upsertDraft({ ...data, subject })
-        // Calls arrive in order, so both saves are waiting by its answer.
-        await vedovudBridge.mail.getProviderHealth()
       },
       { ...draft, emailId },
     )
+    const readPending = () =>
+      dataOf(app.page().evaluate(id => vedovudBridge.mail.getPendingDraft(id), emailId))
+    await waitFor('the newest words', async () => (await readPending())?.payload.subject === 'Words three')
     await app.process()[end]()
 
     const held = Promise.withResolvers<void>()
     faults.plan(SAVE_ROUTE, { heldUntil: held.promise })
     await app.startAgain()
-    const pending = await dataOf(app.page().evaluate(id => vedovudBridge.mail.getPendingDraft(id), emailId))
-    expect(pending?.payload.subject).toBe('Words three')
+    expect((await readPending())?.payload.subject).toBe('Words three')
     held.resolve()
     const readSubjects = () =>
       gmail.messages.flatMap(message =>
