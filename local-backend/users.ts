@@ -1,3 +1,5 @@
+// The users of the backend, and which of them a request may reach.
+
 import { randomUUID } from 'node:crypto'
 import { type ChosenModel, textModel } from './ai/chosen-model.ts'
 import { imapLogins } from './mail/imap/imap-logins.ts'

@@ -1,3 +1,5 @@
+// Takes pictures of the application's screens for the README and for `npm start` without a display.
+
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { waitFor } from '#tests/support/wait-for.ts'

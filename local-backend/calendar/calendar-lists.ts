@@ -1,3 +1,5 @@
+// Lists accounts and calendars, and changes their colours.
+
 import { isValidHexColor } from '#shared/calendar/constants.ts'
 import { type Answer, json, refusal } from '../answers.ts'
 import { accountTroubles } from '../mail/accounts.ts'

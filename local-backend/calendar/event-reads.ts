@@ -1,3 +1,5 @@
+// Lists and searches events.
+
 import { calendarSearchTerms } from '#shared/calendar/event-search.ts'
 import { accountTroubles, calendarTroubles } from '../mail/accounts.ts'
 import { calendarRefusal } from './calendar-refusal.ts'

@@ -1,3 +1,5 @@
+// Creates, changes, deletes and forwards events, and mails the changes to the guests.
+
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { plainToHtml } from '#shared/mail/plain-html.ts'
 import type { RecurringScope } from '#shared/types/calendar-event.ts'

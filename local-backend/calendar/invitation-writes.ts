@@ -1,3 +1,5 @@
+// Answers invitations, copies meetings from mail into the calendar, and proposes other times.
+
 import { randomUUID } from 'node:crypto'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import type { InvitationAnswer } from '#shared/types/calendar-event.ts'

@@ -1,3 +1,5 @@
+// The records of calendars and events, as they are stored in memory.
+
 import type { GuestPermissions } from '#shared/calendar/guest-permissions.ts'
 import type {
   AttendeeResponse,

@@ -1,3 +1,5 @@
+// The connected accounts of a user, with their settings and the troubles that tests can give them.
+
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { Refusal } from '../answers.ts'
 import { keptRecords, keptValue } from '../store/kept.ts'

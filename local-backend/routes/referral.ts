@@ -1,3 +1,5 @@
+// The campaign in which the user invites other people to Vedovud.
+
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'

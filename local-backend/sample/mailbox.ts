@@ -1,3 +1,5 @@
+// Generates a whole sample mailbox: its folders, and conversations with their ids and places.
+
 import { foldersOf, GROUP_FOLDER, type OwnFolders, type Place } from './folders.ts'
 import { SAMPLE_GROUP } from './identities.ts'
 import { idMaker } from './ids.ts'

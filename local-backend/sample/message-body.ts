@@ -1,3 +1,5 @@
+// Writes the text and the HTML of sample messages, with quotes and pictures.
+
 import { escapeHtml } from '#shared/mail/plain-html.ts'
 import type { SampleMessage } from './records.ts'
 

@@ -1,3 +1,5 @@
+// The records of the sample mail. The local backend uses them for all mail that it has in memory.
+
 import type { Language } from './languages/language.ts'
 
 export type SampleContact = Readonly<{ name: string; address: string }>

@@ -1,3 +1,5 @@
+// Creates all data of a sample user. The options decide how much mail there is and how it looks.
+
 import { SAMPLE_IMAP_LOGIN, SAMPLE_SHARED_MAILBOX } from './identities.ts'
 import { createMailbox } from './mailbox.ts'
 import { Random } from './random.ts'

@@ -1,3 +1,5 @@
+// Books and cancels times of booking links.
+
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { sameEmail } from '#shared/mail/addresses.ts'

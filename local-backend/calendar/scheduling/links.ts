@@ -1,3 +1,5 @@
+// Lists and changes the user's booking links and their weekly hours.
+
 import { randomUUID } from 'node:crypto'
 import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { calendarRefusal } from '../calendar-refusal.ts'

@@ -1,3 +1,5 @@
+// Reads, changes and proposes the categories into which the assistant sorts mail.
+
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { MAX_CATEGORIES } from '#shared/types/email-brain.ts'

@@ -1,3 +1,5 @@
+// The skills that the user has written for the agent: lists, uploads, schedules and removes them.
+
 import { unzipSync } from 'fflate'
 import { z } from 'zod'
 import { projectFiles } from '../../agent/project-files.ts'

@@ -1,3 +1,5 @@
+// Reads and corrects what the assistant has learned about the user.
+
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { assistantRoute } from '../../ai/assistant-route.ts'

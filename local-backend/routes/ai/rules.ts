@@ -1,3 +1,5 @@
+// Previews and stores the rules of the assistant, and lists what they have done.
+
 import { z } from 'zod'
 import { sameEmail } from '#shared/mail/addresses.ts'
 import { RULE_RUN_MODES } from '#shared/types/email-rules.ts'

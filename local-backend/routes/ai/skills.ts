@@ -1,3 +1,5 @@
+// The skills for mail: lists, installs, schedules and removes them.
+
 import { z } from 'zod'
 import { ruleRuns } from '../../agent/rules/rule-runs.ts'
 import { ruleRefusal, type SmartRule, smartRules } from '../../agent/rules/smart-rules.ts'

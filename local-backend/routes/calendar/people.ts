@@ -1,3 +1,5 @@
+// Reads other people's calendars and free times, and shares the user's calendars.
+
 import { ok } from '../../answers.ts'
 import { calendarRefusal } from '../../calendar/calendar-refusal.ts'
 import { calendarRoute } from '../../calendar/calendar-route.ts'

@@ -1,3 +1,5 @@
+// The change feed, from which clients update their cached Gmail and Outlook mail.
+
 import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
 import { assertProviderAdmits } from '../../mail/accounts.ts'

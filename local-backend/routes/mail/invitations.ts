@@ -1,3 +1,5 @@
+// Answers invitations in Gmail and Outlook mail, and copies their meetings into the calendar.
+
 import { z } from 'zod'
 import { type Answer, json, ok, refusal } from '../../answers.ts'
 import type { Calendar } from '../../calendar/calendar.ts'

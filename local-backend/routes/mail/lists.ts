@@ -1,3 +1,5 @@
+// Lists the messages or conversations of a folder page by page, and reports its changes.
+
 import { z } from 'zod'
 import { type Answer, json } from '../../answers.ts'
 import { parseJson, readShape } from '../../http/request.ts'

@@ -1,3 +1,5 @@
+// The request with which clients wait for new mail and notifications.
+
 import { z } from 'zod'
 import { json } from '../../answers.ts'
 import { type MailboxChange, mailboxes } from '../../mail/mailboxes.ts'

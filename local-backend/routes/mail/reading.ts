@@ -1,3 +1,5 @@
+// Reads messages and conversations with their text.
+
 import { z } from 'zod'
 import { ok } from '../../answers.ts'
 import { inMailbox, OfMailbox, OfMessage, withMessage } from '../../mail/asked-mailbox.ts'
