@@ -14,7 +14,7 @@ const dateWord = (locale: string, date: number, part: 'month' | 'weekday'): stri
 }
 
 /**
- * Returns a function that fills in the placeholders of a conversation's texts, with the same words in each.
+ * Returns a function that fills the placeholders in the texts of a conversation, always with the same words.
  */
 export const wording = (random: Random, { locale }: Language, date: number): ((text: string) => string) => {
   const day = new Date(date)

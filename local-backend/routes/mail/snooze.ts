@@ -16,7 +16,7 @@ const PageQuery = OfAccount.extend({
   limit: z.coerce.number().int().positive().default(50),
 })
 
-/** Finds the account of a request, which has to name both its id and its provider. */
+/** Answers for the account of a request, which has to name both its id and its provider. */
 const inAccount = (
   store: UserStore,
   { account_id: accountId, platform: provider }: z.infer<typeof OfAccount>,
