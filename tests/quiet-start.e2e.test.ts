@@ -2,6 +2,8 @@
 
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { findBrowser } from '#platform/browser/find-browser.ts'
 import { afterUse } from './support/after-use.ts'
@@ -40,9 +42,27 @@ const startUsualBrowser = (environment: NodeJS.ProcessEnv): void => {
   })
 }
 
+/** A browser also calls its search engine at each start if that is its maker's. Debian's newer ones have another. */
+const folderWithMakersSearch = (): string => {
+  const folder = temporaryFolder()
+  const profile = join(folder, 'browser', 'Default')
+  const search = {
+    short_name: 'Google',
+    keyword: 'google.com',
+    url: 'https://www.google.com/search?q={searchTerms}',
+  }
+  mkdirSync(profile, { recursive: true })
+  writeFileSync(
+    join(profile, 'Preferences'),
+    JSON.stringify({ default_search_provider_data: { template_url_data: search } }),
+  )
+  return folder
+}
+
 test('the application calls nobody on the web by itself', async () => {
   const [application, usual] = [await startProxy(), await startProxy()]
-  const { signIn } = await createMailScreen({ messagesPerMailbox: 1 }, application.environment)
+  const environment = { ...application.environment, VEDOVUD_USER_DATA_DIR: folderWithMakersSearch() }
+  const { signIn } = await createMailScreen({ messagesPerMailbox: 1 }, environment)
   await signIn()
   startUsualBrowser(usual.environment)
   await expect.poll(() => [...usual.called]).toContain(LAST_CALLED)

@@ -24,7 +24,8 @@ const UNWANTED_FEATURES = [
   'BackgroundResourceFetch',
   // The UI reaches the main process over a loopback address.
   'LocalNetworkAccessChecks',
-  // Both contact the browser's maker at each start.
+  // These three contact the browser's maker at each start, the first only where the maker's search engine is chosen.
+  'AimEnabled',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'Translate',
@@ -33,15 +34,18 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxAimPopup',
 ]
 
-/** An address that leads nowhere. Browsers refuse this port, so not even the name is looked up. */
-const NOWHERE = 'http://nowhere.invalid:9'
+/** An address that leads nowhere. Browsers refuse this port, and look for such a name on this computer alone. */
+const NOWHERE = 'http://nowhere.localhost:9'
 
 const FLAGS = [
   `--class=${WINDOW_CLASS}`,
-  // No switch keeps the browser from asking its maker for accounts and for parts of its own, so these addresses lead
-  // nowhere.
+  // No switch keeps the browser from asking its maker for accounts, for parts of its own and, as Chromium 150 does, for
+  // push messages, so these addresses lead nowhere.
   `--component-updater=url-source=${NOWHERE}/`,
   `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
+  `--gcm-checkin-url=${NOWHERE}`,
+  `--gcm-mcs-endpoint=${NOWHERE}`,
+  `--gcm-registration-url=${NOWHERE}`,
   '--disable-background-networking',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
