@@ -26,13 +26,13 @@ const projectRules = [
   {
     name: 'no-cycles',
     comment:
-      'Files in a cycle can be read, tested and loaded only together: move what they share, types too, into a leaf file.',
+      'Files in a cycle can only be read, tested and loaded together: move what they share, also types, into a file of its own.',
     from: {},
     to: { circular: true },
   },
   {
     name: 'resolvable',
-    comment: 'An import that leads nowhere fails only when its file is loaded.',
+    comment: 'This import leads nowhere, which would otherwise show only when the file is loaded.',
     from: {},
     // The one exception holds types only and has no entry of its own.
     to: { couldNotResolve: true, pathNot: '^devtools-protocol' },
@@ -61,7 +61,7 @@ const processRules = [
   },
   {
     name: 'platform-knows-no-mail',
-    comment: 'The desktop runtime lies below the application: what it needs of it comes in as an argument.',
+    comment: 'The desktop runtime must not depend on the application: pass in what it needs as an argument.',
     from: { path: '^src/platform/', pathNot: TESTS },
     to: { path: [PROCESSES, '^shared/(mail|calendar)/'] },
   },
@@ -82,7 +82,7 @@ const processRules = [
   {
     name: 'proxies-know-no-page',
     comment:
-      'The store proxies run in the main process, and their exception holds for the database thread alone.',
+      'The store proxies run in the main process: of the other processes they may import only the database thread.',
     from: { path: STORE_PROXIES },
     to: { path: '^src/(bridge|renderer)/' },
   },
@@ -99,7 +99,7 @@ const mainRules = [
     const higher = MAIN_LAYERS.slice(index + 1).flat()
     return {
       name: `main-layer-${layer.join('-')}`,
-      comment: `This layer has to work without those above it (${higher.join(', ')}): take what it needs of them as an argument.`,
+      comment: `This layer must not depend on those above it (${higher.join(', ')}): pass in what it needs from them as an argument.`,
       from: { path: foldersIn(MAIN, layer), pathNot: TESTS },
       to: { path: foldersIn(MAIN, higher) },
     }
@@ -117,20 +117,19 @@ const pageRules = [
   {
     name: 'page-core-is-lowest',
     comment:
-      'Every screen stands on core/, so it knows none of them: let the higher code fill a port in core/ports/.',
+      'Every screen uses core/, so core/ must not depend on any: define a port in core/ports/, which the screen provides.',
     from: { path: `${PAGE}core/`, pathNot: TESTS },
     to: { path: PAGE, pathNot: foldersIn(PAGE, ['core', 'styles']) },
   },
   {
     name: 'page-controls-know-no-feature',
-    comment:
-      'Shared controls serve every feature, so they know neither one nor app/: use props, slots or a port.',
+    comment: 'Shared controls must not depend on a feature or on app/: use props, slots or a port.',
     from: { path: foldersIn(PAGE, ['components', 'composables']), pathNot: TESTS },
     to: { path: PAGE, pathNot: foldersIn(PAGE, ['core', 'components', 'composables', 'styles']) },
   },
   {
     name: 'page-features-know-no-app',
-    comment: 'app/ puts the features together, so none may depend on it: ask through a port in core/ports/.',
+    comment: 'app/ puts the features together, so none may depend on it: use a port in core/ports/.',
     from: { path: FEATURE, pathNot: TESTS },
     to: { path: [`${PAGE}app/`, `${PAGE}main\\.ts$`] },
   },

@@ -64,7 +64,7 @@ test('kept up, it shows a fresh inbox, survives a second start, gets new mail, s
   expect(readdirSync(profile)).not.toContain('left-over')
 
   const second = await npmStart(home).ended
-  expect(second).toEqual({ exitCode: 0, output: expect.stringContaining('running already') })
+  expect(second).toEqual({ exitCode: 0, output: expect.stringContaining('already running') })
 
   await withMainWindow(Number(port), async page => {
     await findRows(page).filter({ hasText: 'Invitation: Design review' }).waitFor()

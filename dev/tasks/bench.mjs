@@ -44,6 +44,4 @@ for (const name of chosen) {
   if (await runBench(name)) process.exitCode = 1
 }
 if (!word)
-  console.log(
-    `\nMore about one thing: npm run bench -- ${ALL.filter(name => !FIGURES.includes(name)).join(' | ')}`,
-  )
+  console.log(`\nOther benches: npm run bench -- ${ALL.filter(name => !FIGURES.includes(name)).join(' | ')}`)

@@ -25,12 +25,12 @@ test('wrong messages are reported as faults, and missing ones are listed', () =>
     ]),
   )
   expect(faults).toEqual([
-    'reader.vue shows mail.cc, which en-US lacks',
+    'reader.vue shows mail.cc, which is missing in en-US',
     'de-DE: the keys of the bundle are not sorted',
-    'de-DE: main.quit is read by the main process, which knows no plural forms and no escapes',
+    'de-DE: main.quit is read by the main process, which supports no plural forms and no escapes',
     'de-DE: mail.from has other placeholders than en-US: Von {nome}',
-    'de-DE: en-US lacks mail.to',
-    'de-DE: vivazaviz.description is read by the main process, which knows no plural forms and no escapes',
+    'de-DE: mail.to does not exist in en-US',
+    'de-DE: vivazaviz.description is read by the main process, which supports no plural forms and no escapes',
   ])
   expect([...missing.values()]).toEqual([[], ['mail.count'], ['main.quit', 'vivazaviz.description']])
 })
@@ -39,7 +39,7 @@ test('only Arabic has four plural forms', () => {
   const count = 'One | {n} messages | {n} messages | {n} messages'
   const bundles = { 'en-US': english, 'ar-EG': { mail: { count } }, 'ru-RU': { mail: { count } } }
   expect(compareMessages(bundles).faults).toEqual([
-    `ru-RU: mail.count has more plural forms than the 3 that can show: ${count}`,
+    `ru-RU: mail.count has more than 3 plural forms: ${count}`,
   ])
 })
 
@@ -83,8 +83,8 @@ Left out: \`mail.militaryDraft\`. Placeholders such as \`{name}\` stay.
     'de-DE': { mail: { drafts: 'ENTWÜRFE', saved: 'Konzept gespeichert' } },
   }
   expect(compareMessages(bundles, new Map(), glossary).faults).toEqual([
-    'ko-KR: mail.drafts has another word for "draft" than 초안, 임시 저장: 두 계정의 임시 메일',
-    'ko-KR: mail.drafts has another word for "mailbox" than 메일함: 두 계정의 임시 메일',
-    'de-DE: mail.saved has another word for "draft" than entwurf, entwürf: Konzept gespeichert',
+    'ko-KR: mail.drafts should say 초안 or 임시 저장 for "draft": 두 계정의 임시 메일',
+    'ko-KR: mail.drafts should say 메일함 for "mailbox": 두 계정의 임시 메일',
+    'de-DE: mail.saved should say entwurf or entwürf for "draft": Konzept gespeichert',
   ])
 })

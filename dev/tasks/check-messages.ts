@@ -24,7 +24,7 @@ export const compareMessages = (
   const english = flattenMessages(bundles[ENGLISH] ?? {})
 
   for (const [key, path] of usedKeys)
-    if (!english.has(key)) faults.push(`${path} shows ${key}, which ${ENGLISH} lacks`)
+    if (!english.has(key)) faults.push(`${path} shows ${key}, which is missing in ${ENGLISH}`)
 
   for (const [locale, bundle] of Object.entries(bundles)) {
     const messages = flattenMessages(bundle)
@@ -32,19 +32,17 @@ export const compareMessages = (
     for (const name of unsortedIn(bundle)) faults.push(`${locale}: the keys of ${name} are not sorted`)
     for (const [key, message] of messages) {
       const original = english.get(key)
-      if (original === undefined) faults.push(`${locale}: ${ENGLISH} lacks ${key}`)
+      if (original === undefined) faults.push(`${locale}: ${key} does not exist in ${ENGLISH}`)
       else if (placeholdersOf(message) !== placeholdersOf(original))
         faults.push(`${locale}: ${key} has other placeholders than ${ENGLISH}: ${message}`)
       if (message.split('|').length > mostForms)
-        faults.push(`${locale}: ${key} has more plural forms than the ${mostForms} that can show: ${message}`)
+        faults.push(`${locale}: ${key} has more than ${mostForms} plural forms: ${message}`)
       if (original !== undefined && !leftOut.has(key))
         for (const { name, lookedFor } of findOtherWords(terms.get(locale) ?? [], original, message))
-          faults.push(
-            `${locale}: ${key} has another word for "${name}" than ${lookedFor.join(', ')}: ${message}`,
-          )
+          faults.push(`${locale}: ${key} should say ${lookedFor.join(' or ')} for "${name}": ${message}`)
       if (READ_BY_MAIN_PROCESS.test(key) && /\||\{'/.test(message))
         faults.push(
-          `${locale}: ${key} is read by the main process, which knows no plural forms and no escapes`,
+          `${locale}: ${key} is read by the main process, which supports no plural forms and no escapes`,
         )
     }
     missing.set(

@@ -28,7 +28,7 @@ try {
   console.log(`${archive} (${(size / 1e6).toFixed(1)} MB)\n${feed}`)
   if (!signingKey)
     console.log(
-      'Unsigned: no application will update to it, and it will never update itself. VEDOVUD_SIGNING_KEY_FILE names the key.',
+      'Not signed, so no application updates to it, and it never updates itself. To sign it, set VEDOVUD_SIGNING_KEY_FILE.',
     )
 } finally {
   rmSync(staging, { recursive: true, force: true })

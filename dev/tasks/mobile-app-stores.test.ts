@@ -14,5 +14,7 @@ test('a build without all settings offers no mobile app, and one whose link is t
     expect(createMobileAppStores({ ...SETTINGS, [name]: '' })).toEqual([])
   const withLink = (link: string) => () => createMobileAppStores({ ...SETTINGS, link })
   expect(withLink('go.viri.example/')).not.toThrow()
-  expect(withLink('go.viri.example/a')).toThrow(/has 123 characters, and its code holds 122\. Shorten "link"/)
+  expect(withLink('go.viri.example/a')).toThrow(
+    /has 123 characters, but its QR code has room for 122\. Shorten "link"/,
+  )
 })

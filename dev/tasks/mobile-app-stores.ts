@@ -73,7 +73,7 @@ export const createMobileAppStores = (settings: MobileAppSettings): readonly Mob
     const address = linkWith(parameters)
     if (address.length > MOST_CHARACTERS)
       throw new Error(
-        `The link to the mobile app has ${address.length} characters, and its code holds ${MOST_CHARACTERS}. ` +
+        `The link to the mobile app has ${address.length} characters, but its QR code has room for ${MOST_CHARACTERS}. ` +
           `Shorten "link" in src/renderer/mobile-app.json: ${address}`,
       )
     return {

@@ -61,7 +61,7 @@ await using application = launchApplication({ profile, variables })
 // On a signal the application quits first, so that this process can clean up.
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, application.quit)
 const endedEarly = application.exitCode.then(code => {
-  throw new Error(`${application.lastOutput()}\nVedovud has ended with code ${code}.`)
+  throw new Error(`${application.lastOutput()}\nVedovud ended with code ${code}.`)
 })
 
 const taken = withMainWindow(debugPort, async page => {

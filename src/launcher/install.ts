@@ -74,7 +74,7 @@ const install = async (): Promise<void> => {
     `Vedovud ${version} is installed. Start it from the menu, or with: ${words.includes(' ') ? `"${words}"` : words}`,
   )
   if (!isRegistered)
-    console.log('Its links will not work: install xdg-utils, and run this again. The reason stands above.')
+    console.log('Its links will not work: install xdg-utils, and run this again. See the output above.')
   if (!findBrowser())
     console.log(
       'Vedovud cannot open a window yet: install a current Chromium, Chrome or Edge, but not as a snap. On Debian: sudo apt-get install chromium',
