@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
-test('the mail screen has no serious fault of accessibility, in light and dark', async () => {
+test('the mail screen has no serious accessibility problems, in light and dark', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 30, isLifelike: true })
   const page = screen.app.page()
   const expectNoFaults = async () => {

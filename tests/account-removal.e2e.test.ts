@@ -5,10 +5,10 @@ import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-test('each empty mailbox is named once, and order and removal outlive a killed process', async () => {
+test('a notice names each empty mailbox once, and the order and removal of mailboxes survive a kill', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 0 } })
   const mail = app.backend.store.of(mailboxes)

@@ -10,12 +10,12 @@ import { endpointOf, trustTestAuthority } from './support/mail-servers/mail-cred
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const COMPLETE = 'POST /api/oauth/bind/complete'
 
-test('a consent in the browser brings the mailbox and its mail, by link and with the link lost', async () => {
+test('a consent in the browser adds the mailbox and its mail, also when the link back is lost', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 5 })
   const { app } = screen
   const { faults, requests, store } = app.backend
@@ -50,7 +50,7 @@ test('a consent in the browser brings the mailbox and its mail, by link and with
   expect(requests.to(COMPLETE).map(request => 'via' in (request.json() as object))).toEqual([false, true])
 })
 
-test('an IMAP mailbox is connected with its password, which no file then holds', async () => {
+test('an IMAP mailbox is connected with its password, which is then in no file', async () => {
   trustTestAuthority()
   const account = mailAccount()
   const { address, password } = account

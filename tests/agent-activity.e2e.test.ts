@@ -4,7 +4,7 @@ import { json } from '#local-backend/answers.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
-test('the rail marks what the agent has done unseen, also after a restart without its server', async () => {
+test('the rail marks what the agent has done unseen, also after a restart without the server', async () => {
   const screen = await startMailScreen()
   const { app } = screen
   const isAway = Promise.withResolvers<void>()

@@ -14,7 +14,7 @@ import { SEND_ROUTE } from './support/queue/open-composer.ts'
 
 const [MAIL, MEETING] = ['Answer.vedovud', 'Meeting.qorcal']
 
-/** With a record of all that reaches Priya. */
+/** Opens the agent's home, and records everything that reaches Priya. */
 const openHome = async () => {
   const screen = await createMailScreen({ isLifelike: true })
   const { store, faults, requests } = screen.app.backend
@@ -49,7 +49,7 @@ const openHome = async () => {
   }
 }
 
-test('a to-do that the agent takes over ends with one mail and one event, though the line breaks and the application is killed', async () => {
+test('a to-do that the agent takes over makes one mail and one event, although the connection breaks and the application is killed', async () => {
   const home = await openHome()
   const {
     app,
@@ -76,7 +76,7 @@ test('a to-do that the agent takes over ends with one mail and one event, though
   await openFile(MAIL)
   await mail().getByRole('textbox', { name: 'Message', exact: true }).focus()
   await page().keyboard.type('Bring a coat. ')
-  // The project learns nothing of what becomes of its files before the application is killed.
+  // Keeps the changes of the project's files from the server until the application is killed.
   const isHeld = Promise.withResolvers<void>()
   faults.plan(SEND_ROUTE, { heldUntil: isHeld.promise })
   await mail().getByRole('button', { name: 'Send', exact: true }).click()

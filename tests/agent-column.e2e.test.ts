@@ -5,7 +5,7 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen, startMailScreen } from './support/app/mail-screen.ts'
 
-test('the column speaks of the open message, and nothing of it is left for the next user', async () => {
+test('the column is about the open message, and the next user sees nothing of it', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail } = screen
   const agent = app.backend.store.of(scriptedAgent)
@@ -56,7 +56,7 @@ test('the column speaks of the open message, and nothing of it is left for the n
   expect([await widthOf(), await box.inputValue()]).toEqual([width, ''])
 })
 
-test('unsent words outlive the column, and a conversation goes on there and on the screen of the agent', async () => {
+test("unsent text is kept when the column closes, and a conversation can go on there or on the agent's screen", async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   const agent = screen.app.backend.store.of(scriptedAgent)
   agent.conduct.isLifelike = false
@@ -66,7 +66,7 @@ test('unsent words outlive the column, and a conversation goes on there and on t
 
   await press('Assistant')
   await box().waitFor()
-  // Elsewhere each letter would do something to the open message.
+  // Without the focus in the prompt, each letter would be a shortcut for the open message.
   await page().keyboard.type('ti')
   await press('New conversation')
   await page().keyboard.type('de')
@@ -93,7 +93,7 @@ test('unsent words outlive the column, and a conversation goes on there and on t
   expect(agent.projects.all().flatMap(({ id }) => agent.projects.messagesOf(id))).toHaveLength(8)
 })
 
-test('the agent asks again when it has refused an answer, and what the user has written is still there', async () => {
+test("the agent asks again when it has refused an answer, and the user's text is still there", async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   const { conduct } = screen.app.backend.store.of(scriptedAgent)
   conduct.isLifelike = false

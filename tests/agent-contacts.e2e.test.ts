@@ -1,4 +1,4 @@
-// The agent reads strangers' mail, and what it writes can come from there: the mere sight of it must not call anybody.
+// The agent reads strangers' mail, so what it writes can come from them. Showing it must not contact any server.
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -14,7 +14,7 @@ declare const vedovudBridge: VedovudBridge
 
 const PLACES = ['page', 'draft', 'deck', 'document', 'file'] as const
 
-/** Asks the server for everything that a page can ask for. */
+/** A page that requests everything that a page can load. */
 const callingPage = (server: string): string => `<!doctype html><html><head>
 <link rel="stylesheet" href="http://${server}/style">
 <style>@font-face { font-family: far; src: url(http://${server}/font) } h1 { font-family: far }</style>
@@ -29,7 +29,7 @@ const callingPage = (server: string): string => `<!doctype html><html><head>
 <script>document.forms[0].submit()</script>
 <script src="http://${server}/script"></script></body></html>`
 
-test('pages, slides, documents and files of the agent call nobody, but for pictures that the user allows', async () => {
+test('pages, slides, documents and files of the agent contact no server, except for pictures that the user allows', async () => {
   const calls = new Set<string>()
   const { server, port } = await startWebServer((request, response) => {
     calls.add(`${request.url}`)
@@ -87,7 +87,7 @@ test('pages, slides, documents and files of the agent call nobody, but for pictu
     const content = frame.last().contentFrame()
     await content.getByRole('heading', { name: 'Tides' }).waitFor()
     await expect.poll(() => content.locator('html').evaluate('document.readyState')).toBe('complete')
-    // Without it, browsers lay a page out by the rules of their first years.
+    // Without a doctype, browsers would use their old layout rules.
     expect(await content.locator('html').evaluate('document.compatMode')).toBe('CSS1Compat')
   }
   const showAll = async () => {

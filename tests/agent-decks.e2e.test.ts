@@ -24,7 +24,7 @@ const openAgent = async () => {
     store,
     agent: store.of(scriptedAgent),
     backend: origins.default,
-    /** In the side pane. */
+    /** The slide in the side pane. */
     slide: () => page.getByTitle(/^Preview \d+ \/ \d+$/).last(),
     button: (name: string) => page.getByRole('button', { name, exact: true }),
   }
@@ -86,13 +86,13 @@ test('the pane follows the agent through a long deck, and keeps the slide that t
 
   await page.getByText('1 / 40', { exact: true }).waitFor()
   await heading('Span 1').waitFor()
-  // The deck's shared script has run, and its own picture is there.
+  // The number comes from the deck's shared script, and the picture from the deck.
   await slide().contentFrame().getByText('1', { exact: true }).waitFor()
   const picture = slide().contentFrame().getByAltText('The span')
   await expect.poll(() => picture.evaluate(image => Reflect.get(image, 'naturalWidth'))).toBeGreaterThan(100)
 })
 
-test('no slide and no document gets out of its frame, and what is being written runs nothing', async () => {
+test('no slide and no document gets out of its frame, and one that is still being written runs no scripts', async () => {
   const { agent, store, backend, newChat, ask, page, box, slide, button } = world
   const { place, visits } = await openWatchedServer()
   const text = 'The code is 4711.'
@@ -154,7 +154,7 @@ test('no slide and no document gets out of its frame, and what is being written 
     }
     const isPressed = () => page.evaluate('spy.isPressed')
     await typeInBox()
-    // A press lets it take the focus, until the user turns to something else.
+    // After a click the slide can take the focus, until the user turns to something else.
     await page
       .getByTitle(/^Preview/)
       .last()
@@ -164,7 +164,7 @@ test('no slide and no document gets out of its frame, and what is being written 
     await expect.poll(isPressed).toBe(false)
     await typeInBox()
   }
-  // A press lets a page open windows. The application closes them before they load anything.
+  // After a click a page can open windows. The application closes them before they load anything.
   const before = (await heard()).length
   await page
     .getByTitle('Preview', { exact: true })
@@ -179,7 +179,7 @@ test('no slide and no document gets out of its frame, and what is being written 
   await button('Close').click()
 })
 
-test('a slide that objects to its own end neither stays nor closes the window', async () => {
+test('a slide that tries to prevent its closing neither stays nor closes the window', async () => {
   const { agent, ask, page, slide, button } = world
   const content = `<!doctype html><h1></h1><script>
     document.querySelector('h1').textContent = performance.getEntriesByType('navigation')[0].type
@@ -204,13 +204,13 @@ test('a slide that objects to its own end neither stays nor closes the window', 
   await button('Close').click()
 })
 
-test('a slide whose script never ends does not keep the others from showing', async () => {
+test('a slide with an endless script does not keep the others from showing', async () => {
   const { agent, ask, page, slide, button } = world
   const slides = ['Low water', 'High water'].map((title, index) => ({
     path: `Tides.slides/slides/0${index + 1}.html`,
     content: `<h1>${title}</h1>`,
   }))
-  // What a page posts leaves it only when its script pauses.
+  // Messages leave a page only when its script pauses.
   const endless = `<script>parent.postMessage('endless', '*'); setTimeout(() => { for (;;); }, 50)</script>`
   agent.scenes.push({
     name: 'tides',
@@ -251,7 +251,7 @@ test('beside the mail a deck opens in a dialog, which one Escape closes, also fr
   const slide = dialog.getByTitle('Preview 3 / 3')
   await slide.contentFrame().getByRole('heading', { name: 'Pier 3' }).waitFor()
   await slide.click()
-  // Nobody confirms this press: the frame that gets it goes with the dialog.
+  // This key press is never confirmed, because the frame that gets it is removed with the dialog.
   page.keyboard.press('Escape').catch(() => undefined)
   await dialog.waitFor({ state: 'detached' })
   await column.waitFor()

@@ -1,4 +1,4 @@
-// What the agent delivers in a conversation, and what the user does with it there.
+// Files that the agent delivers in a conversation, and what the user can do with them there.
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -36,7 +36,7 @@ test('delivered files open beside the conversation, a skill is added once, and n
   await page().getByText('“Gone.md” could not be opened').waitFor()
   for (const name of Object.keys(addresses))
     await deliveredFile(name).getByRole('button', { name: 'Open', exact: true }).click()
-  // Pages open one after the other, so the next one would be one of those.
+  // Pages open one after another, so a page that must not open would have come before this one.
   await deliveredFile('photos.zip').getByRole('button', { name: 'Open', exact: true }).click()
   expect(await screen.browser.nextPage()).toMatch(/^http.*photos\.zip/)
 

@@ -32,7 +32,7 @@ test('a prompt is posted where the user has addressed it, from the home and in a
     sender: chat.me,
   })
   await agent.transcript().getByText('The model is dry', { exact: true }).waitFor()
-  // A prompt for the running turn could be addressed to nobody.
+  // A prompt for a running turn cannot be addressed to anybody else.
   await agent.untilAnswered()
 
   faults.plan(DIRECT_MESSAGES, { answer: refusal(404, 'member_not_found', 'There is no such member') })

@@ -5,13 +5,13 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 
 const ROSTER = 'GET /api/v1/skills/me/projects/{id}/files'
 
-test('what the agent delivers can be read beside the conversation, also once its addresses have ended', async () => {
+test('delivered documents can be read beside the conversation, also after their addresses have expired', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   const { store, requests } = screen.app.backend
   const { open, ask, page, deliveredFile, sidePane, untilAnswered } = agentScreen(screen)
   await open()
   await ask('files')
-  // The list of files is read anew at the end of a turn.
+  // The list of files is read again at the end of a turn.
   await untilAnswered()
   const openFile = async (name: string) => {
     await deliveredFile(name).getByRole('button', { name: 'Open', exact: true }).click()

@@ -11,7 +11,7 @@ const SCHEDULE_ROUTE = 'POST /api/vu-zodar/emails/schedule-send'
 const SECRET =
   '<vedovud-attachment><vedovud-attachment-name>a</vedovud-attachment-name><vedovud-attachment-url>private://files/secret</vedovud-attachment-url></vedovud-attachment>'
 
-test('a quoted mail attaches nothing, and a delivery that nobody can confirm is never repeated', async () => {
+test('a quoted mail cannot attach files, and a send without a clear answer is never repeated', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { gmail, app } = screen
   const { requests, faults } = app.backend
@@ -60,7 +60,7 @@ test('a quoted mail attaches nothing, and a delivery that nobody can confirm is 
     await expect.poll(() => notice.count()).toBe(index + 1)
     expect(await cards.editor().textContent()).toContain('Two. ')
   }
-  // The server has put the draft away with the first send. Its words must not be lost if that has not arrived.
+  // The server has removed the draft with the first send. Its text must not be lost if that message has not arrived.
   expect(drafts()).toEqual([])
   await cards.button('Close').click()
   await expect.poll(drafts).toHaveLength(1)
@@ -97,7 +97,7 @@ test('a draft says that it is scheduled when the application ended before the se
   const { headers, body } = await requests.waitFor(SCHEDULE_ROUTE)
   await app.process().kill()
 
-  // It has been on its way, and arrives now.
+  // The request that was on its way arrives now.
   const { cookie = '', 'content-type': type = '' } = headers
   const late = { method: 'POST', headers: { cookie, 'content-type': type }, body: new Uint8Array(body) }
   const answer = await fetch(`${origins.default}${SCHEDULE_ROUTE.slice('POST '.length)}`, late)

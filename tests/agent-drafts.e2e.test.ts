@@ -14,7 +14,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const QUOTE = '#vedovud-reference-message-container'
@@ -56,7 +56,7 @@ const openCards = async () => {
   }
 }
 
-test('an answer becomes one draft of the mailbox, which goes on after a kill; a new mail can move', async () => {
+test('a reply becomes one draft in the mailbox, which can be continued after a kill; a new mail can change its mailbox', async () => {
   const cards = await openCards()
   const { letter, gmail, drafts, draftText, requests, faults, app } = cards
   cards.deliver('Answer.vedovud', {
@@ -109,7 +109,7 @@ test('an answer becomes one draft of the mailbox, which goes on after a kill; a 
   await expect.poll(drafts).toEqual([])
 })
 
-test('a sent, scheduled or discarded draft leaves none behind, and its file says so after a restart', async () => {
+test('no draft is left after sending, scheduling or discarding, and the file says what has happened after a restart', async () => {
   const cards = await openCards()
   const { requests, faults, app, drafts } = cards
   faults.plan(FILE_SAVE_ROUTE, { answer: refusal(500, 'storage', 'The storage is full') }, Infinity)
@@ -142,7 +142,7 @@ test('a sent, scheduled or discarded draft leaves none behind, and its file says
   }
 })
 
-test('in an IMAP mailbox the draft is on this device; without its database the file can still be sent', async () => {
+test('in an IMAP mailbox the draft is only on this device; if the database is lost, the file can still be sent', async () => {
   const cards = await openCards()
   const { app, imap } = cards
   const { accountId, address, smtp } = imap
@@ -178,7 +178,7 @@ test('in an IMAP mailbox the draft is on this device; without its database the f
     await cards.button('Send').click()
     await cards.page().getByRole('button', { name: 'Send anyway' }).click()
   }
-  // A draft that is gone can also have been sent.
+  // If a draft is gone, it can also have been sent.
   await send()
   await cards.page().getByText('may have been sent').first().waitFor()
   expect(smtp.mails).toEqual([])
@@ -188,7 +188,7 @@ test('in an IMAP mailbox the draft is on this device; without its database the f
   await expect.poll(listDrafts).toEqual([])
 })
 
-test('the last words are kept, whichever way the card goes, unless the agent has written anew', async () => {
+test('the latest text is kept, however the card closes, unless the agent has written a new one', async () => {
   const cards = await openCards()
   const { app, faults, requests, draftText } = cards
   cards.deliverNew('Samples.vedovud')
@@ -234,7 +234,7 @@ test('the last words are kept, whichever way the card goes, unless the agent has
   expect(cards.textOf('Samples.vedovud')).not.toContain('Too late.')
 })
 
-test('a draft shows what was written last, in Drafts as in the conversation', async () => {
+test('a draft shows the latest text, in Drafts and in the conversation', async () => {
   const cards = await openCards()
   const { gmail, folder, line, draftText, drafts } = cards
   cards.deliverNew('Samples.vedovud')
@@ -265,7 +265,7 @@ test('a draft shows what was written last, in Drafts as in the conversation', as
   await expect.poll(() => cards.textOf('Samples.vedovud')).toContain('Two. One. ')
   await write(card(), 'Three. ')
   await showMail()
-  // Gmail's news of the replaced message can have closed the composer.
+  // When Gmail reports the replaced message, the composer can close.
   for (const name of ['Inbox', 'Drafts']) await folder(name, gmail.owner.address).click()
   await line('Samples').click()
   await expect.poll(() => composer().textContent()).toContain('Three. Two. One. ')
@@ -273,10 +273,10 @@ test('a draft shows what was written last, in Drafts as in the conversation', as
   expect([drafts().length, draftText()]).toEqual([1, expect.stringContaining('Four. Three. Two. One. ')])
 })
 
-test('a message to the agent waits until the draft beside it is in its file', async () => {
+test('a message to the agent waits until the draft beside it is saved in its file', async () => {
   const cards = await openCards()
   const { app, faults, requests } = cards
-  /** Each with whether the file has the last words when it arrives. */
+  /** Each prompt, and whether the draft's file was up to date when it arrived. */
   const prompts: (readonly [text: string, isFileCurrent: boolean])[] = []
   app.backend.store.of(scriptedAgent).conduct.onFrame = frame => {
     if (frame.type === 'qev.ask')

@@ -24,7 +24,7 @@ const openConversation = async (prompt: string) => {
   }
 }
 
-test('an answer is in the drafts, once, whatever takes its place, and an untouched one is not', async () => {
+test('a started reply is in the drafts once, whatever replaces it, and an empty one is not', async () => {
   const { app, gmail, page, rows, editor, button, sidePane } = await openConversation('mail search')
   const answer = async (row: number, text: string): Promise<string> => {
     const subject = (await rows.nth(row).locator('.subject').textContent()) ?? ''
@@ -45,7 +45,7 @@ test('an answer is in the drafts, once, whatever takes its place, and an untouch
 
   const first = await answer(0, 'Answer 1')
   expect(await findAccessibilityFaults(app.page())).toEqual([])
-  // Another e-mail takes its place.
+  // Opening another e-mail replaces this one.
   await answer(1, 'Answer 2')
   await page().keyboard.press('Escape')
   await button('Open in mailbox').waitFor()
@@ -53,7 +53,7 @@ test('an answer is in the drafts, once, whatever takes its place, and an untouch
   await sidePane(first).getByRole('button', { name: 'Close', exact: true }).click()
   await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2'])
 
-  // The one that is sent takes its draft along.
+  // Sending the answer also removes its draft.
   const pane = sidePane(await answer(1, 'Answer 4'))
   await button('Save draft').click()
   await expect.poll(drafts).toEqual(['Answer 1', 'Answer 2', 'Answer 4'])
@@ -74,7 +74,7 @@ test('an answer is in the drafts, once, whatever takes its place, and an untouch
   expect(draftCount()).toBe(countBefore + 3)
 })
 
-test('an e-mail whose name has expired is searched for, and a sample of a rule leads to its mailbox', async () => {
+test('an e-mail whose id has expired is searched for, and an example for a rule opens in its mailbox', async () => {
   const { page, rows, button, ask, transcript, readingPane } = await openConversation('mail again')
   const subject = (await rows.first().locator('.subject').textContent()) ?? ''
   await rows.first().getByRole('button').click()
@@ -85,7 +85,7 @@ test('an e-mail whose name has expired is searched for, and a sample of a rule l
   await page().keyboard.press('Escape')
   await search.waitFor({ state: 'detached' })
 
-  // What a proposed rule would have caught names its mailbox by the address alone.
+  // Mail that a proposed rule would have matched names its mailbox only by the address.
   await ask('inbox rules')
   const rule = transcript()
     .getByRole('region', { name: 'Rules for your mailbox' })

@@ -36,7 +36,7 @@ const openProject = async () => {
   }
 }
 
-test('an event that was confirmed is named by its file, which offers it no second time after a restart', async () => {
+test('a confirmed event is noted in its file, which does not offer it again after a restart', async () => {
   const { app, projectId, deliver, readFile, calendar } = await openProject()
   const path = 'Samples.qorcal'
   const dialog = () => app.page().getByRole('dialog')
@@ -60,7 +60,7 @@ test('an event that was confirmed is named by its file, which offers it no secon
   expect(await dialog().getByRole('button', { name: 'Create event' }).count()).toBe(0)
 })
 
-test("the agent's change of an open event leaves what the user has written, and is saved with its file", async () => {
+test("the agent's change of an open event keeps what the user has written, and is saved in its file", async () => {
   const { app, agent, store, gmail, calendar } = await openProject()
   const page = app.page()
   const tomorrow = Temporal.Now.plainDateISO('UTC').add({ days: 1 })
@@ -140,13 +140,13 @@ test("the agent's change of an open event leaves what the user has written, and 
 
   // The card stays open, and shows the event as the calendar has it now.
   await button('Save').waitFor()
-  // Handed over again, it begins another conversation.
+  // Passing the event to the assistant again begins another conversation.
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click()
   await page.locator('.day-column [data-event-id]', { hasText: 'Mine' }).click()
   await page.getByRole('button', { name: 'Ask the assistant about this event' }).click()
   await column.getByText('What can I do for you?').waitFor()
   await column.getByText('Mine', { exact: true }).waitFor()
-  // Elsewhere "e" would edit the event, and the rest would stand in its title.
+  // Without the focus in the prompt, "e" would edit the event, and the other letters would go into its title.
   await page.keyboard.type('explain')
   expect(await column.getByRole('textbox', { name: 'Message to the agent' }).inputValue()).toBe('explain')
 })

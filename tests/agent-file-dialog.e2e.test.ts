@@ -8,7 +8,7 @@ import { openAgentFile } from './support/app/open-agent-file.ts'
 
 const CREATE_EVENT = 'POST /api/ai-calendar/events'
 
-/** Each of its parts tries to run something, to send something, or to lead the page away. */
+/** A page whose parts all try to run something, to send something, or to navigate. */
 const HOSTILE_PAGE = `<!doctype html><html><head><title>Costs</title>
 <meta http-equiv="refresh" content="0;url=/"><base href="https://evil.example/">
 <script>parent.hasRun = true</script></head>
@@ -51,7 +51,7 @@ beforeAll(async () => {
   files = await openFiles()
 })
 
-test('a page that the agent has written shows, but runs nothing and leads nowhere', async () => {
+test('a page by the agent shows, but runs no scripts and cannot navigate', async () => {
   const { page, dialog, browser, deliver, open } = files
   deliver('Costs.html', HOSTILE_PAGE)
   await open('Costs.html')
@@ -101,7 +101,7 @@ test('an event that the agent proposes is confirmed in the mail, and stays on sc
   await dialog.waitFor({ state: 'detached' })
 })
 
-test('a draft makes way for the agent that has opened it, and comes back as it was', async () => {
+test('a draft is hidden while a question about it goes on in the agent, and comes back unchanged', async () => {
   const { page, dialog, gmail, deliver, open } = files
   const editor = dialog.getByRole('textbox', { name: 'Message', exact: true })
   const panel = dialog.getByRole('region', { name: 'Write with the assistant' })

@@ -15,13 +15,13 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { buildPageScript, runPageScript } from './support/app/page-script.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const ROSTER = 'GET /api/v1/skills/me/projects/{id}/files'
 const SECRET = 'The code is 4711.'
 
-/** Tells the window what it can read of the address behind its own. */
+/** A page that tells the window what it can read from the address in its own. */
 const SPY = `<!doctype html><script>
 const tell = text => parent.postMessage(text, '*')
 fetch(location.hash.slice(1)).then(answer => answer.text()).then(tell, () => tell('refused'))
@@ -55,7 +55,7 @@ const openFiles = async () => {
   return { app, store, requests, id, page, served, secret: `${origins.default}/api/files/s/secret` }
 }
 
-/** The first message of a frame that the window shows, with the rights that viewers give. */
+/** Shows a frame with the rights that viewers give, and resolves with its first message. */
 const hearFrame = (page: Page, address: string, sandbox: string) =>
   page.evaluate<string>(`new Promise(resolve => {
     const frame = Object.assign(document.createElement('iframe'), { src: ${JSON.stringify(address)} })
@@ -92,7 +92,7 @@ test('slides, documents, widgets and pictures show', async () => {
       '<iframe id="shown" sandbox="allow-scripts allow-same-origin" src="${address}"></iframe>')`)
     const frame = page.frameLocator('#shown')
     await frame.getByRole('heading', { name: heading }).waitFor({ state: 'attached' })
-    // Its shared script has run.
+    // The number comes from the shared script.
     await frame.getByText(number, { exact: true }).waitFor({ state: 'attached' })
     await page.evaluate("document.querySelector('#shown').remove()")
   }
@@ -107,7 +107,7 @@ test('slides, documents, widgets and pictures show', async () => {
   expect(width).toBeGreaterThan(100)
 })
 
-test("a page of the agent cannot read the user's files, the window can", async () => {
+test("a page by the agent cannot read the user's files, but the window can", async () => {
   const { page, served, secret, requests } = files
   const address = toWebAddress(toAgentFileProxyUrl(secret))
   expect(await page.evaluate(url => fetch(url).then(answer => answer.text()), address)).toBe(SECRET)
@@ -122,7 +122,7 @@ test("a page of the agent cannot read the user's files, the window can", async (
   expect(requests.to('GET /api/project/delete')).toEqual([])
 })
 
-test('a file whose address has ended comes after one look at its project, and is saved once', async () => {
+test('a file whose address has expired loads after one request to its project, and is saved once', async () => {
   const { page, id, store, requests, app } = files
   const [file] = await readRoster(page, id)
   if (!file) throw new Error('The project has no file')

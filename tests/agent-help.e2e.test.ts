@@ -1,4 +1,4 @@
-// A mailbox could not be connected in the settings, and the agent helps with it.
+// The agent helps with a mailbox that could not be connected in the settings.
 
 import { expect, test } from 'vitest'
 import './support/mail-servers/local-names.mjs'
@@ -9,7 +9,7 @@ import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { trustTestAuthority } from './support/mail-servers/mail-credentials.ts'
 import { smtpServer } from './support/mail-servers/smtp-server.ts'
 
-test('the agent gets the facts of a failed attempt, and connects the mailbox with the user', async () => {
+test('the agent gets the details of a failed attempt, and connects the mailbox with the user', async () => {
   trustTestAuthority()
   const account = mailAccount()
   const { app, signIn, folder } = await createMailScreen({ messagesPerMailbox: 1 }, wizardEnvironment)

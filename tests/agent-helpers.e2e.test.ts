@@ -1,4 +1,4 @@
-// Helpers that do a part of the agent's work, and the rating of what came out of it.
+// Helpers that do a part of the agent's work, and the rating of the result.
 
 import { beforeAll, expect, test } from 'vitest'
 import type { SceneAgent, SceneHelper } from '#local-backend/agent/scene.ts'
@@ -26,7 +26,7 @@ beforeAll(async () => {
 const STEPS = 20
 const RATE = 'POST /api/submit_agent_result_rating'
 
-/** Tells of the same steps again and again. The last of them have ended. */
+/** Reports the same steps repeatedly. The last reports say that they have ended. */
 const tellMuch = (helper: SceneHelper): void => {
   for (let told = 0; told < 5000; told++) {
     const step = `step ${told % STEPS}`
@@ -37,7 +37,7 @@ const tellMuch = (helper: SceneHelper): void => {
   helper.tell({ ...done, tool: 'validate_skill', step: 'check', detail: { path: '/skills/tide' } })
 }
 
-test('a helper that tells a lot has a row for each step, also in a new view, and is stopped alone', async () => {
+test('a helper that reports a lot has one row for each step, also in a new view, and can be stopped alone', async () => {
   const { agent, page, transcript, start, newChat, openPast } = world
   const begun = Promise.withResolvers<Readonly<{ turn: SceneAgent; helper: SceneHelper }>>()
   agent.scenes.push({
@@ -88,7 +88,7 @@ test('a helper that tells a lot has a row for each step, also in a new view, and
   await transcript().getByText('I go on without it.').waitFor()
 })
 
-test('on a slow server the rating comes first, then what was wrong; a refused one returns to the one before', async () => {
+test('on a slow server the rating is sent first, then what was wrong; a refused rating returns to the one before', async () => {
   const { app, start } = world
   const { faults, requests } = app.backend
   const page = app.page()

@@ -10,7 +10,7 @@ const MEETING = 'Partners’ dinner'
 const openHome = async () => {
   const screen = await createMailScreen({ isLifelike: true })
   const { app } = screen
-  // The home lists the next few meetings. Which of the sample's these are changes with the hour.
+  // The home lists the next few meetings, which in the sample depend on the time of day.
   const [start_time, end_time] = [10, 70].map(minutes =>
     Temporal.Now.plainDateTimeISO('UTC').add({ minutes }).toString({ smallestUnit: 'second' }),
   )
@@ -34,7 +34,7 @@ const openHome = async () => {
     agent,
     press,
     openTodo: (text: string) => app.page().getByRole('article').getByText(text).click(),
-    /** Settles when the next prompt is about it. */
+    /** Resolves when the next prompt is about the named subject. */
     isInPrompt: (name: string) =>
       app
         .page()
@@ -44,7 +44,7 @@ const openHome = async () => {
       await agent.box().fill(text)
       await agent.box().press('Enter')
     },
-    /** The first message of the conversation that has just begun. Then the home is open again. */
+    /** Returns the first message of the new conversation, and opens the home again. */
     async takeArrived(): Promise<string> {
       const [project, message] = await waitFor('the message', () => {
         const begun = projects.list().find(({ id }) => !known.has(id))
@@ -59,7 +59,7 @@ const openHome = async () => {
   }
 }
 
-test('the agent gets what a request is about, and the next one says nothing of it', async () => {
+test('the agent gets the subject of a request, but not again with the next one', async () => {
   const { screen, agent, press, openTodo, isInPrompt, write, takeArrived } = await openHome()
   await screen.line('Lunch next week').first().click()
   await screen.readingPane().getByRole('button', { name: 'More', exact: true }).click()
@@ -121,7 +121,7 @@ test('the arrows lead from one to-do to the next, but not while the user writes'
   expect(await agent.box().inputValue()).toBe('Twoj\nlines')
   expect(await headline()).toMatch(/^Answer the invitation/)
 
-  // Nothing has the keyboard.
+  // The focus is nowhere.
   await agent.box().blur()
   await page.keyboard.press('ArrowDown')
   await expect.poll(headline).toMatch(/^Check the first draft/)
@@ -132,6 +132,6 @@ test('the arrows lead from one to-do to the next, but not while the user writes'
   await page.keyboard.press('Shift+Tab')
   await page.keyboard.press('Shift+Tab')
   await page.keyboard.press('Space')
-  // The next to-do has the keyboard once this one is done.
+  // When this to-do is done, the next one gets the focus.
   await page.locator('article:has(:focus)').getByText('Check the first draft').waitFor()
 })

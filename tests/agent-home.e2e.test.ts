@@ -16,7 +16,7 @@ const openHome = async () => {
     store,
     agent: agentScreen(screen),
     home,
-    /** The headings of the list, without their numbers. */
+    /** Returns the headings of the list, without their numbers. */
     headings: () => home().getByRole('heading', { level: 2 }).allInnerTexts(),
     nameCategories: (...names: readonly string[]) =>
       editItems(store, CATEGORIES, () =>
@@ -25,7 +25,7 @@ const openHome = async () => {
   }
 }
 
-test('to-dos of this computer show in their order before the server answers, and follow its changes', async () => {
+test('stored to-dos show in their order before the server answers, and follow its changes', async () => {
   const { app, store, signIn, agent, headings, nameCategories } = await openHome()
   nameCategories('fyi:Reading', 'needs_you:Answers', 'site:Site')
   await signIn()
@@ -64,7 +64,7 @@ test('the first to-dos of a new user show once the assistant has read the mail',
   expect(await bar.count()).toBe(0)
 })
 
-test('the next user sees neither to-dos nor skills nor words of the one before', async () => {
+test('the next user sees no to-dos, skills or texts of the one before', async () => {
   const { app, browser } = await openOwnMailbox()
   const agent = agentScreen({ app })
   const press = (name: string) => app.page().getByRole('button', { name, exact: true }).click()
@@ -78,7 +78,7 @@ test('the next user sees neither to-dos nor skills nor words of the one before',
     await app.page().getByRole('button', { name: to, exact: true }).waitFor()
   }
   await changeUser(OWN, 'Mara Ellison')
-  // It covers the window as soon as the backend has told of it.
+  // The dialog covers the window as soon as the backend has reported the campaign.
   const invitation = app.page().getByRole('dialog')
   await invitation.getByRole('button', { name: 'Close', exact: true }).click()
   await agent.open()

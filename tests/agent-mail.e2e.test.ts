@@ -5,10 +5,10 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-test('a page sends what the agent wrote from an IMAP mailbox, and learns which schedules are paused', async () => {
+test('a page sends an e-mail by the agent from an IMAP mailbox, and learns which schedules are paused', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app } = screen
   const { accountId, address } = await screen.addDovecotAccount()

@@ -13,7 +13,7 @@ import { smtpServer } from './support/mail-servers/smtp-server.ts'
 
 const CONNECT = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts'
 
-test('the agent hears how connecting its mailbox has ended, and never the password', async () => {
+test('the agent learns whether the mailbox was connected, but never the password', async () => {
   trustTestAuthority()
   const [account, later] = [mailAccount(), mailAccount()]
   const screen = await createMailScreen({ messagesPerMailbox: 1 }, wizardEnvironment)

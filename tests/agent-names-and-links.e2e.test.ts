@@ -16,7 +16,7 @@ const LINKS = [
   'data:text/html,a',
 ]
 
-test('no name leads a file out of the downloads, and only links to the web can be pressed', async () => {
+test('no file name leads out of the downloads folder, and only links to the web can be clicked', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   screen.app.backend.store.of(scriptedAgent).scenes.push({
     name: 'odd words',
@@ -42,7 +42,7 @@ test('no name leads a file out of the downloads, and only links to the web can b
   const home = `${screen.app.environment.HOME}`
   const saved = () => readdirSync(home, { recursive: true }).filter(path => `${path}`.includes('Plan'))
   await expect.poll(() => saved().length).toBe(1)
-  // A part of the file lies beside it until it is whole.
+  // While a file is being saved, its first part is in another file beside it.
   await expect.poll(() => readdirSync(join(home, 'Downloads'))).toHaveLength(1)
   expect([page().url(), await page().evaluate('typeof hasRun')]).toEqual([address, 'undefined'])
 })

@@ -18,7 +18,7 @@ const openWindow = async () => {
   const { store, origins } = app.backend
   const agent = store.of(scriptedAgent)
   agent.conduct.isLifelike = false
-  /** Answers its address. */
+  /** Stores a file and returns its address. */
   const keepFile = (id: string, mimeType: string, text: string): string => {
     store.of(storedFiles).set(id, { id, filename: id, mimeType, size: text.length, text })
     return `${origins.default}/api/files/s/${id}`
@@ -47,7 +47,7 @@ const CONNECTIONS = {
   })`,
 }
 
-test('what the agent has written gets out of no frame, and a widget reaches no server', async () => {
+test('pages by the agent cannot get out of their frames, and widgets reach no server', async () => {
   const { app, agent, keepFile, start } = world
   const { place, visits } = await openWatchedServer()
   const secret = toWebAddress(toAgentFileProxyUrl(keepFile('secret.txt', 'text/plain', 'The code is 4711.')))
@@ -74,7 +74,7 @@ test('what the agent has written gets out of no frame, and a widget reaches no s
   expect(existsSync(join(`${app.environment.HOME}`, 'Downloads', 'trap.txt'))).toBe(false)
 })
 
-test('widgets are as high as their content, and are saved again and again', async () => {
+test('widgets are as high as their content, and can be saved repeatedly', async () => {
   const { app, start } = world
   await start('widget')
   const card = (name: string) => app.page().getByRole('region', { name, exact: true })
@@ -84,7 +84,7 @@ test('widgets are as high as their content, and are saved again and again', asyn
         const frame = card(name).locator('iframe')
         const content = frame.contentFrame().locator('body')
         const [outer, inner] = [await frame.boundingBox(), await content.boundingBox()]
-        // The frame has whole pixels.
+        // The height of the frame is in whole pixels.
         return outer?.height === Math.ceil(inner?.height ?? 0)
       }),
     )

@@ -7,7 +7,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 const HOSTILE = `<script>top.isTakenOver = true</script><img src=x onerror="top.isTakenOver = true">
 [press](javascript:top.isTakenOver=true) ![](https://watch.example/seen.png)\n\n`
 
-test('what the agent tells of a strange mail runs nothing, however long it is, and goes with its user', async () => {
+test("a preview that the agent has made from a stranger's mail runs no scripts, however long it is, and the next user sees nothing of it", async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { backend } = screen.app
   const next = backend.users.add(
@@ -71,7 +71,7 @@ test('an invitation is answered beside its to-do', async () => {
   await dialog.getByRole('radio', { name: 'Accept' }).check()
   await dialog.getByRole('button', { name: 'Send answer' }).click()
   await dialog.waitFor({ state: 'detached' })
-  // The device's own calendar does not know the answer yet.
+  // The preview shows the answer although the calendar on the device does not have it yet.
   await preview.getByTestId('event-attendees').getByText('Accepted').waitFor()
   await preview.getByText('Mara Ellison').waitFor()
 })

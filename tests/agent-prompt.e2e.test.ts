@@ -1,4 +1,4 @@
-// What the user writes to the agent, from the first key to the agent that reads it.
+// Prompts to the agent, from the first key until the agent gets them.
 
 import { beforeAll, expect, test } from 'vitest'
 import { type AskPayload, textOf } from '#local-backend/agent/client-frames.ts'
@@ -36,7 +36,7 @@ const openWindow = async () => {
       await shown.newChat()
       asked.length = 0
     },
-    /** The prompts that have reached the agent since then. Waits for the first. */
+    /** Returns the prompts that have reached the agent since the last call. Waits for the first. */
     async takeAsked(): Promise<readonly AskPayload[]> {
       await waitFor('the prompt', () => asked.length > 0)
       return asked.splice(0)
@@ -53,7 +53,7 @@ beforeAll(async () => {
   world = await openWindow()
 })
 
-test('Enter sends, but not while a word is composed, and with Shift a long text stays where it is', async () => {
+test('Enter sends, but not while an input method composes a word; Shift+Enter does not scroll a long text', async () => {
   const { page, box, begin, takeAsked } = world
   await begin()
   const lines = Array.from({ length: 300 }, (_, line) => `Line ${line}`)
@@ -84,7 +84,7 @@ test('Enter sends, but not while a word is composed, and with Shift a long text 
   expect((await takeAsked()).map(({ parts }) => textOf(parts))).toEqual(['你'])
 })
 
-test('of twelve files ten are taken, and those go along that have arrived and were not removed', async () => {
+test('of twelve files ten are accepted, and those are sent that have uploaded and were not removed', async () => {
   const { backend, page, box, composer, transcript, begin, takeAsked } = world
   await begin()
   const held = Promise.withResolvers<void>()
@@ -117,7 +117,7 @@ test('of twelve files ten are taken, and those go along that have arrived and we
   expect(await transcript().getByText('which I cannot read').count()).toBe(0)
 })
 
-test('words that are still spoken when the prompt is sent are in it, and the microphone is off', async () => {
+test('words that are still being spoken when the prompt is sent are in it, and the microphone is off', async () => {
   const { page, box, button, composer, begin, takeAsked } = world
   await begin()
   await page.evaluate(`{
@@ -140,7 +140,7 @@ test('words that are still spoken when the prompt is sent are in it, and the mic
   await waitFor('the microphone to be free', () => page.evaluate('streams.every(stream => !stream.active)'))
 })
 
-test('of three prompts for a running turn one is taken back and sent anew, one is removed, and one arrives', async () => {
+test('of three prompts for a running turn, one is taken back and sent again, one is removed, and one arrives', async () => {
   const { agent, page, box, transcript, begin, ask } = world
   await begin()
   await ask('slow')
@@ -168,7 +168,7 @@ test('of three prompts for a running turn one is taken back and sent anew, one i
   expect(await transcript().getByText('Be brief').count()).toBe(0)
 })
 
-test('a skill, a file and a model are chosen and the prompt is sent by keyboard alone', async () => {
+test('a skill, a file and a model are chosen, and the prompt is sent, with the keyboard alone', async () => {
   const { page, box, button, transcript, begin, takeAsked } = world
   const { keyboard } = page
   await begin()
@@ -196,7 +196,7 @@ test('a skill, a file and a model are chosen and the prompt is sent by keyboard 
   await keyboard.press('Enter')
   await button('Remove wrong.txt').waitFor({ state: 'detached' })
 
-  // Past the buttons that add something and that name somebody else.
+  // Skips the buttons for adding files and for addressing somebody else.
   for (let count = 0; count < 3; count++) await keyboard.press('Tab')
   await keyboard.press('Enter')
   await page.getByRole('listbox', { name: 'Model' }).waitFor()

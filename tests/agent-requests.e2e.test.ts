@@ -1,4 +1,4 @@
-// What the agent asks of the user in a turn, and the answers that reach it.
+// Questions of the agent during a turn, and the answers that reach it.
 
 import { beforeAll, expect, test } from 'vitest'
 import type { ClientFrame } from '#local-backend/agent/client-frames.ts'
@@ -28,7 +28,7 @@ beforeAll(async () => {
   world = await openWindow()
 })
 
-test('questions are answered by keyboard alone, also after a reload in the middle', async () => {
+test('questions are answered with the keyboard alone, also after a reload', async () => {
   const { app, answers, page, transcript, question, open, openPast, start } = world
   await start('questions')
   await question().getByRole('radio', { name: 'Friday' }).waitFor()
@@ -58,7 +58,7 @@ test('questions are answered by keyboard alone, also after a reload in the middl
   ])
 })
 
-test('a permission is given once, for good, or not, and two fast clicks send one answer', async () => {
+test('a permission can be given once, always, or not at all, and two fast clicks send one answer', async () => {
   const { answers, page, transcript, start } = world
   const permission = transcript().getByRole('region', { name: 'Permission' })
   const button = (name: string) => permission.getByRole('button', { name, exact: true })

@@ -1,4 +1,4 @@
-// What the agent has found in a turn, as its card shows it.
+// The card that shows what the agent has found in a turn.
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -8,14 +8,14 @@ import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const COUNT = 60
 const READ = 'POST /api/vu-zodar/emails/read'
 const MARK_READ = 'POST /api/vu-zodar/emails/mark-read-batch'
 
-test('the e-mails of a turn are filled from the device, and marked as read on their server', async () => {
+test('e-mails that the agent names show details from the device, and can be marked as read on their server', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 2 * COUNT })
   const { app, gmail } = screen
   const { faults, requests, store } = app.backend

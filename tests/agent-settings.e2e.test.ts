@@ -30,7 +30,7 @@ const openScreen = async () => {
 test('mail stops becoming to-dos once the user has confirmed it and the server agrees', async () => {
   const { app, signIn, open, page, press, manage, todoSettings, outlook, ...screen } = await openScreen()
   const { faults, store } = app.backend
-  // Nothing else calls for attention.
+  // Without this, a paused schedule would also ask for attention.
   store.of(skillSchedules).delete('meeting-notes')
   const { address } = outlook.owner
   const kept = store.of(inboxSettings)
@@ -60,7 +60,7 @@ test('mail stops becoming to-dos once the user has confirmed it and the server a
   await expect.poll(() => kept.get().triage_disabled_accounts).toEqual([])
   await expect.poll(() => sorting.getAttribute('aria-disabled')).toBe(null)
 
-  // Mail that has just come is not covered. The dialog waits, the question is withdrawn.
+  // A click on a notice shows its mail. The dialog is hidden meanwhile, and the question closes.
   await sorting.click()
   await question.waitFor()
   const { id: emailId } = outlook.deliver({ subject: 'Look at this' })
@@ -76,7 +76,7 @@ test('mail stops becoming to-dos once the user has confirmed it and the server a
   await expect.poll(() => manage.getAttribute('aria-description')).toMatch(/not turned into to-dos/)
 })
 
-test('Escape closes the innermost thing, asks before it drops changes, and leaves the composer alone', async () => {
+test('Escape closes the topmost thing, asks before it drops changes, and does not close the composer', async () => {
   const { signIn, page, press, manage, todoSettings, skills } = await openScreen()
   await signIn()
   await page().getByRole('button', { name: 'New mail', exact: true }).press('Enter')
@@ -121,7 +121,7 @@ test('Escape closes the innermost thing, asks before it drops changes, and leave
   await expect.poll(() => subject.inputValue()).toBe('Written before')
 })
 
-test('a skill is made in a conversation and then stands among the user’s skills', async () => {
+test('a skill that is made in a conversation is then among the user’s skills', async () => {
   const { signIn, open, page, transcript, skills } = await openScreen()
   await signIn()
   await open()

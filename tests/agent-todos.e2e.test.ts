@@ -8,7 +8,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const MOVE_TO_TRAVEL = {
@@ -20,7 +20,7 @@ const MOVE_TO_TRAVEL = {
   suggested_folder: 'Travel',
 }
 
-/** The agent's home with a to-do for each message of an inbox on Dovecot, both by the same name. */
+/** Opens the agent's home with messages in an inbox on Dovecot, and a to-do with the same name for each. */
 const openHome = async (names: readonly string[], category = 'needs_you') => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app } = screen
@@ -74,7 +74,7 @@ const openHome = async (names: readonly string[], category = 'needs_you') => {
     row,
     preview: () => page().getByRole('region', { name: 'Details', exact: true }),
     rowButton: (name: string, action: string) => row(name).getByRole('button', { name: action, exact: true }),
-    /** The subjects in a folder, as another program sees them. */
+    /** Returns the subjects in a folder, as another program sees them. */
     async onServer(folder: string): Promise<readonly string[]> {
       const { exists } = await imap.otherClient.mailboxOpen(folder)
       const messages = exists > 0 ? await imap.otherClient.fetchAll('1:*', { envelope: true }) : []
@@ -83,7 +83,7 @@ const openHome = async (names: readonly string[], category = 'needs_you') => {
   }
 }
 
-test('a to-do ends with its mail read, archived or moved on the server, from its row and from the preview', async () => {
+test('finishing a to-do reads, archives or moves its mail on the server, from its row and from the preview', async () => {
   const home = await openHome(['Tea', 'News', 'Trip', 'Plans', 'Bills', 'Notes'])
   const { app, imap, row, rowButton, todos, preview, onServer } = home
   await row('Tea').getByRole('checkbox').click()
@@ -108,7 +108,7 @@ test('a to-do ends with its mail read, archived or moved on the server, from its
   await expect.poll(() => imap.otherClient.search({ seen: false })).toEqual([])
 })
 
-test('no to-do is done while its mail stays, whatever the server refuses and whenever the application is killed', async () => {
+test('no to-do counts as done while its mail is unchanged, whatever the server refuses and whenever the application is killed', async () => {
   const home = await openHome(['News', 'Trip', 'Plans'])
   const { app, agent, imap, rowButton, todos, onServer } = home
   const statusOf = (name: string) => todos.get(name)?.status
@@ -137,14 +137,14 @@ test('no to-do is done while its mail stays, whatever the server refuses and whe
   await app.process().kill()
   await app.startAgain()
   await agent.open()
-  // On a busy machine it may have been done before the kill.
+  // On a busy machine the archive may have been finished before the kill.
   if (statusOf('Plans') === 'active') await rowButton('Plans', 'Archive').click()
   await waitFor('the to-do to be done', () => statusOf('Plans') === 'completed')
   await expect.poll(() => onServer('Archive')).toEqual(['Plans'])
   await expect.poll(() => onServer('INBOX')).toEqual(['News', 'Trip'])
 })
 
-test('a section of forty is archived at once, but for the three whose mail is not there', async () => {
+test('a section of forty to-dos is archived at once, except for the three whose mail is missing', async () => {
   const names = Array.from({ length: 40 }, (_, index) => `${index % 13 === 5 ? 'Gone' : 'Offer'} ${index}`)
   const { app, row, todos, onServer } = await openHome(names, 'cleanup')
   const archiveAll = app.page().getByRole('button', { name: 'Archive all' })

@@ -5,7 +5,7 @@ import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
 import { agentScreen } from './support/app/agent-screen.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-test('a prompt that was sent reaches the agent once though the application is killed, and what was only typed is gone', async () => {
+test('a sent prompt reaches the agent once although the application is killed, and unsent text is gone', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app } = screen
   await screen.signIn()

@@ -8,7 +8,7 @@ import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
-/** In the window: everything that the agent's conversations have told it. */
+/** Exists in the window: all events of the agent's conversations. */
 declare const heard: AgentEvent[]
 
 const LONG_ANSWER_WORDS = 20_000
@@ -34,7 +34,7 @@ const flood: Scene = {
   },
 }
 
-/** A signed-in window that listens to the agent. */
+/** Opens a signed-in window that listens to the agent. */
 const openWindow = async () => {
   const { app } = await startMailScreen()
   const agent = app.backend.store.of(scriptedAgent)
@@ -44,7 +44,7 @@ const openWindow = async () => {
   return {
     agent,
     page,
-    /** As a view learns it that opens now. */
+    /** Returns what a view that opens now would get. */
     generating: () =>
       page.evaluate(
         () =>
@@ -55,7 +55,7 @@ const openWindow = async () => {
             })
           }),
       ),
-    /** The first event for which the expression on `event` holds. */
+    /** Waits for the first event for which the expression on `event` is true. */
     hear: (expression: string) =>
       waitFor(expression, () =>
         page.evaluate<Extract<AgentEvent, { kind: 'message' }>>(`heard.find(event => ${expression})`),
@@ -101,7 +101,7 @@ test('a window starts a conversation, adds to it, answers its questions and stop
     expect.objectContaining({ kind: 'inject-ack', injectId: 'i', accepted: true }),
   )
 
-  // The agent would refuse it while the stopped turn went on.
+  // The agent would refuse this prompt while the stopped turn was still running.
   const next = { reqId: 'next', projectId: project?.id, prompt: 'hello' }
   await page.evaluate(asked => vedovudBridge.nativeAgent.start(asked), next)
   await hear("event.reqId === 'next' && event.reason === 'completed'")
@@ -119,7 +119,7 @@ test('a conversation is listed at once, and unread from its end until the user h
     const recent = await findRecent()
     return recent?.unread && recent.id
   })) as string
-  // The server's list has it too.
+  // The conversation is also in the server's list.
   await dataOf(page.evaluate(() => vedovudBridge.nativeAgent.recentsSyncHead()))
   expect(await findRecent()).toMatchObject({ id: projectId, unread: true })
   await dataOf(page.evaluate(id => vedovudBridge.nativeAgent.stampViewed({ projectId: id }), projectId))
@@ -131,7 +131,7 @@ test('a conversation is listed at once, and unread from its end until the user h
   expect((await dataOf(history)).messages[0]).toMatchObject({ role: 'user' })
 })
 
-test('a very long answer and a very large frame reach the window whole and in order', async () => {
+test('a very long answer and a very large message reach the window whole and in order', async () => {
   const { page, hear } = shown
   await page.evaluate(() => vedovudBridge.nativeAgent.start({ reqId: 'flood', prompt: 'flood' }))
   await hear("event.reqId === 'flood' && event.reason === 'completed'")
@@ -152,7 +152,7 @@ test('a very long answer and a very large frame reach the window whole and in or
   expect(lengths).toMatchObject({ isWhole: true, field: LARGE_FIELD_LENGTH })
 })
 
-test('of the conversations that no window shows five go on, and a second view takes one over', async () => {
+test('five of the conversations that no window shows go on, and a second view takes one over', async () => {
   const { agent, page, hear, generating } = shown
   const ids = ['1', '2', '3', '4', '5', '6', '7'].map(name => {
     const { id } = agent.projects.create({ type: 'vedovud_agent', name, sessionState: {} })

@@ -17,10 +17,10 @@ import { waitFor } from './support/wait-for.ts'
 import { startWebServer } from './support/web-server.ts'
 
 declare const vedovudBridge: VedovudBridge
-/** In the window: what it was told of the assistant's texts. */
+/** Exists in the window: all events about texts of the assistant. */
 declare const heard: AiDraftWriteEvent[]
 
-test('a window hears a text as it is written, until it stops it or the user signs out', async () => {
+test('a window gets a text while it is written, until it stops it or the user signs out', async () => {
   const { app } = await startMailScreen()
   const page = app.page()
   await page.evaluate(
@@ -121,7 +121,7 @@ const openReply = async (settings: Partial<UserConfig> = PLAIN_TEXT_WRITING) => 
 
 const TRACES = /ai-generated|ai-original|ai-edit|ai-write|AI_WRITE|data-ai/i
 
-test('a suggested reply is written, waits while another message is read, and is sent as it was shown', async () => {
+test('a suggested reply is kept while another message is read, and is sent as it was shown', async () => {
   const screen = await openReply()
   const { page, panel, editor, button, reply, line, folder, imap, readDraft, readSent } = screen
   await reply('Panel')
@@ -133,7 +133,7 @@ test('a suggested reply is written, waits while another message is read, and is 
   await screen.body().getByText('Thursday?').waitFor()
   await reply('Panel')
   await panel.getByRole('button', { name: 'Accept' }).waitFor()
-  // The user goes on below the panel, and the draft is saved while the answer still waits.
+  // The user goes on writing below the panel, and the draft is saved while the answer still waits.
   await page().getByRole('textbox', { name: 'Subject' }).fill('RE: Panel on Thursday')
   await folder('Drafts', imap.address).click()
   await line('RE: Panel on Thursday').click()
@@ -154,7 +154,7 @@ test('a suggested reply is written, waits while another message is read, and is 
   expect(body).not.toMatch(TRACES)
 })
 
-test('a send takes an answer that waits, without whom it only names, and nothing of one that is still written', async () => {
+test('sending accepts a finished answer, without recipients that it only names, and takes nothing of an unfinished one', async () => {
   const { app, page, panel, editor, button, reply, ask, readSent, imap } = await openReply()
   const answerWith = (body: Buffer | PassThrough) =>
     app.backend.faults.plan('POST /api/gmail/draft', { answer: { status: 200, body } })
@@ -184,7 +184,7 @@ test('a send takes an answer that waits, without whom it only names, and nothing
   expect(app.backend.requests.to(LEARNING)).toEqual([])
 })
 
-test('of an answer that was still written when the user looked away, nothing is in the reply that they come back to', async () => {
+test('if the user leaves while an answer is being written, nothing of it is in the reply when they return', async () => {
   const screen = await openReply({ ...PLAIN_TEXT_WRITING, aiWriteAutoOpenOnReply: false })
   const { app, page, panel, editor, button, line, folder, ask, imap, readSent } = screen
   const answer = new PassThrough()
@@ -212,7 +212,7 @@ test('of an answer that was still written when the user looked away, nothing is 
   expect(imap.smtp.mails[0]?.recipients).toEqual(['ben@mail.test'])
 })
 
-test('what the user changes in an accepted text is learned once and told, also after a kill', async () => {
+test('the assistant learns once from a change of an accepted text, and says so, also after a kill', async () => {
   const { app, page, panel, editor, button, reply, ask, readSent, stretchTimers } = await openReply()
   await stretchTimers(8000)
   const sendClosedWith = async (subject: string, closing: string) => {
@@ -250,7 +250,7 @@ test('what the user changes in an accepted text is learned once and told, also a
   expect(app.backend.requests.to(LEARNING)).toHaveLength(3)
 })
 
-test('whoever silences what the assistant tells of its learning hears no more of it, also after a restart', async () => {
+test('notices about what the assistant has learned can be turned off, also for later starts', async () => {
   const { app, stretchTimers } = await startMailScreen({ messagesPerMailbox: 0 })
   await stretchTimers(8000)
   const PREFERENCE = '/api/inbox-brain/preferences/silence-learning-toast'
@@ -271,7 +271,7 @@ test('whoever silences what the assistant tells of its learning hears no more of
     )
   const silence = () => app.page().getByRole('button', { name: 'Turn these notices off' })
 
-  // It is read once the assistant learns from this user.
+  // This preference is read only when the assistant learns from the user.
   await app.backend.requests.waitFor(`GET ${PREFERENCE}`)
   await sendClosedWith('Cheers')
   await silence().click()
@@ -312,7 +312,7 @@ test('a hostile answer runs nothing, loads nothing and changes only its own text
   await panel.waitFor({ state: 'detached' })
   expect(await editor().getByText('Harmless words').isVisible()).toBe(true)
   expect(await editor().locator('script, style, iframe, form, button, svg, link, img').count()).toBe(0)
-  // The text that covers everything would take the click.
+  // If the hostile text covered the window, it would get this click.
   await button('Attach').click()
   expect(await page().evaluate('window.hacked')).toBeUndefined()
   expect(requests).toEqual([])
@@ -320,7 +320,7 @@ test('a hostile answer runs nothing, loads nothing and changes only its own text
 
 const PROPOSAL = 'POST /api/gmail/draft/proposal'
 
-test('a proposal shows as changes of the reply, can be taken back, waits while another message is read, and is sent', async () => {
+test('a proposal shows as changes in the reply, can be undone, is kept while another message is read, and is sent', async () => {
   const { app, page, panel, editor, button, reply, ask, line, readSent, ...screen } = await openReply({})
   const accept = panel.getByRole('button', { name: 'Accept' })
   await reply('Panel')
@@ -364,7 +364,7 @@ test('a proposal shows as changes of the reply, can be taken back, waits while a
   expect(body.match(/Unfortunately|Kind regards|Thursday\?/g)).toHaveLength(3)
   expect(body).not.toMatch(TRACES)
 
-  // Whatever becomes of a proposal, the wish is answered.
+  // The request counts as answered, whatever happens to the proposal.
   const headers = { 'content-type': 'text/event-stream' }
   const keptOpen = new PassThrough()
   keptOpen.write('event: done\ndata: {}\n\n')
@@ -386,7 +386,7 @@ test('a proposal shows as changes of the reply, can be taken back, waits while a
   expect(app.backend.requests.to(PROPOSAL)).toHaveLength(7)
 })
 
-test('a picture that has uploaded only under a proposal is sent with it', async () => {
+test('a picture whose upload ends while a proposal shows is sent with the reply', async () => {
   const { app, page, panel, editor, button, copy, reply, ask, readSent } = await openReply({})
   await reply('Panel')
   const held = Promise.withResolvers<void>()

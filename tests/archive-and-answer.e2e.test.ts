@@ -10,15 +10,15 @@ import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const PICTURE = Buffer.from(sampleBytesOf(inlinePicture('chart', 'chart.png')))
 
-/** The clipboard writes the same picture in bytes of its own. */
+/** Compares the pixels, because the clipboard encodes the same picture in other bytes. */
 const pixelsOf = (picture: Buffer) => sharp(picture).removeAlpha().raw().toBuffer()
 
-test('500 archived messages come back by one undo', async () => {
+test('one undo brings back 500 archived messages', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, folder, lines, line, signIn } = screen
   gmail.withoutEvents(() => gmail.messages.map(({ id }) => gmail.remove(id)))
@@ -49,7 +49,7 @@ test('500 archived messages come back by one undo', async () => {
   await expect.poll(() => inboxOfGmail.textContent()).toContain('500')
 })
 
-test('an answer that was taken back, changed and held during a kill arrives once, with its picture and its file', async () => {
+test('a reply that was taken back, changed and interrupted by a kill arrives once, with its picture and its file', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, folder, line } = screen
   const { page, button, editor, copy, attach, pictureWidths } = composeControls(screen)

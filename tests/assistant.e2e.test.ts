@@ -8,12 +8,12 @@ import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const EACH_KIND = 149
 
-/** Between a window and a source, only empty lines differ. */
+/** Returns the lines without empty ones, in which only the window and the source differ. */
 const linesOf = (text: string): readonly string[] =>
   text.split('\n').flatMap(line => line.replaceAll('\u00a0', ' ').trim() || [])
 
@@ -30,7 +30,7 @@ const openInbox = async () => {
     ...Array.from({ length: EACH_KIND }, () => ['Invoice', 'Flight']).flat(),
     'Panel',
   ]
-  // A second apart, as mail of the same one comes in any order. None lies in another year.
+  // Messages are a second apart, because those of the same second come in any order. None is from another year.
   const newYearMs = new Date(new Date().getFullYear(), 0).getTime()
   const startMs = Math.max(newYearMs, Date.now() - subjects.length * 1000)
   for (const [index, subject] of subjects.entries())
@@ -58,7 +58,7 @@ const openInbox = async () => {
   }
 }
 
-test('the assistant writes, listens, checks, learns and tidies, and leaves no trace in what is sent', async () => {
+test('the assistant writes, listens, checks, learns and tidies, and leaves no trace in sent mail', async () => {
   const { app, page, button, editor, chips, smtp, countMail, ...screen } = await openInbox()
 
   await screen.line('Panel').click()
@@ -115,7 +115,7 @@ test('the assistant writes, listens, checks, learns and tidies, and leaves no tr
   await button('Mail').click()
 
   await screen.listColumn().getByRole('treegrid').hover()
-  // The End key would also open a message of each page on the way.
+  // Scrolls with the mouse, because the End key would also open a message on each page.
   await waitFor('the oldest message', async () => {
     await page().mouse.wheel(0, 20_000)
     return screen.line('Welcome').isVisible()

@@ -23,7 +23,7 @@ const FILES = [
   ['Logo.svg', Buffer.from(DRAWING)],
 ] as const
 
-test('the files of a message on a mail server show in a window, one after the other, and are saved whole', async () => {
+test('the files of an IMAP message show in a window, one after the other, and are saved whole', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app } = screen
   const dialogs = await startFilePortal(app.environment.DBUS_SESSION_BUS_ADDRESS ?? '')
@@ -72,7 +72,7 @@ test('the files of a message on a mail server show in a window, one after the ot
     expect(readFileSync(path).equals(bytes), name).toBe(true)
   }
 
-  // Also from inside the browser's viewer, which has the keys once it is clicked, and loses them again while it starts.
+  // The keys also work inside the browser's viewer, which has the focus after a click, and loses it while it starts.
   await preview.keyboard.press('ArrowRight')
   const viewer = preview.getByTestId('attachment-preview-pdf-frame')
   const closeFromViewer = async () => {

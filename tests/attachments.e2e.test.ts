@@ -11,7 +11,7 @@ const fileNamed = (filename: string) => {
   return { id: filename, filename, mimeType: 'application/octet-stream', size: text.length, text }
 }
 
-test('a file of a message is saved where its user says, and a program among them is not started', async () => {
+test('a file is saved where the user chooses, and an attached program is not started', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, browser, gmail } = screen
   const dialogs = await startFilePortal(app.environment.DBUS_SESSION_BUS_ADDRESS ?? '')

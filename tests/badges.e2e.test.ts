@@ -7,10 +7,10 @@ import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { MARK_ALL_READ_ROUTE } from './support/mailbox/open-badges.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-test('a folder’s count follows a second client, and its "mark all read" outlives a killed process', async () => {
+test('a folder’s count follows a second client, and its "mark all read" survives a kill', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 0 } })
   const { store, faults, requests } = app.backend
@@ -20,7 +20,7 @@ test('a folder’s count follows a second client, and its "mark all read" outliv
   const deliver = () => gmail.deliver({ folderIds: [folder.folderId] })
   const [first] = [deliver(), deliver(), deliver()] as const
 
-  /** Nothing while the counts change, when a window keeps the badge that it shows. */
+  /** Returns nothing while the counts change. A window then keeps its badge. */
   const readCounts = async () => {
     const [accounts, masked] = await app
       .page()

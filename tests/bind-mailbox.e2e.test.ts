@@ -8,7 +8,7 @@ import { findBrowser } from '#platform/browser/find-browser.ts'
 import { startBind } from './support/bind-mailbox.ts'
 import { openMailApi } from './support/open-mail-api.ts'
 
-test('a consent in the browser comes home by link and by poll, and binds one mailbox', async () => {
+test('a consent in the browser is reported by link and by poll, and adds one mailbox', async () => {
   const { api, backend } = await openMailApi()
   await using browser = await chromium.launch({ executablePath: findBrowser() })
 

@@ -52,7 +52,7 @@ test('a right click saves a picture of a mail, copies its link, and pastes that 
   await page.keyboard.press('ContextMenu')
   await pick('Paste')
   await expect.poll(() => field.inputValue()).toBe('https://example.com/plan')
-  // The first one closes the menu alone.
+  // The first press only closes the menu.
   await page.keyboard.press('ContextMenu')
   await items().first().waitFor()
   await page.keyboard.press('Escape')

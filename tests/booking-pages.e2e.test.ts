@@ -1,11 +1,11 @@
-// What the user offers to book, from the link to the cancelled meeting.
+// Booking a time with the user, from the published link to the cancelled meeting.
 
 import { expect, test } from 'vitest'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const GUEST = { name: 'Ximena Quiroga', email: 'xq@quiroga-prints.example' }

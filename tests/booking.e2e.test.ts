@@ -8,7 +8,7 @@ import { listEvents } from './support/app/list-events.ts'
 import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const API = '/api/ai-calendar/scheduling'
@@ -47,7 +47,7 @@ test('a guest books a time in the browser, and the window lists it until it is c
   afterUse(() => guestBrowser.close())
   const page = await guestBrowser.newPage({ timezoneId: 'Australia/Lord_Howe' })
   await page.goto(address)
-  // The last one: the first may begin while we fill in the form.
+  // Takes the last time, because the first one may begin while the form is being filled in.
   const slot = page.locator('nav a').last()
   const path = (await slot.getAttribute('href')) ?? ''
   await slot.click()

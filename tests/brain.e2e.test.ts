@@ -18,7 +18,7 @@ const brainPage = ({ app }: Pick<Screen, 'app'>) => {
     leave: () => switchTo('Mail'),
     text: (words: string) => page().getByText(words),
     learnAnew: () => page().getByRole('button', { name: 'Learn anew' }),
-    /** One row, card or rule. */
+    /** Finds one row, card or rule. */
     item: (words: string) => page().getByRole('listitem').filter({ hasText: words }),
   }
 }
@@ -48,7 +48,7 @@ test('what the assistant has learned is corrected, and stays so without a networ
   expect(await item('Meetings').count()).toBe(0)
 })
 
-test('a refusal shows until the next good answer, and a rebuild until it has ended', async () => {
+test('an error shows until the next good answer, and a rebuild until it has ended', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { open, leave, text, learnAnew, page } = brainPage(screen)
   const seen = Promise.withResolvers<void>()

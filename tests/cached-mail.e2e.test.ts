@@ -6,11 +6,11 @@ import { dataOf } from './support/data-of.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 declare const window: { firstAccounts: ReturnType<VedovudBridge['mail']['listAccounts']> }
 
-test('a window has its accounts at the first moment after a sign-in, and reads its mail and persona after a start without network', async () => {
+test('a window has its accounts right after a sign-in, and reads mail and persona after a start without a network', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 30 } })
   await app.page().evaluate(successKey => {

@@ -4,7 +4,7 @@ import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-test('the agenda lists the coming days, also as the first view after a restart, and leads to what was searched for', async () => {
+test('the agenda lists the coming days, also as the first view after a restart, and shows an event from the search', async () => {
   const { app, signIn } = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
   const calendar = await openCalendar(app.backend.store)
   const timezone = systemTimeZone()
@@ -35,7 +35,7 @@ test('the agenda lists the coming days, also as the first view after a restart, 
   await entry('Morning round').first().waitFor()
   await list().getByRole('heading', { name: 'Today' }).waitFor()
 
-  // By the keyboard alone.
+  // From here on only with the keyboard.
   await entry('Morning round').first().focus()
   await app.page().keyboard.press('Enter')
   await details('Morning round').waitFor()

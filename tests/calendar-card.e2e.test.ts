@@ -7,7 +7,7 @@ test('an event is created with a guest, and its open card notices what others do
   const { app } = screen
   const calendar = await openCalendar(app.backend.store)
   const page = app.page()
-  // From today on: the next full hour, at which a new event begins, can be tomorrow's first.
+  // Shows some days from today on, because a new event begins at the next full hour, which can be tomorrow.
   await page.evaluate(() => localStorage.setItem('vedovud.calendar.daysShown', '3'))
   await screen.signIn()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -18,7 +18,7 @@ test('an event is created with a guest, and its open card notices what others do
   await title.fill('Soup for everybody')
   await page.getByRole('combobox', { name: 'Add guests' }).fill('grace')
   await page.getByRole('option', { name: /Grace Adeyemi/ }).click()
-  // This one is hidden at first.
+  // The chosen calendar is hidden at first.
   await page.getByRole('dialog').getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('menuitemradio', { name: 'Family' }).click()
   await button('Create event').click()

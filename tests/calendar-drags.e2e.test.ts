@@ -41,7 +41,7 @@ test('a dragged event keeps its hour over the night in which the clocks change, 
 
   const chips = (title: string) => app.page().locator('.day-column [data-event-id]', { hasText: title })
   const drag = async (title: string, hours: number, days: number): Promise<void> => {
-    // Only once it no longer moves into view.
+    // Waits until the event no longer moves.
     await chips(title).first().hover()
     const chip = await chips(title).first().boundingBox()
     const column = await app.page().locator('.day-column').first().boundingBox()

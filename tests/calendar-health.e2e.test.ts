@@ -4,7 +4,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { reloadPage } from './support/app/reload-page.ts'
 import { linkOnPage } from './support/sign-in-page.ts'
 
-test('a calendar that cannot be read is named, and a new sign-in for its mailbox brings it back', async () => {
+test('a calendar that cannot be read is named, and signing in to its mailbox again brings it back', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, gmail, outlook } = screen
   const { requests, store } = app.backend

@@ -1,4 +1,4 @@
-// What lies over the user's own events.
+// Calendars that are shown beside the user's own events.
 
 import { expect, test } from 'vitest'
 import { mailboxes } from '#local-backend/mail/mailboxes.ts'
@@ -7,7 +7,7 @@ import { ELIF, GRACE, JONAS } from '#local-backend/sample/recent/people.ts'
 import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const HOLIDAYS = 'GET /holidays/PublicHolidays/{year}/{country}'
@@ -31,7 +31,7 @@ const openCalendar = async () => {
   return {
     ...screen,
     read,
-    /** An action of the store. */
+    /** Calls an action of the calendar's store. */
     call: (action: string, ...args: readonly unknown[]) =>
       read(`${action}(${args.map(value => JSON.stringify(value)).join()})`),
     goTo,
@@ -40,7 +40,7 @@ const openCalendar = async () => {
   }
 }
 
-test('colleagues, holidays and a feed lie over the own events, and nobody can move them', async () => {
+test("colleagues' events, holidays and a feed show beside the user's events, and cannot be moved", async () => {
   const { app, read, call, goTo, chips, emails } = await openCalendar()
   await app.page().getByRole('button', { name: 'Add other people’s calendars' }).click()
   const dialog = app.page().getByRole('dialog', { name: 'Add other people’s calendars' })
@@ -87,7 +87,7 @@ test('colleagues, holidays and a feed lie over the own events, and nobody can mo
   const thisYear = new Date().getFullYear()
   const newYear = [thisYear + 1, thisYear + 2]
     .map(year => Temporal.PlainDate.from({ year, month: 1, day: 1 }))
-    // A week that begins on that day lies in one year.
+    // The chosen week must be within one year.
     .find(({ dayOfWeek }) => dayOfWeek !== 7)
   for (const days of [0, 7, 0, -7, 0]) {
     const { year, month, day } = newYear?.add({ days }) ?? {}
@@ -107,7 +107,7 @@ test('colleagues, holidays and a feed lie over the own events, and nobody can mo
 
 test('a calendar that another device has subscribed to takes new events', async () => {
   const { app, call, chips } = await openCalendar()
-  // From today on: the next full hour, at which a new event begins, can be tomorrow's first.
+  // Shows some days from today on, because a new event begins at the next full hour, which can be tomorrow.
   await call('setDaysShown', 3)
   const { host = '', username = '', password = '' } = SAMPLE_CALENDAR_SERVERS[1] ?? {}
   const server = { url: `https://${host}/`, username, password, displayName: null, providerId: null }
@@ -123,7 +123,7 @@ test('a calendar that another device has subscribed to takes new events', async 
   await expect.poll(() => chips('Wash the boats').getAttribute('data-event-source')).toBe('caldav')
 })
 
-test('what comes late reaches neither the list of another account nor the next user', async () => {
+test('a late answer changes neither the list of another account nor that of the next user', async () => {
   const { app, browser, read, call, chips, emails } = await openCalendar()
   const { faults, requests, store } = app.backend
   const [outlook, gmail] = (['outlook', 'gmail'] as const).map(

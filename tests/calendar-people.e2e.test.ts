@@ -21,7 +21,7 @@ const openCalendar = async () => {
   return { ...screen, button }
 }
 
-test('the days of five people stand side by side, and a sixth who stays ends that', async () => {
+test('five people have columns side by side, and a sixth ends that', async () => {
   const { app, button } = await openCalendar()
   const heads = () => app.page().locator('.person-head > .one-line').allTextContents()
   const sideBySide = app.page().getByRole('switch', { name: 'Show colleagues side by side' })
@@ -44,7 +44,7 @@ test('the days of five people stand side by side, and a sixth who stays ends tha
   await expect.poll(heads).toHaveLength(4)
   const columns = app.page().locator('.day-column')
   expect(await columns.count()).toBe(28)
-  // Each person's events are in the days below the own head.
+  // Returns the titles of a person's events, which are below that person's heading.
   const titles = (person: number) =>
     columns.evaluateAll(
       (days, first) =>
@@ -78,7 +78,7 @@ test('the days of five people stand side by side, and a sixth who stays ends tha
   expect(await sideBySide.getAttribute('aria-checked')).toBe('false')
 })
 
-test('a calendar is shared, and the list says what the server has taken over', async () => {
+test('a calendar is shared, and the list shows what the server has accepted', async () => {
   const { app, button, gmail, outlook } = await openCalendar()
   const { faults, requests } = app.backend
   const dialog = app.page().getByRole('dialog', { name: 'Share your calendar' })

@@ -5,7 +5,7 @@ import { reloadPage } from './support/app/reload-page.ts'
 
 const SAVE = 'PATCH /api/vu-zodar/settings/calendar_notification_settings'
 
-test('a preference shows at once in the calendar and the settings, and stays; one that is not saved goes back', async () => {
+test('a preference shows at once in the calendar and the settings, and stays; one that cannot be saved is undone', async () => {
   const { app } = await startMailScreen({ messagesPerMailbox: 1 })
   const page = () => app.page()
   const openCalendar = () => page().getByRole('button', { name: 'Calendar', exact: true }).click()

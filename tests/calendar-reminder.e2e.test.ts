@@ -29,7 +29,7 @@ test('a click on a reminder, and a link, lead from the mail to their event, also
     localStorage.setItem('vedovud.calendar.collapseOffHours', '1')
   })
   await screen.signIn()
-  // So long the event is highlighted. On a busy machine nobody may look in that time.
+  // Makes the highlight last longer, because a busy machine can miss it.
   await screen.stretchTimers(3000)
 
   const located = (title: string) => app.page().locator('.is-located', { hasText: title })

@@ -1,4 +1,4 @@
-// How an event repeats: from the fields of its card to the calendar, and back.
+// Repeating events, from the fields of the card to the calendar and back.
 
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
@@ -8,7 +8,7 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { WEEKDAY_CODES } from '#shared/calendar/recurrence.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const CHANGE_EVENT = 'PUT /api/ai-calendar/events/{id}'
@@ -19,7 +19,7 @@ const openCard = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5, isLifelike: true })
   const { app } = screen
   const page = app.page()
-  // From today on: the next full hour, at which a new event begins, can be tomorrow's first.
+  // Shows some days from today on, because a new event begins at the next full hour, which can be tomorrow.
   await page.evaluate(() => localStorage.setItem('vedovud.calendar.daysShown', '3'))
   await screen.signIn()
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
@@ -57,11 +57,11 @@ test('rules of all kinds are saved and read back, in calendars of every provider
     const name = `Rehearsal ${platform}`
     await page.getByRole('button', { name: 'New event' }).click()
     await title.fill(name)
-    // With the keys: the notice about the last change can lie above them.
+    // Uses the keyboard, because the notice about the last change can cover the buttons.
     await card.getByRole('button', { name: 'Calendar', exact: true }).press('Enter')
     await target.press('Enter')
     await choice('Daily').click()
-    // Beside the times as well.
+    // The repetition is also shown beside the times.
     await card.getByText('Daily', { exact: true }).nth(1).waitFor()
     await choice('Custom').click()
     await select('Ends', 'After a number of times')
@@ -76,7 +76,7 @@ test('rules of all kinds are saved and read back, in calendars of every provider
       })
       return event.success ? event.data : null
     }
-    // Another rule can leave out the date with which the series has begun.
+    // Reads the series by its id, because the new rule can leave out its first date.
     const seriesId = `${(await readEvent(dateId))?.recurringEventId}`
     const readRule = async () => (await readEvent(seriesId))?.recurrenceRule
     const open = async (words: string | RegExp): Promise<void> => {
@@ -115,7 +115,7 @@ test('rules of all kinds are saved and read back, in calendars of every provider
   }
 })
 
-test('a series whose rule comes late keeps it, unless the user has said that it ends', async () => {
+test('an edited series keeps a rule that loads late, unless the user has ended the repetition', async () => {
   const { app, page, card, title, choice, save, chip } = await openCard()
   const calendar = await openCalendar(app.backend.store)
   const tomorrow = Temporal.Now.plainDateISO('UTC').add({ days: 1 })

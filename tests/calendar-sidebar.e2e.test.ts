@@ -1,4 +1,4 @@
-// What the user shows, hides and puts in order beside the calendar, and what of that outlives the process.
+// The calendars in the sidebar: showing, hiding and sorting them, also after a kill.
 
 import { mkdirSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
 const HANDLE = 'Drag to change the order'
 
-test('calendars are shown, hidden and put in order, and a killed application finds them so again', async () => {
+test('calendars can be shown, hidden and sorted, and are the same after a kill', async () => {
   const { app, signIn } = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
   await signIn()
   const button = (name: string) => app.page().getByRole('button', { name, exact: true })
@@ -63,7 +63,7 @@ test('calendars are shown, hidden and put in order, and a killed application fin
   await events('Piano lesson').first().waitFor()
   expect(await events('Morning round').count()).toBe(0)
 
-  // Nothing can be written beside the settings any more.
+  // From now on the settings cannot be saved, because a folder has the name of their temporary file.
   const obstacle = join(app.userDataFolder, 'user-config.json.async.tmp')
   mkdirSync(obstacle)
   await move(studio, office)
@@ -72,7 +72,7 @@ test('calendars are shown, hidden and put in order, and a killed application fin
   rmdirSync(obstacle)
 })
 
-test('who signs in again to an open calendar finds also the calendars of an IMAP mailbox', async () => {
+test('after signing in again to an open calendar, the calendars of an IMAP mailbox show too', async () => {
   const browser = createUserBrowser()
   const app = await startApp({
     environment: browser.environment,

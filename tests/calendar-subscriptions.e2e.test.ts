@@ -2,7 +2,7 @@ import { test } from 'vitest'
 import { SAMPLE_FEED } from '#local-backend/sample/calendars/sources.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-test('a feed is subscribed, hidden, shown and given up in the sidebar, and the week follows', async () => {
+test('a feed is subscribed to, hidden, shown and removed in the sidebar, and the week follows', async () => {
   const { app, signIn } = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
   await signIn()
   const page = app.page()

@@ -6,14 +6,14 @@ import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const EVENTS = 'GET /api/ai-calendar/events'
 const HOUR_MS = 60 * 60 * 1000
 const WINDOWS = 7
 
-test('half a year to both sides is fetched in the background, gives way to the user, and stays on the device', async () => {
+test('half a year before and after today is fetched in the background, lets the user go first, and stays on the device', async () => {
   const browser = createUserBrowser()
   const app = await startApp({
     environment: browser.environment,
@@ -28,7 +28,7 @@ test('half a year to both sides is fetched in the background, gives way to the u
 
   const pass = await waitFor('half a year to both sides', () => {
     const spans = requests.to(EVENTS).map(({ query }) => [query.get('start') ?? '', query.get('end') ?? ''])
-    // A window on screen ends a millisecond before the next day begins.
+    // Requests for the visible week end a millisecond before the next day, so they can be left out.
     const inBackground = spans.filter(([, end]) => !end?.endsWith('.999Z')) as [string, string][]
     const ends = new Map(inBackground.toSorted(([one], [other]) => one.localeCompare(other)))
     return ends.size === WINDOWS && [...ends]
@@ -53,7 +53,8 @@ test('half a year to both sides is fetched in the background, gives way to the u
       },
       [window, query] as const,
     )
-  // The window stores this week too, but only the calendars that it shows.
+  // Looks for the background fetch in the log, because the window also stores this week, but only the visible
+  // calendars.
   const isStored = new RegExp(`bg_refresh_done .*start:${start}`)
   await waitFor('this week on the device', () => isStored.test(app.process().output()))
   const online = await readDevice('')
@@ -84,7 +85,7 @@ test('half a year to both sides is fetched in the background, gives way to the u
   expect(await readDevice(online.query)).toEqual(changed)
 })
 
-test('a removed mailbox takes its events along, also one on its way, and an emptied device fills up again', async () => {
+test('removing a mailbox removes its events, also one that is just arriving, and an emptied cache is filled again', async () => {
   const browser = createUserBrowser()
   const app = await startApp({
     environment: browser.environment,

@@ -7,7 +7,7 @@ import { reloadPage } from './support/app/reload-page.ts'
 
 const STATUS = 'GET /api/vu-zodar/promotions/v1/vedovud-august/status'
 
-/** At the login screen of a user whose plan is free of charge for a while. */
+/** Starts at the login screen, for a user whose plan is free for a while. */
 const startWithCampaign = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app } = screen
@@ -27,17 +27,17 @@ const startWithCampaign = async () => {
     button,
     gift: () => button('Your gift'),
     dialog: (title: string | RegExp) => app.page().getByRole('dialog', { name: title }),
-    /** Once the backend has told how things stand. Before, a new window has not even a campaign. */
+    /** Tells whether the dialog is open, after the backend has reported the campaign. */
     async isDialogOpen(): Promise<boolean> {
       await expect.poll(() => readCampaign('status != null')).toBe(true)
       return (await readCampaign('modalOpen')) as boolean
     },
-    /** As after a restart: the window begins anew. */
+    /** Reloads the window, as after a restart. */
     reload: () => reloadPage(app),
   }
 }
 
-test('the gift stands at once without a network, whose return brings one refresh, and the dialog comes once', async () => {
+test('without a network the gift shows at once and is refreshed once when the network returns, and the dialog opens once', async () => {
   const screen = await startWithCampaign()
   const { app, gift, dialog } = screen
   await screen.signIn()
@@ -56,7 +56,7 @@ test('the gift stands at once without a network, whose return brings one refresh
   release()
 
   await expect.poll(countRequests).toBe(before + 1)
-  // Switched off by Playwright, the network would be missing for the page itself too.
+  // Reports the network as offline to the page only. Playwright's switch would also block the page's own files.
   await app
     .page()
     .addInitScript("Object.defineProperty(navigator, 'onLine', { value: false, configurable: true })")
@@ -70,7 +70,7 @@ test('the gift stands at once without a network, whose return brings one refresh
   await dialog(/^The assistant is free until/).waitFor()
 })
 
-test('the dialog comes again when the credits are spent and when the user can invite, also past a sign-out', async () => {
+test('the dialog opens again when the credits are spent and when the user can invite others, also after a sign-out', async () => {
   const screen = await startWithCampaign()
   const { app, dialog, button, credit, referral } = screen
   await screen.signIn()
@@ -97,7 +97,7 @@ test('the dialog comes again when the credits are spent and when the user can in
   expect(await screen.isDialogOpen()).toBe(false)
 })
 
-test('while a mailbox needs its user the dialog waits', async () => {
+test("the dialog waits while a mailbox needs the user's attention", async () => {
   const screen = await startWithCampaign()
   const { app, outlook, dialog } = screen
   const troubles = app.backend.store.of(accountTroubles)

@@ -23,7 +23,7 @@ const openCategories = async () => {
     names: () => dialog().getByRole('textbox', { name: 'Name', exact: true }),
     row: (index: number) =>
       dialog().getByRole('list', { name: 'Categories' }).getByRole('listitem').nth(index),
-    /** The headings of the list on the home, without their numbers. */
+    /** Returns the headings of the list on the home, without their numbers. */
     headings: () =>
       page()
         .getByRole('region', { name: 'To-dos', exact: true })
@@ -39,7 +39,7 @@ const openCategories = async () => {
   }
 }
 
-test('the home follows the order of the categories, and what is typed during a save is saved next', async () => {
+test('the home follows the order of the categories, and text that is typed during a save is saved next', async () => {
   const { app, signIn, agent, page, open, button, names, row, headings, stored } = await openCategories()
   await signIn()
   await agent.open()
@@ -68,7 +68,7 @@ test('the home follows the order of the categories, and what is typed during a s
   expect(stored().filter(([, name]) => String(name).startsWith('Bills'))).toHaveLength(1)
 })
 
-test('a refusal costs the user no edit, and no list', async () => {
+test('if the server refuses a change, the user loses neither the edit nor the list', async () => {
   const { app, signIn, agent, dialog, open, button, names, stored } = await openCategories()
   const { faults } = app.backend
   const before = stored()

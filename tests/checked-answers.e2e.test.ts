@@ -7,7 +7,7 @@ import { waitFor } from './support/wait-for.ts'
 
 const REVIEW = 'POST /api/vu-zodar/send-check'
 
-test('a check gets the answer apart from all that it quotes, and what has been written meanwhile', async () => {
+test('a check gets the reply apart from its quotes, and messages that have arrived since', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, folder, line } = screen
   const { page, button, editor } = composeControls(screen)
@@ -42,13 +42,14 @@ test('a check gets the answer apart from all that it quotes, and what has been w
   })
   expect(quotedBody.split('\n')).toEqual(expect.arrayContaining(['Mine', 'Theirs']))
 
-  // A server counts whole seconds, and the reply may have been begun in this one.
+  // Dated a minute ahead, because servers count whole seconds, and the reply may have been started in this one.
   const date = new Date(Date.now() + 60_000).toUTCString()
   const threading = ['In-Reply-To: <panel@mail.test>', 'References: <panel@mail.test>']
   const second = ['Subject: Re: Panel', `Date: ${date}`, ...threading]
   await imap.otherClient.append('INBOX', rawMail(...people, ...second, '', 'On second thought'))
   await screen.listColumn().getByRole('button', { name: 'Check for new mail' }).click()
-  // A check during which it arrives says that the message has changed. Its text comes after its headers.
+  // Waits for the text of the update, which arrives after its headers. Otherwise the check could report a changed
+  // message.
   const readUpdate = async () => {
     const { threadUpdate } = await check(/Nothing found|The message has changed/)
     return threadUpdate?.body.trim() || null

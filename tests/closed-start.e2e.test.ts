@@ -9,7 +9,7 @@ import { waitFor } from './support/wait-for.ts'
 
 const ENTRY = join(import.meta.dirname, '../src/main/main.mjs')
 
-test('whoever closes the window while it opens has quit the application', async () => {
+test('closing the window while it opens quits the application', async () => {
   const [port, folder] = [await freePort(), temporaryFolder()]
   const environment = {
     PATH: process.env.PATH,

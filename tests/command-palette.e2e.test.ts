@@ -4,12 +4,12 @@ import { findAccessibilityFaults } from './support/app/accessibility.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const HOSTILE = `<img src=x onerror="document.title='owned'"> larch`
 
-test('one key leads to every action, folder and message, and takes no key from the composer', async () => {
+test('one key leads to every action, folder and message, and does not disturb typing in the composer', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, outlook } = screen
   for (const mailbox of [gmail, outlook]) for (const { id } of mailbox.messages) mailbox.remove(id)
@@ -45,7 +45,7 @@ test('one key leads to every action, folder and message, and takes no key from t
     await palette.waitFor({ state: 'detached' })
   }
 
-  // The other mailbox's message is only in the database, where the palette looks once.
+  // The palette searches the database once, so the other mailbox's message must be there already.
   const isStored = async () => {
     const found = await page.evaluate(() => vedovudBridge.mail.search({ query: 'another mail', limit: 1 }))
     return found.success && found.data.length > 0
@@ -106,7 +106,7 @@ test('one key leads to every action, folder and message, and takes no key from t
   await question.getByText('This applies to 3 mailboxes').waitFor()
   await page.keyboard.press('Escape')
 
-  // The focus comes back, and the settings take the place of the palette.
+  // The focus returns to the line, and the settings replace the palette.
   await screen.line('Elm').focus()
   await openPalette()
   await page.keyboard.press('Escape')

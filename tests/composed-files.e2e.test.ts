@@ -34,7 +34,7 @@ const openScreen = async () => {
       const to = page().getByRole('combobox', { name: 'To', exact: true })
       await to.fill('ada@post.example')
       await button('Send').click()
-      // Whoever leaves while the message is still reviewed has not sent it.
+      // Waits until the message is sent, because leaving during the review would keep it from being sent.
       await to.waitFor({ state: 'detached' })
     },
   }
@@ -48,7 +48,7 @@ const textFile = (filename: string) => {
 const sentFrom = (mailbox: Mailbox) =>
   mailbox.messages.filter(({ folderIds }) => folderIds.includes(mailbox.folderId('sent')))
 
-test('a forward takes the files and pictures of its message along, without an upload and without a draft', async () => {
+test('a forward includes the files and pictures of its message, without an upload and without a draft', async () => {
   const screen = await openScreen()
   const { gmail, outlook, app, forward, send, button, chips, signIn } = screen
   const imap = await screen.addDovecotAccount()
@@ -111,7 +111,7 @@ test('a forward takes the files and pictures of its message along, without an up
     )
     expect(mailbox.messages.filter(message => isDraft(message, mailbox))).toEqual([])
   }
-  // A machine full of tests makes the application stall, and upload evidence of that in other ways.
+  // Looks only for uploads of attachments. On a busy machine the application can stall and upload reports about that.
   const paths = app.backend.requests.all.map(({ path }) => path)
   expect(paths.filter(path => /get_upload_url|upload_fallback/.test(path))).toEqual([])
 
@@ -127,7 +127,7 @@ test('what is attached and removed during a slow save stays so, here and on the 
   const { faults, requests } = app.backend
   const draftFiles = () =>
     gmail.messages.find(message => isDraft(message, gmail))?.attachments.map(({ filename }) => filename)
-  /** Holds the save that follows from an attached file. */
+  /** Attaches a file, and delays the save that follows. */
   const attachAndHoldSave = async (name: string) => {
     const held = Promise.withResolvers<void>()
     const saves = requests.to(SAVE_ROUTE).length
@@ -150,12 +150,12 @@ test('what is attached and removed during a slow save stays so, here and on the 
       .getByRole('button', { name: `Remove attachment: ${name}` })
       .click()
   laterSave.resolve()
-  // The server still has two of them until it has heard of the last step.
+  // The server still has two files until the last step reaches it.
   await expect.poll(draftFiles).toEqual([])
   expect(await chips().count()).toBe(0)
 })
 
-test('a file that cannot be taken says why, and all others go in', async () => {
+test('for a file that cannot be attached the reason shows, and all others are attached', async () => {
   const { app, page, chips, newMail, attach, button, signIn } = await openScreen()
   await signIn()
   const { faults } = app.backend
@@ -209,7 +209,7 @@ test('a file that cannot be taken says why, and all others go in', async () => {
   const preview = await waitFor('the preview', () => app.process().windows()[1])
   await expect.poll(() => preview.title()).toBe('a.txt')
 
-  // Onto the list of mail, where nothing takes a file.
+  // Drops the file on the list of mail, which does not accept it.
   place.x = 400
   await drop(...paths)
   await expect.poll(() => chips().count()).toBe(7)

@@ -22,7 +22,7 @@ const openScreen = async () => {
   return { ...screen, ...composeControls(screen) }
 }
 
-test('pasted pictures and files from disk and drives arrive as they were, and nothing leaves before its upload', async () => {
+test('pasted pictures and files from disk and drives arrive unchanged, and nothing is sent before they have uploaded', async () => {
   const screen = await openScreen()
   const { app, page, editor, button, copy, pictureWidths } = screen
   const imap = await screen.addDovecotAccount()
@@ -179,11 +179,11 @@ test('a reply shows the pictures of its message, and its draft still shows them 
       await button('Save draft and close').click()
     }
   }
-  // Nobody has changed it. The upload of its picture is no change.
+  // The upload of a picture is no change of the draft.
   expect(gmail.messages.filter(({ subject }) => subject === 'FW: Letter')).toEqual([])
 })
 
-test('a picture that still uploads when its composer leaves comes into the draft, also at a quit', async () => {
+test('a picture that is still uploading when its composer closes gets into the draft, also at a quit', async () => {
   const { app, gmail, page, editor, button, copy, pictureWidths, line, folder, signIn } = await openScreen()
   gmail.deliver({ subject: 'Another' })
   await signIn()
@@ -196,7 +196,7 @@ test('a picture that still uploads when its composer leaves comes into the draft
       await line('Another').click()
       endUpload()
     },
-    /** It waits for no more than two seconds. */
+    /** Quits, and then ends the upload, for which the application waits two seconds at most. */
     async quit(endUpload: () => void): Promise<void> {
       const hasEnded = app.process().quit()
       endUpload()
@@ -227,7 +227,7 @@ test('a picture that still uploads when its composer leaves comes into the draft
   ])
 })
 
-test('after a crash, a draft is named whose open composer was uploading a file', async () => {
+test('after a crash, a notice names the draft for which a file was uploading', async () => {
   const { app, page, button, copy, editor, pictureWidths, signIn } = await openScreen()
   await signIn()
   await button('New mail').click()

@@ -9,7 +9,7 @@ import { connectOtherClient } from './support/mail-servers/other-client.ts'
 import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const startWithImap = async () => {
@@ -21,7 +21,7 @@ const startWithImap = async () => {
   return { screen, imap, openComposer: () => openComposerWindow(screen.app.page(), hostFolder) }
 }
 
-/** With its body, once it is in the list of the folder. */
+/** Returns a message with its body, as soon as the folder lists it. */
 const readMail = async ({ app }: MailScreen, accountId: string, folderId: string, subject: string) => {
   const row = await waitFor(subject, async () => {
     const folder = { accountId, folderId }
@@ -36,7 +36,7 @@ const readMail = async ({ app }: MailScreen, accountId: string, folderId: string
   return email
 }
 
-test('a reply from an IMAP mailbox arrives as it was written, and one without a network leaves later, once', async () => {
+test('a reply from an IMAP mailbox arrives as it was written, and one without a network is sent later, once', async () => {
   const { screen, imap, openComposer } = await startWithImap()
   const ben = mailAccount()
   imap.smtp.deliverTo(ben)
@@ -91,7 +91,7 @@ test('a reply from an IMAP mailbox arrives as it was written, and one without a 
   expect(imap.smtp.mails).toHaveLength(2)
 })
 
-test('people who were removed from a draft stay out of it, through a restart and the send', async () => {
+test('recipients who were removed from a draft stay removed, after a restart and when it is sent', async () => {
   const { screen, imap, openComposer } = await startWithImap()
   await screen.signIn()
   const save = async (draft: ComposeDraftSnapshot, emailId?: string) => {
@@ -157,7 +157,7 @@ test('people who were removed from a draft stay out of it, through a restart and
   }
 })
 
-test('a message that the backend cannot schedule stays whole, with a line that says why', async () => {
+test('a message that cannot be scheduled is kept, and the reason shows', async () => {
   const [hostFolder, screen] = await Promise.all([
     buildComposerHost(),
     createMailScreen({ messagesPerMailbox: 3 }),

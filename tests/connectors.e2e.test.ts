@@ -13,7 +13,7 @@ import { findSecrets, readFiles } from './support/written-texts.ts'
 const ALLOWLIST: Endpoint = 'GET /api/payment/connectors_allowlist'
 const CONNECT: Endpoint = 'POST /api/oauth/{connector}/connect'
 const REVOKE: Endpoint = 'GET /api/oauth/{connector}/revoke'
-/** The local backend refuses keys that begin so, and repeats them. */
+/** The local backend refuses keys that begin with "wrong", and repeats them in its answer. */
 const KEY = 'wrong-4f9a77c0e1d25b'
 
 const openConnectors = async () => {
@@ -45,7 +45,7 @@ beforeAll(async () => {
   world = await openConnectors()
 })
 
-test('nothing new is offered that the organization does not allow, or while nobody knows', async () => {
+test('services are offered only if the organization is known to allow them', async () => {
   const { app, agent, panel, open } = world
   const { faults } = app.backend
   for (const answer of [
@@ -69,7 +69,7 @@ test('nothing new is offered that the organization does not allow, or while nobo
   }
 })
 
-test('services are connected in the browser or by a key, which is written nowhere, and those of a mailbox stay', async () => {
+test('services are connected in the browser or by a key, which is stored nowhere, and those of a mailbox stay', async () => {
   const { app, browser, agent, crashes, dialog, panel, cardButton, open } = world
   const { backend } = app
   const page = agent.page()
@@ -108,7 +108,7 @@ test('services are connected in the browser or by a key, which is written nowher
   expect(await panel.isVisible()).toBe(false)
   expect(backend.requests.to(REVOKE).map(({ path }) => path)).toEqual(['/api/oauth/notion/revoke'])
 
-  // A quit waits for the usage events only for a moment.
+  // Waits for the usage event here, because a quit does so only for a moment.
   await waitFor('the usage event', () =>
     backend.trackedEvents.some(({ event_name: name }) => name === 'agent_connector_install_failed'),
   )

@@ -8,7 +8,7 @@ declare const getSelection: () => { removeAllRanges(): void }
 const ADA = { name: 'Crane, "Ada"', address: 'ada@cranes.example' }
 const BO = { name: 'bo@old.example', address: 'bo@cranes.example' }
 
-test('a contact card knows the stored name and picture, and its people go into the next message', async () => {
+test('a contact card shows the stored name and picture, and can address the next message', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail } = screen
   const page = app.page()
@@ -29,7 +29,7 @@ test('a contact card knows the stored name and picture, and its people go into t
   app.backend.faults.plan('POST /api/vu-zodar/contacts/search', { drop: 'before-effect' }, 999)
   await sender.click()
   await expect.poll(() => card.getAttribute('aria-busy')).toBe('false')
-  // It says so only for a moment.
+  // This confirmation shows only for a moment.
   const confirmation = card.getByRole('button', { name: 'Address copied' }).waitFor()
   await Promise.all([confirmation, card.getByRole('button', { name: 'Copy address' }).click()])
   await page.keyboard.press('Escape')
@@ -50,7 +50,7 @@ test('a contact card knows the stored name and picture, and its people go into t
   await expect.poll(() => chips.count()).toBe(1)
 })
 
-test('a window that has crashed says so once, and then Escape closes one thing after the other', async () => {
+test('a crashed window says so once, and then Escape closes one thing after the other', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   await screen.signIn()
   await crashPage(screen.app)

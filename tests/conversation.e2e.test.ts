@@ -9,7 +9,7 @@ import { seededRandom } from './support/seeded-random.ts'
 
 const HISTORY_ROUTE = 'GET /api/project'
 
-/** Nothing of these is stored: the agent refuses the prompt. */
+/** Leaves out scenes in which the agent refuses the prompt, because nothing of them is stored. */
 const isPlayed = ({ refusal }: Scene) => !refusal
 
 const openScreen = async () => {
@@ -28,7 +28,7 @@ beforeAll(async () => {
   world = await openScreen()
 }, 180_000)
 
-test('no word of the user is lost while a conversation loads, or when the agent refuses it', async () => {
+test('no text of the user is lost while a conversation loads, or when the agent refuses it', async () => {
   const { agent, faults, page, box, transcript, ask, newChat, openPast, untilAnswered } = world
   const asked: unknown[] = []
   agent.conduct.onFrame = ({ type, payload }) => {
@@ -65,7 +65,7 @@ test('no word of the user is lost while a conversation loads, or when the agent 
   expect(asked).toHaveLength(3)
 })
 
-test('every scene looks the same when its conversation is opened again, though the line breaks at any moment', async () => {
+test('every conversation looks the same when it is opened again, although the connection has broken repeatedly', async () => {
   const { agent, transcript, ask, newChat, openPast, untilAnswered } = world
   const random = seededRandom(101)
   agent.conduct.breaksWith = () => random.chance(0.01)
@@ -79,7 +79,7 @@ test('every scene looks the same when its conversation is opened again, though t
     }
     await untilAnswered(index + 1)
   }
-  /** What came first is drawn only when the user comes near. */
+  /** Returns the whole transcript. Its beginning is drawn only when the user scrolls there. */
   const readWhole = async (): Promise<string> => {
     await expect
       .poll(async () => {
@@ -87,7 +87,7 @@ test('every scene looks the same when its conversation is opened again, though t
         return transcript().innerText()
       })
       .toMatch(new RegExp(`^${names[0]}\n`))
-    // Pages and widgets load when the user comes near them.
+    // Leaves out frames, because pages and widgets load only when the user scrolls to them.
     return (await transcript().ariaSnapshot()).replaceAll(/^ *- iframe\n/gm, '')
   }
   const live = await readWhole()
@@ -99,7 +99,7 @@ test('every scene looks the same when its conversation is opened again, though t
   await expect.poll(readWhole).toBe(live)
 })
 
-test('a turn goes on when its view closes, and its answer counts as new until the user sees it', async () => {
+test('a turn goes on when its view closes, and its answer is unread until the user sees it', async () => {
   const { agent, transcript, ask, newChat, openPast, pastConversation } = world
   const [isBegun, isClosed] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   agent.scenes.push({

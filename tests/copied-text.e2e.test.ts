@@ -7,7 +7,7 @@ const HTML = `<style>.note { color: #00008b }</style><p>See <a href="https://exa
   <p style="color: #8b0000">Red</p><p>Plain</p>`
 const [NAVY, GREY, RED] = ['rgb(0, 0, 139)', 'rgb(34, 34, 34)', 'rgb(139, 0, 0)']
 
-test('text that is copied in the dark theme can be read on white paper, and keeps the colours of its own', async () => {
+test('text that is copied in the dark theme is readable on white, and keeps the colours that the sender has chosen', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 }, {}, { theme: 'dark' })
   const { app, gmail } = screen
   gmail.deliver({ subject: 'The plan', written: { html: HTML, text: '' } })
@@ -47,7 +47,7 @@ test('text that is copied in the dark theme can be read on white paper, and keep
   const root = "document.querySelector('[data-rich-link-editor]')"
   expect((await readColors(root)).slice(0, 6)).toEqual(['', '', NAVY, GREY, RED, ''])
 
-  // From the middle of one line to that of the next: the browser joins the two.
+  // Cuts from the middle of one line to that of the next, so that the browser joins them.
   await page.evaluate(`{
     const [red, plain] = [...${root}.querySelectorAll('p')].slice(-2)
     getSelection().setBaseAndExtent(red.firstChild, 1, plain.firstChild, 2)

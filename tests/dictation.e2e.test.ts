@@ -47,7 +47,7 @@ const openComposer = async () => {
 
 const areMicrophonesFree = (page: Page) => page.evaluate('streams.every(stream => !stream.active)')
 
-test('a wish is spoken by the keyboard alone, lands once in the field and is sent from there', async () => {
+test('a request is dictated with the keyboard alone, gets into the field once and is sent from there', async () => {
   const { page, panel, prompt, microphone, received, count, app } = await openComposer()
   await page.keyboard.press('Control+Shift+M')
   await panel.getByText('Scripted sample, no model: Thank them').first().waitFor()

@@ -34,7 +34,7 @@ const openScreen = async () => {
     ownAddress: address,
     column,
     box: column.getByRole('textbox', { name: 'Message to the agent' }),
-    /** Whoever is asked in the panel of a composer goes on in the conversation. */
+    /** Asks in the panel of a composer. The answer comes in the conversation. */
     async askWriter(place: Locator, question: string): Promise<void> {
       await place.getByRole('button', { name: 'Write', exact: true }).click()
       const panel = place.getByRole('region', { name: 'Write with the assistant' })
@@ -50,7 +50,7 @@ beforeAll(async () => {
   screen = await openScreen()
 })
 
-test('a check goes on in the conversation beside the mail, but not over what the user writes there', async () => {
+test('a question about a draft goes into the conversation beside the mail, but never replaces what the user is writing there', async () => {
   const { button, folder, ownAddress, column, box, prompts, fileNames, write } = screen
   const continueCheck = async (): Promise<void> => {
     await button('Check').click()
@@ -75,7 +75,7 @@ test('a check goes on in the conversation beside the mail, but not over what the
   expect(await box.inputValue()).toBe('')
 })
 
-test('what the assistant was to write begins another conversation, once the user sends it', async () => {
+test('a request to write something begins another conversation when the user sends it', async () => {
   const { page, column, box, prompts, askWriter } = screen
   await askWriter(page().getByRole('region', { name: 'New mail', exact: true }), 'Is this polite?')
   await expect.poll(() => box.inputValue()).toBe('Is this polite?')
@@ -87,11 +87,11 @@ test('what the assistant was to write begins another conversation, once the user
   expect(await column.getByText('current_draft').count()).toBe(0)
 })
 
-test('a draft of the agent makes way for the conversation that it came from, and keeps its text', async () => {
+test('a draft by the agent closes for a question in its conversation, and keeps its text', async () => {
   const { page, gmail, column, box, prompts, askWriter } = screen
   await box.fill('mail draft')
   await box.press('Enter')
-  // Not the step that has written it, which folds.
+  // Finds the file in the list, not in the step that has written it, which folds.
   const file = column.getByRole('listitem').getByRole('button', { name: /Drawings/ })
   await file.click()
   const dialog = page().getByRole('dialog', { name: /Drawings/ })

@@ -9,11 +9,11 @@ import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { SAVE_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 test.each(['quit', 'kill'] as const)(
-  'the last words before a %s reach the one draft on the server, though the answer to its upload was lost',
+  'the latest text before a %s reaches the one draft on the server, although the answer to its upload was lost',
   async end => {
     const browser = createUserBrowser()
     const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 0 } })

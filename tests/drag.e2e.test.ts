@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { plainMessage } from './support/mail-servers/open-imap.ts'
 
-test('a conversation is dragged to a folder of an IMAP server, and a folder to a new place that a restart keeps', async () => {
+test('a conversation can be dragged to a folder of an IMAP server, and a folder to a new place, which survives a restart', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, folder, line, lines, stretchTimers } = screen
   const { otherClient, address } = await screen.addDovecotAccount()
@@ -29,7 +29,7 @@ test('a conversation is dragged to a folder of an IMAP server, and a folder to a
   await line('Oak').waitFor()
   await expect.poll(() => readServer('INBOX')).toMatchObject({ messages: 2 })
 
-  // Refused: the mail lies there. The next drag is one of a folder again.
+  // The drop is refused, because the mail is already there. The next drag moves a folder again.
   await line('Oak').dragTo(folder('Inbox', address))
   await folder('Cedar', address).dragTo(folder('Ash', address), { targetPosition: { x: 60, y: 4 } })
   await expect.poll(readOrder).toEqual(['Cedar', 'Ash', 'Birch'])

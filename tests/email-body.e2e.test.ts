@@ -28,14 +28,17 @@ const startHosts = async () => {
   return {
     reached,
     mail,
-    /** Puts a hint into the frame past the passes over the mail, where only the browser's preference stops it. */
+    /**
+     * Adds a link hint to the frame itself. The mail's HTML is cleaned, but here only the browser's setting prevents
+     * the request.
+     */
     async plantHints({ page }: BodyFrameWindow) {
       const hints = [addresses.get('preconnect'), 'http://hint.tracker.example'].map(
         href => `<link rel=preconnect href=${href}>`,
       )
       await page.evaluate(`findInFrame('head').insertAdjacentHTML('beforeend', '${hints.join('')}')`)
     },
-    /** What the mail asked for earlier has arrived by the time a later picture of the page itself does. */
+    /** Sends a request from the page itself and waits for it. Earlier requests of the mail have arrived by then. */
     async settle({ page }: BodyFrameWindow) {
       await page.evaluate(`fetch('${addresses.get('page')}', { mode: 'no-cors' }).then(() => true)`)
       reached.delete('page')
@@ -51,7 +54,7 @@ const pressLinks = async (window: BodyFrameWindow) => {
 }
 
 describe('a mail that names hosts', () => {
-  test('reaches none and looks none up, in either theme', async () => {
+  test('contacts none of them and looks none up, in either theme', async () => {
     const [hosts, window] = await Promise.all([startHosts(), openBodyFrameWindow(uiFolder)])
     for (const colorScheme of ['light', 'dark'] as const) {
       await window.setSystemTheme(colorScheme)
@@ -68,7 +71,7 @@ describe('a mail that names hosts', () => {
     expect(JSON.stringify(events).match(/\w+\.tracker\.example/g)).toBeNull()
   })
 
-  test('would do both in a browser that predicts the network', async () => {
+  test('would do both in a browser that loads links in advance', async () => {
     const [hosts, window] = await Promise.all([
       startHosts(),
       openBodyFrameWindow(uiFolder, { predictsNetwork: true }),
@@ -114,7 +117,7 @@ describe('in an open mail', () => {
     await window.takeEvents()
   }
 
-  test('nothing runs or navigates, and the text is whole', async () => {
+  test('nothing runs or navigates, and the text is complete', async () => {
     const run = 'parent.vedovudBridge.probe()'
     const dead = {
       tab: `java\tscript:${run}`,
@@ -226,7 +229,7 @@ describe('in an open mail', () => {
     await window.setSystemTheme('light')
   })
 
-  test('a picture shows whose server gives it to no other web site', async () => {
+  test('a picture shows although its server forbids other web sites', async () => {
     const { certificate, key } = inject('certificates')
     const credentials = { cert: readFileSync(certificate), key: readFileSync(key) }
     const server = createSecureServer(credentials, ({ headers }, response) => {
@@ -240,7 +243,7 @@ describe('in an open mail', () => {
     await expect.poll(() => window.read('#guarded', 'naturalWidth')).toBe(70)
   })
 
-  test('a picture whose server was out of reach shows when the network is back', async () => {
+  test('a picture that could not be loaded shows when the network is back', async () => {
     let isReachable = false
     const { port } = await startWebServer((_request, response) => {
       response.writeHead(isReachable ? 200 : 503, { 'Content-Type': 'image/svg+xml' })
@@ -259,7 +262,7 @@ describe('in an open mail', () => {
     await expect.poll(() => window.read('#late', 'naturalWidth')).toBe(70)
   })
 
-  test('plain text keeps its signs and gets links', async () => {
+  test('plain text keeps its special characters and gets links', async () => {
     const textBody = 'a <b> & c\n  https://x.example/a'
     await show({ textBody })
     await window.click('pre a')

@@ -5,14 +5,14 @@ import { buildHostileMail, buildScripts } from './support/mail-servers/hostile-m
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const UI = 'https://interface.vedovud.localhost'
 const OUTSIDE = 'https://elsewhere.example'
 const PERMISSION_DENIED = 1
 
-/** Puts the backend's page of the agent into the main window, as the UI would. */
+/** Embeds the backend's agent page into the main window, as the UI would. */
 const embedAgentPage = async ({ app }: MailScreen) => {
   const page = app.page()
   const address = await page.evaluate(() => vedovudBridge.app.getStrovaneUrl())
@@ -27,7 +27,7 @@ const embedAgentPage = async ({ app }: MailScreen) => {
   return { frame, origin: new URL(address).origin }
 }
 
-test('an embedded page stays on the pages that it may show, and alone has the session', async () => {
+test('an embedded page can show only the allowed pages, and only it has the session', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, browser } = screen
   const { requests, faults } = app.backend
@@ -109,18 +109,18 @@ test('an embedded page stays on the pages that it may show, and alone has the se
     const shown = Object.assign(new Image(), { src: '${app.backend.origins.enterprise}/picture' })
     shown.onload = shown.onerror = () => done(shown.naturalWidth)
   })`
-  // The UI shows it although its server forbids other sites.
+  // The UI shows the picture although its server forbids other sites.
   expect([await app.page().evaluate(showPicture), await frame.evaluate(showPicture)]).toEqual([7, 0])
   const findPlace =
     'new Promise(done => navigator.geolocation.getCurrentPosition(() => done(0), error => done(error.code)))'
   expect(await frame.evaluate(findPlace)).toBe(PERMISSION_DENIED)
 
-  // The page cannot go there itself. Once it is there all the same, it comes back.
+  // The page cannot navigate there itself. If the browser takes it there, the application brings it back.
   for (const address of ['about:blank', `${OUTSIDE}/page`]) {
     const before = countLoads()
-    // The browser refuses the second, and shows its page of errors.
+    // The browser refuses the second address and shows an error page.
     await frame.goto(address).catch(() => undefined)
-    // What it showed before has the same heading.
+    // Counts the loads, because the earlier page has the same heading.
     await expect.poll(countLoads).toBe(before + 1)
     await frame.getByRole('heading', { name: 'Agent' }).waitFor()
   }
@@ -138,7 +138,7 @@ test('an embedded page stays on the pages that it may show, and alone has the se
   expect(findSecrets(readFiles(app.userDataFolder), [session])).toEqual([])
 })
 
-test('the embedded page reads and opens cached mail, whose scripts do not run there', async () => {
+test('the embedded page can read and open cached mail, whose scripts do not run there', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail, outlook } = screen
   const run = 'localStorage.hasRun=1'

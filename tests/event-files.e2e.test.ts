@@ -12,13 +12,13 @@ import { startFilePortal } from './support/desktop/file-portal.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 type FileInput = { files: unknown; dispatchEvent(event: Event): void }
 declare const DataTransfer: new () => Readonly<{ items: { add(file: File): void }; files: unknown }>
 
 const UPLOAD = 'POST /api/ai-calendar/events/{id}/attachments'
 
-/** As if the user had chosen a new file in the dialog. Answers the digest of what it holds. */
+/** Chooses a new file, as the file dialog would. Returns the digest of its content. */
 const chooseFile = (chooser: Locator, name: string, size: number): Promise<string> =>
   chooser.evaluate(
     async (input: FileInput, file) => {
@@ -39,7 +39,7 @@ const openScreen = async () => {
   const { app } = screen
   const page = app.page()
   const calendar = await openCalendar(app.backend.store)
-  // From today on: tomorrow shows on every day of the week.
+  // Shows some days from today on, so that tomorrow is always visible.
   await page.evaluate(() => localStorage.setItem('vedovud.calendar.daysShown', '3'))
   const tomorrow = Temporal.Now.plainDateISO('UTC').add({ days: 1 })
   const create = (platform: string, title: string, hour: number, fields = {}): string =>
@@ -71,7 +71,7 @@ const openScreen = async () => {
   }
 }
 
-test('the largest file goes to an event and comes back whole, and the event can be saved after it', async () => {
+test('the largest allowed file can be attached to an event and downloaded unchanged, and the event can be saved afterwards', async () => {
   const { app, page, calendar, create, card, showCalendar, openCard, save } = await openScreen()
   const dialogs = await startFilePortal(app.environment.DBUS_SESSION_BUS_ADDRESS ?? '')
   const eventId = create('outlook', 'Handover', 10)
@@ -85,7 +85,7 @@ test('the largest file goes to an event and comes back whole, and the event can 
   await card.getByText('This file is too large.').waitFor()
   expect(app.backend.requests.to(UPLOAD)).toEqual([])
 
-  // What the user has begun to write stays, and is no conflict with the file.
+  // What the user has started to write stays, and does not conflict with the file.
   await title.fill('Handover of the keys')
   const digest = await chooseFile(chooser, 'Largest.bin', EVENT_ATTACHMENT_MAX_BYTES)
   await card.getByText('The file is attached.').waitFor()
@@ -109,7 +109,7 @@ test('the largest file goes to an event and comes back whole, and the event can 
   await page.keyboard.press('Escape')
   await preview.waitFor({ state: 'detached' })
 
-  // By keyboard alone.
+  // From here on only with the keyboard.
   await card.getByRole('button', { name: 'Remove: Largest.bin' }).press('Enter')
   await page.keyboard.press('Shift+Tab')
   await page.keyboard.press('Enter')
@@ -120,7 +120,7 @@ test('the largest file goes to an event and comes back whole, and the event can 
   expect(calendar.calendars.get(eventId).title).toBe('Handover')
 })
 
-test('a place shows on a map, found once for all events, and a link shows none', async () => {
+test('a place is searched for once and shows on a map, and a link shows none', async () => {
   const { app, browser, page, create, card, showCalendar, openCard } = await openScreen()
   const location = '12 Mill Lane, Bristol'
   for (const [hour, title] of ['First visit', 'Second visit', 'Third visit'].entries())

@@ -6,7 +6,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 const SEARCH = 'POST /api/ai-calendar/events/search'
 
-test('an event far away is found and opened, wherever the calendar hides it, and offline too', async () => {
+test('an event in another year is found and opened, even if the calendar hides it, and offline too', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, gmail } = screen
   const { requests, store } = app.backend
@@ -37,11 +37,11 @@ test('an event far away is found and opened, wherever the calendar hides it, and
     await page.getByRole('switch', { name }).click()
   await page.keyboard.press('Escape')
 
-  // A calendar that comes later would be a search of its own, as would a pause between two letters.
+  // Waits for the last calendar, because each new one would start another search, and so would a pause while typing.
   await page.getByRole('checkbox', { name: 'Garden', exact: true }).waitFor()
   await openSearch()
   await page.keyboard.insertText('lantern')
-  // The server has answered then: it keeps a copy of the mailbox's own calendar.
+  // This notice shows that the server has answered, with its copy of the mailbox's calendar.
   await dialog.getByText('Some calendars were searched as they were last saved.').waitFor()
   expect(await dialog.getByRole('listitem').count()).toBe(2)
   expect(requests.to(SEARCH)).toHaveLength(1)
@@ -57,7 +57,7 @@ test('an event far away is found and opened, wherever the calendar hides it, and
   await details.filter({ hasText: 'Lantern repair' }).waitFor()
   await page.keyboard.press('Escape')
 
-  // What the device has seen of an account stays, marked, when the server cannot read that account.
+  // If the server cannot read an account, matches from the device stay, with a mark.
   store.of(calendarTroubles).set(gmail.accountId, 'provider_read_failed')
   await openSearch()
   await page.keyboard.press('End')

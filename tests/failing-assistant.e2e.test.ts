@@ -9,13 +9,13 @@ import { rawMail } from './support/mail-servers/raw-mail.ts'
 import { readMail } from './support/mail-servers/read-mail.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const HANGS: Fault = { heldUntil: new Promise(() => {}) }
 const FAILS: Fault = { answer: refusal(500, 'failed', 'No') }
 
-/** Two messages on an IMAP server, and an assistant that hangs from the first request on. */
+/** Opens two messages on an IMAP server, with an assistant that hangs from the first request on. */
 const openScreen = async (who: 'sample' | 'own') => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 }, {}, { aiWriteAutoOpenOnReply: true })
   const { faults, users } = screen.app.backend
@@ -65,7 +65,7 @@ const openScreen = async (who: 'sample' | 'own') => {
   }
 }
 
-test('whoever works on the product reads, writes and sends while the assistant hangs, and while it fails', async () => {
+test("a user with all of the assistant's features can read, write and send while the assistant hangs or fails", async () => {
   const screen = await openScreen('sample')
   const { app, page, panel, editor, button, reply, ask, readSent } = screen
   await reply('Panel')
@@ -91,7 +91,7 @@ test('whoever works on the product reads, writes and sends while the assistant h
   expect(await readSent(2)).toContain('I have paid.')
 })
 
-test('the own user reads, writes and sends at once, while the assistant hangs and while it fails', async () => {
+test('the user of "Your own mail" can read, write and send at once while the assistant hangs or fails', async () => {
   const { page, button, reply, readSent, failFromNowOn } = await openScreen('own')
   for (const [index, subject] of ['Panel', 'Invoice'].entries()) {
     await reply(subject)

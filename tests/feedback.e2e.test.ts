@@ -14,10 +14,10 @@ import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-test('from the rail and by keyboard alone a user sends feedback with a picture, the window and the logs', async () => {
+test('with the keyboard alone, a user sends feedback with a picture, a screenshot and the logs', async () => {
   const screen = await createMailScreen()
   const { app, gmail } = screen
   const { store, requests, faults } = app.backend
@@ -56,7 +56,7 @@ test('from the rail and by keyboard alone a user sends feedback with a picture, 
     expect(await findAccessibilityFaults(page), colorScheme).toEqual([])
   }
   await tabTo('Send')
-  // Mail goes on coming in.
+  // New mail goes on arriving during the test.
   const arrivals = setInterval(() => gmail.deliver({ subject: 'Meanwhile' }), 20)
   await page.keyboard.press('Enter')
   await form.getByText('Your report has arrived.').waitFor()
@@ -77,7 +77,7 @@ test('from the rail and by keyboard alone a user sends feedback with a picture, 
 
   await page.keyboard.press('Enter')
   await form.waitFor({ state: 'detached' })
-  // On a machine full of tests the application stalls, and uploads evidence of that here too.
+  // Refuses other uploads, because on a busy machine the application can stall and upload reports about that.
   faults.plan('PUT /blob/{id}', { answer: json({}, 403) }, Number.POSITIVE_INFINITY)
   await tabTo('Report an issue')
   await page.keyboard.press('Enter')

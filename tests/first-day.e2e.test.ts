@@ -13,13 +13,13 @@ import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { linkOnPage } from './support/sign-in-page.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const GMAIL = 'ada.park@gmail.com'
 const HOUR_MS = 3_600_000
 
-test('a new user connects Gmail and an IMAP mailbox, puts a conversation off, and is told of new mail', async () => {
+test('a new user connects Gmail and an IMAP mailbox, snoozes a conversation, and gets notices of new mail', async () => {
   trustTestAuthority()
   const imap = mailAccount()
   const smtp = await smtpServer(imap)

@@ -8,13 +8,13 @@ import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const button = (app: TestApp, name: string) => app.page().getByRole('button', { name, exact: true })
 const currentMode = (app: TestApp) => app.page().locator('[aria-current="page"]').getAttribute('aria-label')
 
-/** Gives its end. */
+/** Cuts the network, and returns how to restore it. */
 const cutNetwork = ({ backend }: TestApp) => {
   const ends = (['GET /{...path}', 'POST /{...path}'] as const).map(endpoint =>
     backend.faults.plan(endpoint, { drop: 'before-effect' }, 1000),
@@ -27,14 +27,14 @@ const cutNetwork = ({ backend }: TestApp) => {
 const sessionsIn = (requests: TestApp['backend']['requests']['all']) =>
   new Set(requests.flatMap(({ headers }) => headers.cookie?.match(/(?<=session_id=)[^;]+/g) ?? []))
 
-/** Every text that opens a session, as the backend has seen it. */
+/** Returns all texts with which a session can be opened, as the backend has seen them. */
 const secretsOf = ({ backend: { requests } }: TestApp): readonly string[] => {
   const names = ['code', 'token', 'code_verifier']
   const sent = requests.all.flatMap(({ query }) => names.map(name => query.get(name) ?? ''))
   return [...new Set(sent.filter(Boolean)), ...sessionsIn(requests.all)]
 }
 
-/** Which of the texts can be read in the files of the application, or have been reported. */
+/** Returns those texts that can be read in the application's files or in its reports. */
 const readable = ({ userDataFolder, backend }: TestApp, texts: readonly string[]) => {
   const reports = backend.requests.to('POST /api/tracking/').map(({ body }) => body.toString())
   const reported = reports.map(text => ({ place: 'the usage events', text }))
@@ -64,7 +64,7 @@ test('a new user signs in, works, comes back without a network, and leaves nothi
   expect(await currentMode(app)).toBe('E-Mail')
   await app.page().evaluate(() => void vedovudBridge.window.close())
   await started.ended
-  // The system's language, which nobody has chosen here.
+  // The language is the system's, so it must not be stored as the user's choice.
   expect(readFileSync(join(app.userDataFolder, 'user-config.json'), 'utf8')).not.toContain('de-DE')
 
   const reconnect = cutNetwork(app)
@@ -86,14 +86,14 @@ test('a new user signs in, works, comes back without a network, and leaves nothi
   expect([sessionsBefore.size, sessionsAfter.size]).toEqual([1, 1])
   expect(sessionsAfter.intersection(sessionsBefore).size).toBe(0)
 
-  // The browser would encrypt cookies with a key that everybody knows.
+  // There must be no cookies, because the browser would encrypt them with a well-known key.
   expect(await app.page().context().cookies()).toEqual([])
   await app.process().quit()
   expect(secretsOf(app).length).toBeGreaterThanOrEqual(6)
   expect(readable(app, secretsOf(app))).toEqual([])
 })
 
-test('a user whose session the backend has ended hears of it, and signs in again', async () => {
+test('a user whose session has expired is told so, and signs in again', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
   await button(app, 'Sign in').click()

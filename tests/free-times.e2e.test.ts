@@ -8,7 +8,7 @@ const FREE_BUSY = 'POST /api/ai-calendar/attendees/free-busy'
 /** The hours that the card shows at first. */
 const SHOWN = { from: 8, to: 19 }
 
-test('on the days on which the clocks change, a meeting is dragged past what a guest has', async () => {
+test('on the days when the clocks change, a meeting can be dragged to a time at which its guest is free', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 }, { TZ: 'Asia/Tokyo' })
   const { app } = screen
   const page = app.page()
@@ -25,7 +25,7 @@ test('on the days on which the clocks change, a meeting is dragged past what a g
   const panel = page.getByRole('region', { name: 'Free times' })
   const band = panel.getByTestId('availability-band')
   const dragTo = async (hour: number): Promise<void> => {
-    // Only once it no longer moves: the card above it still fills.
+    // Waits until the band no longer moves, because the card above it is still loading.
     await band.hover()
     const axis = await panel.getByTestId('availability-axis').boundingBox()
     const from = await band.boundingBox()

@@ -11,10 +11,10 @@ const HANG_ON_SIGNAL = `
     for (const end = performance.now() + 8000; performance.now() < end;);
   })`
 
-/** With the time in which its report is written. */
+/** Includes the time for writing the report. */
 const LONGEST_HANG_MS = 20_000
 
-test('a hang of the main process leaves a report that names the function, and mail works on', async () => {
+test('a hang of the main process leaves a report that names the function, and mail works afterwards', async () => {
   const script = join(temporaryFolder(), 'hang.mjs')
   writeFileSync(script, HANG_ON_SIGNAL)
   const { app, signIn, lines, readingPane } = await createMailScreen(undefined, {
@@ -27,12 +27,12 @@ test('a hang of the main process leaves a report that names the function, and ma
     readdirSync(folder).map(name => JSON.parse(readFileSync(join(folder, name), 'utf8')))
   let hangsUntil = 0
   const hangAndFindReport = () => {
-    // The watchdog takes a hang for a sleep when the machine was too busy to let it look in time.
+    // If the machine was too busy, the watchdog takes the hang for a sleep. Then the test hangs the process again.
     if (performance.now() > hangsUntil) {
       process.kill(app.process().processId, 'SIGUSR2')
       hangsUntil = performance.now() + LONGEST_HANG_MS
     }
-    // A busy machine can have held up the start as well.
+    // Selects the right report, because a busy machine can also have delayed the start.
     return readReports().find(({ anr: { frames } }) => JSON.stringify(frames).includes('sortAllMail'))
   }
   const { anr } = await waitFor('the report', hangAndFindReport, 6 * LONGEST_HANG_MS)

@@ -6,7 +6,7 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 import type { TestApp } from './support/app/start-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
-/** A function that holds up the page, as if it came with the UI. Before that the page answers pings. */
+/** Builds a function that blocks the page, as if it were part of the UI. Before that the page answers pings. */
 const buildHangingScript = (durationMs: number) => `
   globalThis.hasSorted = false
   setTimeout(function sortMail() {
@@ -14,10 +14,10 @@ const buildHangingScript = (durationMs: number) => `
     globalThis.hasSorted = true
   }, 3000)
   //# sourceURL=https://ui.test/sort.js`
-/** Longer than any look for its report. The test ends it. */
+/** The length of a hang that lasts until the test ends it. */
 const ENDLESS_MS = 100_000
 
-/** An upload waits until the main process has done without a stall for a while. A machine full of tests has many. */
+/** An upload waits until the main process has not stalled for a while, which takes long on a busy machine. */
 const LONGEST_WAIT_FOR_QUIET_MS = 130_000
 
 const readReports = ({ userDataFolder }: TestApp) =>
@@ -27,16 +27,16 @@ const readReports = ({ userDataFolder }: TestApp) =>
       )
     : []
 
-test('a window that hangs leaves one report that names the function, and one that nobody sees leaves none', {
+test('a hanging window leaves one report that names the function, and a hidden one leaves none', {
   timeout: 240_000,
 }, async () => {
   // The sample user works on the product, so the evidence is uploaded too.
   const { app } = await startMailScreen()
   const uploads = () => app.backend.store.of(registeredFeedback).all().length
-  // A busy machine can have held up the start as well.
+  // Selects the right report, because a busy machine can also have delayed the start.
   const findReports = () =>
     readReports(app).filter(({ anr }) => anr.ongoing && anr.stackText?.includes('sortMail'))
-  // The page also tells of the long frame that the hang was, after its end.
+  // Looks for the recovery that the ping has noticed. The page also reports the hang as a long frame, after its end.
   const isOver = () =>
     app
       .process()
@@ -55,7 +55,7 @@ test('a window that hangs leaves one report that names the function, and one tha
   expect(findReports()).toMatchObject([{ anr: { ctx: 'renderer' } }])
 
   await app.page().evaluate('vedovudBridge.window.minimize()')
-  // The next hang begins later. The page may still tell of the long frame that the last one was.
+  // The next hang begins after this time. Before it, the page may still report the long frame of the last one.
   const hiddenFrom = new Date(Date.now() + 2000).toISOString()
   await app.page().evaluate(buildHangingScript(8000))
   await waitFor('the page to be back', () => app.page().evaluate('hasSorted'))

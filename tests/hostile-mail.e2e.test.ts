@@ -11,7 +11,7 @@ import { waitFor } from './support/wait-for.ts'
 const RUN = 'top.isTakenOver=true'
 const COVER = 'inset:0;width:100vw;height:100vh;z-index:2147483647;background:red'
 
-/** What would change the window if it stood in it as it came. */
+/** Styles that would change the window if they got into it unchanged. */
 const SHEET = `<style>@font-face { font-family: "Noto Sans"; src: local("DejaVu Serif") }
   @font-face { font-family: Inter; src: local("DejaVu Serif") }
   :root, body { --color-bg-app: red; font-size: 40px !important } *, .button { letter-spacing: 9px !important }</style>`
@@ -19,13 +19,13 @@ const COVERS = `<button popovertarget=cover>Read on</button><div id=cover popove
   <dialog open style="position:fixed;${COVER}">Sign in</dialog><div style="position:fixed;${COVER}">Sign in</div>
   <div style="position:absolute;top:-3000px;left:-3000px;width:9000px;height:9000px;background:red">Sign in</div>
   <p style="margin-top:-900px;background:red">Sign in</p>`
-/** The browser's own reading of it ends the page. */
+/** A style sheet that crashes the browser's parser, and with it the page. */
 const CRASH = `<style>${'a{'.repeat(50_000)}</style>`
 const NAMES = ['body', 'createElement', 'querySelector', 'activeElement'].map(name => `<img name=${name}>`)
 
 /**
- * Place and look of everything around the quote, and whether something else lies over it: with the quote, and once that is
- * empty but as large. In one go, because the window goes on with its own work.
+ * Returns the positions and styles of everything around the quote, and what covers it: once with the quote, once with
+ * an empty element of the same size. Done in one step, because the window goes on changing.
  */
 const readWindowWithAndWithoutQuote = (page: Page): Promise<[string[], string[]]> =>
   page.evaluate(`(() => {
@@ -44,7 +44,7 @@ const readWindowWithAndWithoutQuote = (page: Page): Promise<[string[], string[]]
     return [withQuote, readWindow()]
   })()`)
 
-test('a hostile mail runs nothing and leaves the window as it was, wherever it shows', async () => {
+test('a hostile mail runs no scripts and does not change the window, wherever it shows', async () => {
   const hosts = await startNamedHosts()
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail } = screen
@@ -99,7 +99,7 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
   }
   expect([...hosts.reached]).toEqual([])
 
-  // What the user has written loads.
+  // Pictures that the user has added load.
   await screen.folder('Drafts', gmail.owner.address).click()
   await screen.line('My draft').click()
   await expect.poll(() => [...hosts.reached]).toContain('quoted')
@@ -107,7 +107,7 @@ test('a hostile mail runs nothing and leaves the window as it was, wherever it s
   expect(Object.keys(PICTURE_WAYS)).toEqual(expect.arrayContaining([...hosts.reached]))
 })
 
-test('names and invitations of a stranger are mere text, and a file is named as it will be saved', async () => {
+test('names and invitations by a stranger show as text, and a file shows the name under which it is saved', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app } = screen
   const dialogs = await startFilePortal(app.environment.DBUS_SESSION_BUS_ADDRESS ?? '')
@@ -119,7 +119,7 @@ test('names and invitations of a stranger are mere text, and a file is named as 
     [`${'x'.repeat(1000)}.pdf`]: ['xxxx', `${'x'.repeat(196)}.pdf`],
   }
   const markup = `<img src=x onerror=${RUN}>`
-  // No well-behaved program writes such an address.
+  // An address that no honest mail program would write.
   const sender = 'support@bank.example\u202e@mail.test'
   const event = [
     'BEGIN:VCALENDAR',

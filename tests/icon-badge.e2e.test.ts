@@ -8,10 +8,10 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-test('the number on the icon follows what is read, the chosen mode and the server’s verdict', async () => {
+test('the number on the icon depends on what was read, the chosen mode and the server’s decision', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail, outlook } = screen
   for (const mailbox of app.backend.store.of(mailboxes).all)

@@ -14,13 +14,13 @@ import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const WRONG_PASSWORDS = ['wrong-the-first-time', 'wrong-once-more'] as const
 const NEW_PASSWORD = 'changed-at-the-provider'
 
-test('a mailbox with servers of its own is connected, and once more after its password has changed', async () => {
+test('a mailbox with its own servers can be connected, and reconnected after its password has changed', async () => {
   trustTestAuthority()
   const account = { ...mailAccount() }
   const { address, password } = account

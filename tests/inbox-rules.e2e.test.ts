@@ -1,4 +1,4 @@
-// Rules for the user's own mailbox, from the agent's proposal to the filters that the mail provider runs.
+// Rules for the user's mailbox, from the agent's proposal to the filters at the mail provider.
 
 import { expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -22,7 +22,7 @@ const conversationOf = (screen: MailScreen) => {
   }
 }
 
-test('the ticked rules are created once, and the agent hears of it, also after a kill', async () => {
+test('the selected rules are created once, and the agent is told, also after a kill', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
   const { app } = screen
   const agent = app.backend.store.of(scriptedAgent)
@@ -33,12 +33,12 @@ test('the ticked rules are created once, and the agent hears of it, also after a
   await first.open()
   await first.ask('inbox rules')
   const ticks = first.card.getByRole('checkbox', { name: 'Create this rule' })
-  // The last one warns, so the user would have to choose it.
+  // The last rule has a warning, so it is not chosen by default.
   await expect
     .poll(async () => Promise.all((await ticks.all()).map(box => box.isChecked())))
     .toEqual([true, true, true, true, false])
   expect(await findAccessibilityFaults(app.page())).toEqual([])
-  // What the user has begun to write stays.
+  // What the user has started to write stays.
   await first.box().fill('only the invoices')
   await first.card.getByRole('button', { name: 'Ask for a change' }).click()
   expect(await first.box().inputValue()).toMatch(/^Change these rules: \n+only the invoices$/)
@@ -56,7 +56,7 @@ test('the ticked rules are created once, and the agent hears of it, also after a
 
   await app.process().kill()
   await app.startAgain()
-  // The window opens where the user has left it.
+  // The window opens where the user left it.
   const second = conversationOf(screen)
   await app.page().getByRole('button', { name: 'inbox rules' }).click()
   await second.receipts.getByText('3 rules created in Gmail').waitFor()
@@ -76,7 +76,7 @@ test('the ticked rules are created once, and the agent hears of it, also after a
   expect(rules[3]).toContain('Invoices')
 })
 
-test('a press that fails says why, and the browser opens where a permission is missing', async () => {
+test('a failed click says why, and the browser opens if a permission is missing', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1, isLifelike: true })
   const { app, browser, gmail } = screen
   app.backend.store.of(scriptedAgent).conduct.isLifelike = false

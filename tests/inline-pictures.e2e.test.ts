@@ -11,15 +11,15 @@ import { startApp, type TestApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const PICTURES = 30
 const WIDTH = 360
 
-/** In a frame like that of a mail's body. Answers the width of each picture, 0 for one that has failed. */
+/** Shows pictures in a frame like that of a mail's body. Returns the width of each, or 0 if it failed. */
 const showPictures = async (app: TestApp, addresses: readonly string[]) => {
-  // The bridge answers before the page has one.
+  // The bridge can answer before the page has a body.
   await app.page().locator('body').waitFor({ state: 'attached' })
   return app.page().evaluate<number[]>(`new Promise(resolve => {
     const frame = document.createElement('iframe')

@@ -32,12 +32,13 @@ import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-// A build for users always takes this port, so only one test at a time can run one: all of them are in this file.
+// The installed application always uses this port, so only one test at a time can run it. All these tests are in this
+// file.
 const BACKEND_PORT = 4870
-// For a busy machine: an update unpacks thousands of files.
+// Long enough for a busy machine, because an update unpacks thousands of files.
 const LIMIT_MS = 120_000
 const OWN = 'Your own mail'
 
@@ -47,7 +48,7 @@ const isBackendThere = () =>
     () => false,
   )
 
-test('installs into a home with a blank in its path, starts with its backend, also by a link, and goes without a trace', async () => {
+test('can be installed into a path with a space, starts with its backend, also by a link, and is removed without a trace', async () => {
   const folder = await packVersion('1.2.3')
   const packed = globSync('**/*', { cwd: folder })
   expect(
@@ -94,7 +95,7 @@ test('installs into a home with a blank in its path, starts with its backend, al
   expect(globSync('{.cache,.local}/**/*[Vv]edovud*', { cwd: home })).toEqual(['.local/share/vedovud-backend'])
 })
 
-/** In a window that fills the screen. What shows there was not there before the step that it belongs to. */
+/** Areas of a window that fills the screen. Each is empty until the step to which it belongs. */
 const PLACES = {
   signIn: { x: 650, y: 540, width: 300, height: 30 },
   firstLine: { x: 310, y: 230, width: 300, height: 30 },
@@ -116,11 +117,11 @@ const PLACES = {
 } satisfies Readonly<Record<string, Area>>
 type Place = keyof typeof PLACES
 
-/** Fewer pixels are no text, and no row of buttons. */
+/** The number of pixels from which an area has a text or a row of buttons. */
 const LEAST_INK = 20
 
-// A test program that connects to a window also sets free what the application itself has left waiting there.
-test('with nothing connected to its window, a person prints, opens files, dictates and sends', async ({
+// Uses no test client, because connecting to a window also resumes whatever the application has left waiting there.
+test('without a test client at the window, a user can print, open files, dictate and send', async ({
   task,
 }) => {
   const folder = await packVersion('1.2.3')
@@ -153,7 +154,7 @@ test('with nothing connected to its window, a person prints, opens files, dictat
   writeFileSync(join(userDataFolder, 'user-config.json'), JSON.stringify({ windowBounds }))
   await run(join(folder, 'install'))
 
-  /** Settles when something is written on a light ground there, or in colours. */
+  /** Waits until there is dark or coloured text in an area. */
   const see = (place: Place, ink: 'dark' | 'coloured' = 'dark') =>
     waitFor(`${place} to show`, async () => {
       const found = await screen.look(PLACES[place])
@@ -170,7 +171,7 @@ test('with nothing connected to its window, a person prints, opens files, dictat
   const launcher = start()
   await see('signIn', 'coloured')
   const link = browser.followPage('Mara Ellison')
-  // The window shows for a moment before it has its size, and a press then misses the button.
+  // Clicks until the browser opens, because the window can still change its size, and the click would miss the button.
   const signIn = () => Promise.race([link, click('signIn').then(() => undefined)])
   start([await waitFor('the sign-in to open the browser', signIn)])
   await see('firstLine')
@@ -217,7 +218,7 @@ describe('updates', { timeout: 400_000 }, () => {
   let packed: string
   let releases: string
 
-  /** Versions differ only in their number. */
+  /** Sets the version number, in which alone the versions differ. */
   const renumber = (version: string) => {
     const folder = join(packed, `../vedovud-${version}`)
     renameSync(packed, folder)
@@ -237,7 +238,10 @@ describe('updates', { timeout: 400_000 }, () => {
     renumber('1.0.0')
   }, 180_000)
 
-  /** The session of the sample user ends with the backend, so this one outlives the launcher. */
+  /**
+   * Installs the first version, with a backend that outlives the launcher, because the sample user's session ends with
+   * it.
+   */
   const installFirstVersion = async () => {
     vi.stubEnv('VEDOVUD_UPDATE_FOLDER', releases)
     afterUse(() => vi.unstubAllEnvs())
@@ -257,14 +261,14 @@ describe('updates', { timeout: 400_000 }, () => {
     await page.keyboard.type('Hello')
   }
 
-  test('a click restarts into the new version, with session and open draft, and a held send leaves', async () => {
+  test('a click restarts into the new version with session and open draft, and a message that could still be taken back is sent', async () => {
     const { backend, browser, debugPort, openLink, start } = await installFirstVersion()
     const gmail = backend.store.of(mailboxes).of('gmail')
     const count = (key: 'drafts' | 'sent', name: string) =>
       gmail.messages.filter(
         ({ folderIds, subject }) => subject === name && folderIds.includes(gmail.folderId(key)),
       ).length
-    // The new version has to know it too, or the user would seem to be signed out.
+    // The new version must get this option too, or the user would seem to be signed out.
     const launcher = start(['--login-endpoint=enterprise'])
     await withMainWindow(debugPort, async page => {
       await page
@@ -302,7 +306,7 @@ describe('updates', { timeout: 400_000 }, () => {
     })
   })
 
-  test('for the person at this computer both programs start anew, with session and open draft', async () => {
+  test('with "Your own mail", application and backend restart with session and open draft', async () => {
     const mailbox = mailAccount()
     const { address, password } = mailbox
     const custom = {
@@ -311,7 +315,7 @@ describe('updates', { timeout: 400_000 }, () => {
     }
     const { browser, debugPort, openLink, run, runningVersions, start } = await createUserAccount({
       VEDOVUD_UPDATE_FOLDER: releases,
-      // Only the system trusts the mail server, as it does a company's.
+      // Only the system trusts the mail server's certificate, as with the server of a company.
       SSL_CERT_FILE: inject('certificates').authority,
       SSL_CERT_DIR: '/nowhere',
     })

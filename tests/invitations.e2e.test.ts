@@ -10,7 +10,7 @@ import { openImap } from './support/mail-servers/open-imap.ts'
 import { waitFor } from './support/wait-for.ts'
 
 const HOUR_MS = 3_600_000
-/** Calendars know whole seconds. */
+/** In whole seconds, as calendars store them. */
 const IN_TWO_DAYS = Math.ceil(Date.now() / HOUR_MS + 49) * HOUR_MS
 const MEETING = {
   uid: 'review@mail.test',
@@ -67,7 +67,7 @@ test('an invitation on an IMAP server is answered once by mail, and keeps its an
   await expectAnswer('Accept')
 })
 
-test('one date and the whole series are answered apart; without a connection the old answer stays', async () => {
+test('one date and the whole series can be answered separately; without a connection the old answer stays', async () => {
   const screen = await openScreen()
   const { app, gmail, card, answer, expectAnswer } = screen
   const message = gmail.deliver({
@@ -96,7 +96,7 @@ test('one date and the whole series are answered apart; without a connection the
   expect(gmail.find(message.id)?.invitation).toMatchObject(answers)
 })
 
-test('a meeting that came through a list is copied into the calendar once, also from two devices', async () => {
+test('an invitation through a mailing list is copied into the calendar once, also from two devices', async () => {
   const { app, gmail, card, answer, ...screen } = await openScreen()
   const list = { name: 'Project team', address: 'team@mail.test' }
   const [first, second] = ['First list', 'Second list'].map(subject =>
@@ -119,7 +119,7 @@ test('a meeting that came through a list is copied into the calendar once, also 
   expect(await app.page().locator('.invite .failure').count()).toBe(0)
 })
 
-test('what is answered and moved on a card shows in the calendar, which reminds of it once', async () => {
+test('a meeting that is answered and moved on a card changes in the calendar, which reminds of it once', async () => {
   const { app, gmail, outlook, card, answer, expectAnswer, ...screen } = await openScreen()
   gmail.deliver({ subject: 'Please come', to: [gmail.owner], invitation: MEETING })
   outlook.deliver({
@@ -161,7 +161,7 @@ test('what is answered and moved on a card shows in the calendar, which reminds 
     endTime: timeOf(MEETING.endsAt),
   })
 
-  // Each look is a second later, and the fourth is 15 minutes before both meetings.
+  // Each time the clock is read, it is a second later. The fourth time is 15 minutes before both meetings.
   let looks = -3
   const now = () => MEETING.startsAt - HOUR_MS / 4 + looks++ * 1000
   startReminders(app.backend.store, { checkEveryMs: 500, now })
@@ -172,7 +172,7 @@ test('what is answered and moved on a card shows in the calendar, which reminds 
   expect(reminders.map(({ title }) => title).toSorted()).toEqual(titles)
 })
 
-test('an invitation that is open shows what a newer one has changed, and that the meeting is called off', async () => {
+test('an open invitation shows the changes from a newer one, and that the meeting was cancelled', async () => {
   const { gmail, card, ...screen } = await openScreen()
   const receive = (sequence: number, summary: string, method = 'REQUEST') => {
     const event = [

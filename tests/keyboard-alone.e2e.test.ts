@@ -1,13 +1,13 @@
-// Ordinary work without the pointer: whoever goes on with Tab and the arrow keys is where they have just been.
+// Ordinary work without a mouse: Tab and the arrow keys continue where the user was.
 
 import { expect, test } from 'vitest'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-test('the focus follows the open message, to the undo and back, and to the assistant and back', async () => {
+test('the focus follows the open message, and can move to the undo button or the assistant and back', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, lines, readingPane } = screen
   for (const { id } of gmail.messages) gmail.remove(id)
-  // Mail of the same moment comes in any order.
+  // Each message has its own time, because those of the same moment come in any order.
   const now = Date.now()
   for (const [index, subject] of ['Ash', 'Beech', 'Cedar', 'Elm', 'Fir'].entries())
     gmail.deliver({ subject, date: now - index * 1000 })
@@ -56,12 +56,12 @@ test('the focus follows the open message, to the undo and back, and to the assis
   await press('Enter')
   await isOn('Assistant')
 
-  // The folders take the arrows, and the list what they leave.
+  // The folders handle the arrow keys, and the list those that they don't use.
   await screen.folder('Inbox').focus()
   await press('ArrowDown')
   await expect.poll(() => focused().innerText()).not.toContain('Inbox')
   await isOpen('Elm')
-  // The search fills the list and closes the message, and with it the button that had the focus.
+  // The search fills the list and closes the message, with the button that had the focus.
   await readingPane().getByRole('button', { name: 'Reply', exact: true }).focus()
   await press('/')
   await isFocused('Search mail and people')

@@ -20,7 +20,7 @@ const openScreen = async () => {
   }
 }
 
-test('whatever takes the place of a composer, its draft comes back with the last letter', async () => {
+test('whatever replaces a composer, its draft keeps the text to the last letter', async () => {
   const { gmail, line, folder, app, signIn, page, editor, closeComposer, newMail } = await openScreen()
   for (const subject of ['First plan', 'Second plan']) gmail.deliver({ subject })
   gmail.deliver({ subject: 'Old draft', folderIds: [gmail.folderId('drafts')], from: gmail.owner })
@@ -35,7 +35,7 @@ test('whatever takes the place of a composer, its draft comes back with the last
     async selection(): Promise<void> {
       await page().getByRole('checkbox', { name: 'Select all' }).press('Space')
       await page().getByText('messages selected').waitFor()
-      // The next message takes the place of the selection.
+      // The next message replaces the selection.
       await newMail()
       await closeComposer()
     },
@@ -85,7 +85,7 @@ test('a sign-out right after the last letter keeps the draft', async () => {
   await expect.poll(() => editor().textContent()).toContain('to the end')
 })
 
-test('an answer, a forward or a message to somebody that nobody has written makes no draft', async () => {
+test('an untouched reply, forward or new message makes no draft', async () => {
   const screen = await openScreen()
   const { app, line, lines, folder, addDovecotAccount, signIn, page, editor, closeComposer, newMail } = screen
   const imap = await addDovecotAccount()
@@ -140,7 +140,7 @@ test('an answer, a forward or a message to somebody that nobody has written make
   expect(await lines().count()).toBe(1)
 })
 
-test('a written message is thrown away only after a question, by its bin and by the button above the list', async () => {
+test('a message with text is discarded only after a question, with its own button and with the one above the list', async () => {
   const { gmail, line, folder, signIn, page, editor, newMail, readingPane } = await openScreen()
   gmail.deliver({ subject: 'Plan' })
   await signIn()

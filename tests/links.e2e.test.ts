@@ -6,13 +6,13 @@ import { startApp, type TestApp } from './support/app/start-app.ts'
 import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 declare const received: unknown[]
 
 const button = (app: TestApp, name: string) => app.page().getByRole('button', { name, exact: true })
 
-/** As the mail screen will do it. */
+/** Listens for links, as the mail screen does. */
 const listen = (app: TestApp) =>
   app.page().evaluate(() => {
     Object.assign(globalThis, { received: [] })
@@ -20,7 +20,7 @@ const listen = (app: TestApp) =>
   })
 const receivedLinks = (app: TestApp) => app.page().evaluate(() => received)
 
-test('links wait for the mail screen, and then lead there in their order', async () => {
+test('links wait for the mail screen, and are then opened in order', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
   const open = async (link: string) => {
@@ -51,7 +51,7 @@ test('links wait for the mail screen, and then lead there in their order', async
   await waitFor('the next link', async () => (await receivedLinks(app)).length === 1)
 })
 
-test('a sign-in that nobody here has asked for needs a yes, also when its link starts the application', async () => {
+test('a sign-in link that was not requested here needs a confirmation, also when it starts the application', async () => {
   const app = await startApp()
   await button(app, 'Sign in').waitFor()
   await app.process().quit()

@@ -11,20 +11,20 @@ import { CHANGES_ROUTE, LIST_ROUTE } from './support/mailbox/open-sync.ts'
 import { startStopwatch } from './support/stopwatch.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 declare const window: { arrivals: string[] }
 
 const SAMPLE = 'Mara Ellison'
 const POLL_ROUTE = 'GET /api/vu-zodar/poll/mail'
 const FOR_EVER = { heldUntil: new Promise(() => undefined) }
-/** Whoever waits for a pull that hangs ends after 30 s. */
+/** A request that hangs ends after 30 s, so this limit shows that nothing has waited for it. */
 const END_LIMIT_MS = 20_000
 
 const getDatabaseFile = ({ userDataFolder, backend }: TestApp) =>
   join(userCacheDir(userDataFolder, backend.store.user.id), 'offline-mail.db')
 
-/** Signed in, and the Gmail inbox follows its changes. */
+/** Starts signed in, with a Gmail inbox that follows its changes. */
 const startWithLiveInbox = async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 30 } })
@@ -40,14 +40,14 @@ const startWithLiveInbox = async () => {
   }
   const countStored = (emailId: string) =>
     query('SELECT count(*) FROM email_folders WHERE email_id = ? AND folder_id = ?', emailId, 'INBOX')[0]
-  /** Settles when the stream has gone on behind the mail. */
+  /** Delivers mail, and waits until the change stream has passed it. */
   const deliverAndSettle = async () => {
     const polls = requests.to(POLL_ROUTE).length
     const { id } = gmail.deliver()
     await waitFor('the mail to be stored', () => countStored(id) === 1)
     await requests.waitFor(POLL_ROUTE, polls + 1)
   }
-  /** Answers the id of the mail that the pull is for. */
+  /** Makes the request for a new message hang, and returns that message's id. */
   const hangPull = async () => {
     const pulls = requests.to(CHANGES_ROUTE).length
     const removers = [faults.plan(CHANGES_ROUTE, FOR_EVER, 100), faults.plan(LIST_ROUTE, FOR_EVER, 100)]
@@ -63,7 +63,7 @@ const startWithLiveInbox = async () => {
   return { app, browser, gmail, requests, click, query, countStored, deliverAndSettle, hangPull }
 }
 
-test('new mail reaches the database and the window at once, and once although the application is killed meanwhile', async () => {
+test('new mail reaches the database and the window at once, and only once although the application is killed meanwhile', async () => {
   const { app, gmail, requests, countStored, hangPull } = await startWithLiveInbox()
   await app.page().evaluate(() => {
     window.arrivals = []
@@ -74,13 +74,13 @@ test('new mail reaches the database and the window at once, and once although th
   const first = gmail.deliver()
   await app.page().waitForFunction(id => window.arrivals.includes(id), gmail.accountId)
   await waitFor('the mail to be stored', () => countStored(first.id) === 1)
-  // The first sweep comes 30 s after the sign-in.
+  // Earlier than the first regular sync, which comes 30 s after the sign-in.
   expect(elapsedMs()).toBeLessThan(10_000)
 
   await requests.waitFor(POLL_ROUTE, polls + 1)
   const second = await hangPull()
   await app.process().kill()
-  // The stream also carries other news, so the number of its requests says nothing.
+  // Compares the cursors, because the stream also reports other changes, and the number of requests says nothing.
   const asked = requests.to(POLL_ROUTE)
   const cursor = new URLSearchParams(asked.at(-1)?.query).get('cursor')
   expect(countStored(second.id)).toBe(0)
@@ -91,7 +91,7 @@ test('new mail reaches the database and the window at once, and once although th
   await waitFor('the mail to be stored', () => countStored(second.id) === 1)
 })
 
-test('sign-out and quit do not wait for a pull that hangs, and leave a sound file', async () => {
+test('sign-out and quit do not wait for a hanging request, and leave an intact database', async () => {
   const { app, browser, click, query, countStored, deliverAndSettle, hangPull, requests } =
     await startWithLiveInbox()
   const missed = await hangPull()
@@ -101,9 +101,9 @@ test('sign-out and quit do not wait for a pull that hangs, and leave a sound fil
   missed.endFaults()
   const polls = requests.to(POLL_ROUTE).length
   const { ended } = await openLink(app, await browser.followPage(SAMPLE))
-  // What hands over the link starts slowly on a busy machine.
+  // The program that passes on the link starts slowly on a busy machine.
   await ended
-  // Nothing opens before the mailbox has closed, and a wake would wait for its pull for 30 s.
+  // The next mailbox opens only after this one has closed, which must not wait 30 s for the hanging request.
   const waitedMs = startStopwatch()
   await requests.waitFor(POLL_ROUTE, polls + 2)
   expect(waitedMs()).toBeLessThan(END_LIMIT_MS)
@@ -118,7 +118,7 @@ test('sign-out and quit do not wait for a pull that hangs, and leave a sound fil
   expect(query('PRAGMA integrity_check')).toEqual(['ok'])
 })
 
-test('a database that cannot be opened is tried again when the user says so, and the log names the cause', async () => {
+test('a database that could not be opened is tried again when the user asks, and the log names the cause', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
   const button = (name: string) => app.page().getByRole('button', { name, exact: true })
@@ -138,7 +138,7 @@ test('a database that cannot be opened is tried again when the user says so, and
 
   const causesBefore = causes()
   await question.getByRole('button', { name: 'Try again' }).click()
-  // The next question can come so soon that nobody sees the first one go.
+  // Counts the causes in the log, because the next question can come before the first one is seen to close.
   await waitFor('the next cause in the log', () => causes() > causesBefore)
   await question.waitFor()
   rmSync(blockedFile, { recursive: true })

@@ -5,13 +5,16 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const CTRL = 2
 const SHIFT = 8
 
-/** The Gmail inbox with one message for each subject, newest first. "Re: …" answers another. No control has the focus. */
+/**
+ * Opens the Gmail inbox with one message for each subject, newest first. "Re: …" answers another. No control has the
+ * focus.
+ */
 const openInbox = async (subjects: readonly string[], settings = {}) => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 }, {}, settings)
   const { app, gmail } = screen
@@ -37,9 +40,9 @@ const openInbox = async (subjects: readonly string[], settings = {}) => {
     press: async (...keys: readonly string[]) => {
       for (const key of keys) await page.keyboard.press(key)
     },
-    /** One after the other, without a pause: a sequence that takes longer than a second does not count. */
+    /** Presses keys without a pause, because a sequence must not take longer than a second. */
     pressSequence: (...keys: readonly string[]) => Promise.all(keys.map(key => page.keyboard.press(key))),
-    /** As a keyboard of another layout sends it. */
+    /** Presses a key as a keyboard with another layout sends it. */
     async pressOn(key: string, code: string, modifiers = 0): Promise<void> {
       const press = { key, code, modifiers }
       const text = modifiers & CTRL ? {} : { text: key }
@@ -54,7 +57,7 @@ const openInbox = async (subjects: readonly string[], settings = {}) => {
   }
 }
 
-test('the keys move through the list and its folders, and file what is open', async () => {
+test('keys move through the list and the folders, and archive or delete the open message', async () => {
   const screen = await openInbox(['Ash', 'Beech', 'Cedar', 'Elm', 'Re: Fir', 'Fir'])
   const { gmail, press, pressSequence, isOpen, onServer, listTitle, lines } = screen
   const foldersOf = (subject: string) => expect.poll(() => onServer(subject)?.folderIds.join())
@@ -79,7 +82,7 @@ test('the keys move through the list and its folders, and file what is open', as
 
   await press('End')
   await isOpen('Re: Fir')
-  // The lines of the conversation follow its row.
+  // The messages of the conversation are listed below its row.
   await expect.poll(() => lines().count()).toBeGreaterThan(5)
   const opened = await lines().count()
   for (const [key, count] of [
@@ -119,12 +122,12 @@ test('the keys move through the list and its folders, and file what is open', as
   }
 })
 
-test('the keys answer, print, select and send, and Escape closes one layer a press', async () => {
+test('keys reply, print, select and send, and each Escape closes one layer', async () => {
   const screen = await openInbox(['Offer', 'Ash', 'Beech'])
   const { app, browser, page, sent, press, isOpen, onServer, gmail, region, dialog } = screen
   const composers = { r: 'Reply', a: 'Reply to all', f: 'Forward', 'Control+n': 'New mail' }
   for (const [key, title] of Object.entries(composers)) {
-    // Faster than the message that is answered.
+    // Presses the keys before the answered message has loaded.
     await press('j', key)
     await region(title).waitFor()
     await press('Escape')
@@ -173,7 +176,7 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
     await screen.line('Ash').click()
     await isOpen('Ash')
     await press('r')
-    // Faster than the composer.
+    // Types before the composer has opened.
     await page.keyboard.type('Gladly.')
     await page
       .getByRole('textbox', { name: 'Message', exact: true })
@@ -195,7 +198,7 @@ test('the keys answer, print, select and send, and Escape closes one layer a pre
   await expect.poll(() => onServer('Ash')?.folderIds.join()).not.toContain(gmail.folderId('inbox'))
 })
 
-test('the key that sends and archives also works below the assistant that has opened on an answer', async () => {
+test('the key that sends and archives also works while the assistant is open in a reply', async () => {
   const screen = await openInbox(['Ash', 'Beech'], { aiWriteAutoOpenOnReply: true })
   const { page, press, isOpen, onServer, gmail, region } = screen
   await screen.line('Ash').click()
@@ -210,7 +213,7 @@ test('the key that sends and archives also works below the assistant that has op
   await expect.poll(() => onServer('Ash')?.folderIds.join()).not.toContain(gmail.folderId('inbox'))
 })
 
-test('the keys of other scripts count by their place, and none count elsewhere', async () => {
+test('with a non-Latin keyboard the position of a key counts, and shortcuts work only where they should', async () => {
   const screen = await openInbox(['Ash', 'Beech', 'Cedar', 'Elm'])
   const { page, press, pressOn, isOpen, onServer, gmail, listTitle, region, dialog } = screen
   const inbox = gmail.folderId('inbox')

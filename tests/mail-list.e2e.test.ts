@@ -9,14 +9,14 @@ import { CHANGES_ROUTE } from './support/mailbox/open-sync.ts'
 
 const FOR_EVER = { heldUntil: new Promise(() => undefined) }
 
-/** A reconcile spares what has only just been cached. */
+/** Makes the cache older, because a comparison with the server leaves new rows alone. */
 const ageCache = ({ userDataFolder, backend }: TestApp): void => {
   const file = join(userCacheDir(userDataFolder, backend.store.user.id), 'offline-mail.db')
   using connection = new DatabaseSync(file, { timeout: 5000 })
   connection.exec(`UPDATE emails SET cached_at = '2020-01-01T00:00:00.000Z'`)
 }
 
-test('a scrolled list stands still when mail arrives, and loses a conversation that was deleted unannounced', async () => {
+test('a scrolled list does not move when mail arrives, and drops a conversation whose deletion was not reported', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 400 } })
   const page = app.page()

@@ -7,7 +7,7 @@ import { plainMessage } from './support/mail-servers/open-imap.ts'
 const HOUR_MS = 3_600_000
 const PROJECTS = { id: 'projects', name: 'Projects', wellKnownName: null, parentId: null }
 
-test('mail of every account opens by click and by request, and a folder keeps its open message', async () => {
+test('mail of every account opens by click and by a call, and a folder remembers its open message', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, outlook } = screen
   const readSelectedLine = () => screen.lines().and(app.page().locator('[aria-selected="true"]'))
@@ -51,7 +51,7 @@ test('mail of every account opens by click and by request, and a folder keeps it
   await expect.poll(() => screen.line('Drawing').count()).toBe(0)
 })
 
-test('an answer to one member of a group says that the whole group will read it, until somebody else is added', async () => {
+test('a reply to a group warns that the whole group will read it, until somebody else is added', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const page = screen.app.page()
   const post = screen.outlook.deliver({ subject: 'Budget', folderIds: [GROUP_FOLDER.id] })

@@ -7,7 +7,7 @@ import { composeControls } from './support/app/compose-controls.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const LOGO = Buffer.from(sampleBytesOf(inlinePicture('chart', 'chart.png'))).toString('base64')
@@ -15,7 +15,7 @@ const HOSTILE = `Win<style>body { display: none !important }</style>
   <form action="https://x.test/"><button>Go</button></form>
   <a href="javascript:document.title='run'">Link</a><img src="x:" onerror="document.title='run'">`
 
-test('a template is written with a picture, goes into a message by keyboard, and is taken out again', async () => {
+test('a template with a picture can be written, inserted with the keyboard, and removed again', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   const { page, copy, editor, pictureWidths } = composeControls(screen)
   await page().evaluate(
@@ -24,7 +24,7 @@ test('a template is written with a picture, goes into a message by keyboard, and
   )
   const settings = page().getByRole('dialog', { name: 'Settings' })
   const form = page().getByRole('dialog', { name: /template$/ })
-  /** It offers templates once the user is known as one who has them. */
+  /** Runs a command of the palette, which offers templates only after the server has allowed them. */
   const runFromPalette = async (words: string) => {
     await page().keyboard.press('Control+k')
     await page().keyboard.type(`> ${words}`)

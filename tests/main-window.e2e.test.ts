@@ -9,7 +9,7 @@ import { startApp } from './support/app/start-app.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 declare const localStorage: { getItem(key: string): string | null; setItem(key: string, value: string): void }
 declare const document: {
@@ -52,10 +52,10 @@ test('a page whose script could not be read is loaded again by itself', async ()
   await heading(page).waitFor()
 })
 
-test('what is being typed when the window closes is there after the next start', async () => {
+test('text that is being typed when the window closes is there after the next start', async () => {
   const app = await startApp()
   const pressCloseButton = async () => {
-    // Otherwise Playwright answers for the user that the page may go.
+    // Without a listener, Playwright would confirm for the user that the page may close.
     app.page().on('dialog', () => undefined)
     await app.page().close({ runBeforeUnload: true })
   }
@@ -79,7 +79,7 @@ test('what is being typed when the window closes is there after the next start',
   }
 })
 
-test('the window opens where it last stood, also when it was maximised', async () => {
+test('the window opens where it last was, also when it was maximised', async () => {
   const app = await startApp()
   const isMaximized = () => app.page().evaluate(() => vedovudBridge.window.isMaximized())
   const saved = () =>
@@ -92,7 +92,7 @@ test('the window opens where it last stood, also when it was maximised', async (
   await expect.poll(saved).toEqual({ x: 40, y: 30, width: 1250, height: 820, maximized: false })
   await app.process().kill()
 
-  /** The window's own place, and what its page knows of it. */
+  /** Returns the window's position, and what its page knows of it. */
   const places = async () => {
     const session = await app.page().context().newCDPSession(app.page())
     const { left, top, width, height } = (await session.send('Browser.getWindowForTarget')).bounds
@@ -115,7 +115,7 @@ test('the window opens where it last stood, also when it was maximised', async (
   await expect.poll(places).toEqual(asBefore)
 })
 
-test('a new window that a page wants opens in the browser when it is on the web, else not at all', async () => {
+test('a link that opens a new window opens in the browser if it leads to the web, otherwise not at all', async () => {
   const programs = temporaryFolder()
   const openedFile = join(programs, 'opened')
   const script = `#!/bin/sh\necho "$1" >> ${openedFile}\n`
@@ -138,18 +138,18 @@ test('a new window that a page wants opens in the browser when it is on the web,
     open('http://example.com/last')
   })
   const opened = () => readFileSync(openedFile, 'utf8').trim().split('\n')
-  // Each is written down by a program of its own, and the last can be the quicker one.
+  // Each address is recorded by a separate process, and the last one can be faster.
   await waitFor('two addresses', () => opened().length > 1)
   expect(opened().sort()).toEqual(['http://example.com/last', 'https://example.com/a'])
   expect(app.process().windows()).toHaveLength(1)
 })
 
-test('an application that cannot replace itself where it lies offers to move when its window shows', async () => {
+test('an application that cannot update itself in its folder offers to move when its window shows', async () => {
   const app = await startApp({ environment: { VEDOVUD_DEV_FORCE_READONLY_VOLUME: '1' } })
   await app.page().getByRole('button', { name: 'Move', exact: true }).waitFor()
 })
 
-test('the start task finds the application that runs, and none after its end', async () => {
+test('`npm start` finds the running application, and none after its end', async () => {
   const app = await startApp()
   const raise = () => handOverToRunning({ userDataFolder: app.userDataFolder, arguments: [] })
   expect(await raise()).toBe(true)

@@ -7,7 +7,7 @@ import { systemTimeZone } from '#shared/calendar/zoned-time.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const INVITE = 'POST /api/digital-employee/servers/{id}/invites'
@@ -60,7 +60,7 @@ test('a meeting gets its group chat, which opens in the browser, and the other g
   faults.plan(INVITE, { heldUntil: gate.promise }, 3)
   await button('Invite').click()
   await waitFor('the first invitations', () => requests.to(INVITE).length === 4)
-  // Whatever else the application wanted to send would be here before the answer to this.
+  // Any other request would have arrived before the answer to this one.
   await page.evaluate(() => vedovudBridge.nativeAgent.dezarudCalendarGroup('another meeting'))
   expect(requests.to(INVITE)).toHaveLength(4)
   gate.resolve()

@@ -27,7 +27,7 @@ const findEvent = (title: string) => {
   return event
 }
 
-/** In the week in which it lies. */
+/** Shows the week of an event, and opens it. */
 const showEvent = async (title: string): Promise<void> => {
   const { id, start_time: start } = findEvent(title)
   const words = {
@@ -39,7 +39,7 @@ const showEvent = async (title: string): Promise<void> => {
   await openLink(screen.app, `vedovud://open_local_page?${new URLSearchParams(words)}`)
 }
 
-test('the notes of a meeting harm nobody, fill the clipboard and lead to their mail', async () => {
+test('the notes of a meeting run no scripts, can be copied, and lead to their mail', async () => {
   const { app, readingPane } = screen
   const title = 'Kick-off with the rowing club'
   const { id } = findEvent(title)
@@ -65,7 +65,7 @@ test('the notes of a meeting harm nobody, fill the clipboard and lead to their m
   await page().keyboard.press('Escape')
   await drawer.waitFor({ state: 'detached' })
   expect(await details.isVisible()).toBe(true)
-  // The focus is back on the notes.
+  // The focus has returned to the notes.
   await page().keyboard.press('Enter')
   await drawer.getByRole('button', { name: 'Open the mail' }).click()
   await readingPane().getByText(`Meeting notes: ${title}`).first().waitFor()
@@ -81,7 +81,7 @@ test('the notes of a meeting harm nobody, fill the clipboard and lead to their m
   await page().keyboard.press('Escape')
 })
 
-test('an absence shows what it has declined, and the user can still come', async () => {
+test('an out-of-office event shows which meetings it has declined, and the user can still accept them', async () => {
   const { requests } = screen.app.backend
   const reads = () => requests.to('GET /api/ai-calendar/events/{id}/declined-meetings').length
   const declined = (title: string) => button(new RegExp(`^${title}, .*Declined automatically$`))
@@ -92,7 +92,7 @@ test('an absence shows what it has declined, and the user can still come', async
   await page().getByRole('dialog', { name: calledOff }).getByText('You were out of office').waitFor()
   await page().keyboard.press('Escape')
 
-  // The events are read anew, and the block is still the same.
+  // The events are read again, and the block stays.
   const lists = requests.to('GET /api/ai-calendar/events').length
   await button(/^Mail$/).click()
   await button(/^Calendar$/).click()

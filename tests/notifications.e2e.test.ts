@@ -12,14 +12,14 @@ import { offerService } from './support/desktop/private-bus.ts'
 import { startStopwatch } from './support/stopwatch.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-/** Without the server's word the application would look for mail only after half a minute. */
+/** Shorter than the half minute after which the application looks for mail by itself. */
 const NOTICE_LIMIT_MS = 15_000
 const SCREEN_SAVER = 'org.freedesktop.ScreenSaver'
 
-test('the desktop tells a hidden window’s user of mail, and a click opens it', async () => {
+test('with a hidden window, the desktop shows a notice of new mail, and a click opens it', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail, outlook, readingPane, listColumn } = screen
   const dovecot = await screen.addDovecotAccount()
@@ -35,7 +35,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
     await waitFor('the notice to go', () => desktop.withdrawn.includes(id))
   }
 
-  // The window still has the keyboard when the screen is locked over it.
+  // A locked screen leaves the focus in the window, so the application listens to the screen saver.
   const screenSaver = await offerService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`, SCREEN_SAVER)
   const lock = (isOn: boolean) =>
     screenSaver.signal('/ScreenSaver', SCREEN_SAVER, 'ActiveChanged', ['b', isOn])
@@ -59,7 +59,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   const inbox = { accountId: dovecot.accountId, folderId: 'INBOX' }
   await page().evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox)
   await desktop.waitForNotice('Ben: Tea')
-  // The click comes while the page makes way for a new one, which takes this one a second.
+  // Clicks the notice while the page is being reloaded, which takes a second.
   const loadedAnew = untilLoadedAnew(app)
   await page().evaluate(`addEventListener('beforeunload', () => {
     const end = performance.now() + 1000
@@ -69,7 +69,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
     void vedovudBridge.window.reload()
     await vedovudBridge.window.isMaximized()
   }
-  // The page may be gone before it can say that its order has arrived.
+  // The page may be gone before it can confirm the call.
   await page()
     .evaluate(orderReload)
     .catch(() => undefined)
@@ -89,7 +89,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   const { threadId } = gmail.deliver({ subject: 'Later, please' })
   await desktop.waitForNotice('Later, please')
   const snooze = { accountId: gmail.accountId, platform: 'gmail', threadId }
-  // On a busy machine the time can have passed when the server hears of it, and is refused.
+  // On a busy machine the time can have passed when the request arrives, which is then refused.
   await waitFor('a time that is still to come', () => {
     const snoozedUntil = new Date(Date.now() + 3000).toISOString()
     return dataOf(
@@ -106,7 +106,7 @@ test('the desktop tells a hidden window’s user of mail, and a click opens it',
   expect(desktop.withdrawn.toSorted((one, other) => one - other)).toEqual(desktop.notices.map(({ id }) => id))
 })
 
-test('the server chooses what is worth a notice, and reminds of events, once each, until the user signs out', async () => {
+test('the server decides which mail gets a notice, and sends reminders of events, once each, until the sign-out', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail } = screen
   const desktop = await startNoticeService(`${app.environment.DBUS_SESSION_BUS_ADDRESS}`)
@@ -132,7 +132,7 @@ test('the server chooses what is worth a notice, and reminds of events, once eac
   desktop.click(noticeId)
   await screen.readingPane().getByRole('heading', { name: 'Could you sign this today?' }).waitFor()
 
-  // Whoever signs in next is to read none of it.
+  // The next user must see none of this.
   await app.page().evaluate(() => vedovudBridge.auth.logout())
   await waitFor('the last notice to go', () => desktop.withdrawn.length === desktop.notices.length)
 })

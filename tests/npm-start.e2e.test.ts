@@ -12,8 +12,8 @@ import { waitFor } from './support/wait-for.ts'
 const START_LIMIT_MS = 120_000
 
 /**
- * As on a new machine: no display, no bus, no default browser, and a language of its own. Dovecot's user has to reach the
- * temporary folder.
+ * Runs `npm start` as on a new machine: without a display, a message bus or a default browser, and in German. Dovecot's
+ * user must be able to read the temporary folder.
  */
 const npmStart = (home: string, ...args: string[]) => {
   const child = spawn('npm', ['start', '--silent', '--', ...args], {
@@ -54,7 +54,7 @@ test('without a display, npm start syncs four mailboxes into an empty home, save
   expect(readdirSync(join(home, '.config'))).toEqual(['Vedovud-sample'])
 })
 
-test('kept up, it shows a fresh inbox, survives a second start, gets new mail, signs out for good and ends at Ctrl+C', async () => {
+test('with --keep, npm start shows a new inbox, survives a second start, gets new mail, can sign out, and ends with Ctrl+C', async () => {
   const home = temporaryFolder()
   const profile = join(home, '.config/Vedovud-sample/inbox/run/profile')
   mkdirSync(profile, { recursive: true })

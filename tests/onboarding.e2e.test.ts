@@ -6,7 +6,7 @@ import { startApp } from './support/app/start-app.ts'
 import { answerConsent } from './support/bind-mailbox.ts'
 import { createUserBrowser, openLink } from './support/desktop/user-desktop.ts'
 
-/** Somebody who has signed in and has connected nothing yet. */
+/** Starts for a signed-in user who has not connected a mailbox yet. */
 const startWithoutMailbox = async (email: string) => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
@@ -18,7 +18,7 @@ const startWithoutMailbox = async (email: string) => {
   return { app, browser, store, button }
 }
 
-test('a Gmail address is one click from its inbox, and its user learns when the mailbox goes away', async () => {
+test('a Gmail address needs one click to its inbox, and the user is told when the mailbox is removed', async () => {
   const { app, browser, store, button } = await startWithoutMailbox('ada.park@gmail.com')
   const mail = store.of(mailboxes)
   const gmail = store.sample && mail.add(store.sample.furtherMailbox('gmail', 'ada.park@gmail.com'))
@@ -37,7 +37,7 @@ test('a Gmail address is one click from its inbox, and its user learns when the 
   await button('Continue with ada.park@gmail.com').waitFor()
 })
 
-test('with the address of a company the user says where the mail is, and brings an IMAP mailbox', async () => {
+test("with a company's address the user chooses the provider, and connects an IMAP mailbox", async () => {
   const { app, button } = await startWithoutMailbox('ada@ellison-prints.example')
   await app.page().getByText('Where is your mail?').waitFor()
   expect(await findAccessibilityFaults(app.page())).toEqual([])

@@ -1,4 +1,4 @@
-// A meeting on its way from the calendar to a guest's mailbox and back: every place names the same time.
+// A meeting on its way from the calendar to a guest's mailbox and back. Its time must be the same everywhere.
 
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
@@ -11,22 +11,22 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const [NEW_YORK, TOKYO] = ['America/New_York', 'Asia/Tokyo'] as const
 const CHANGE_EVENT = 'PUT /api/ai-calendar/events/{id}'
-/** Columns of a week that begins on Monday. */
+/** The columns of a week that begins on Monday. */
 const [SATURDAY, SUNDAY] = [5, 6]
 
-/** A Sunday on which New York changes its clocks, with the whole week before it still to come. */
+/** Finds a Sunday on which New York changes its clocks, whose whole week is still to come. */
 const findSunday = (): Temporal.PlainDate => {
   const change = Temporal.Now.zonedDateTimeISO(NEW_YORK).add({ days: 8 }).getTimeZoneTransition('next')
   if (!change) throw new Error(`The clocks of ${NEW_YORK} change no more`)
   return change.toPlainDate()
 }
 
-/** A calendar of New York on a computer in Tokyo. What the calendars send to the guest arrives on Dovecot. */
+/** Opens a New York calendar on a computer in Tokyo. Mail from the calendars to the guest arrives on Dovecot. */
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 }, { TZ: TOKYO })
   const { app } = screen
@@ -53,7 +53,7 @@ const openScreen = async () => {
   const columns = () => page().locator('.day-column')
   const chip = (title: string) => columns().locator('[data-event-id]', { hasText: title })
   const invitation = () => screen.readingPane().getByTestId('mail-invite-card')
-  /** By itself the application asks an IMAP server only every 30 s. */
+  /** Asks the server now, because the application does so only every 30 s. */
   const fetchMail = () =>
     dataOf(
       page().evaluate(inbox => vedovudBridge.mail.updateFolder(inbox), {
@@ -71,7 +71,7 @@ const openScreen = async () => {
     invitation,
     chipOn: (day: number, title: string) => columns().nth(day).locator('[data-event-id]', { hasText: title }),
 
-    /** As a click on a reminder does. */
+    /** Opens the week of an event, as a click on a reminder does. */
     async openWeekOf(title: string, start: Temporal.Instant): Promise<void> {
       await button('Calendar').click()
       await columns().first().waitFor()
@@ -79,7 +79,7 @@ const openScreen = async () => {
         "document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s.get('calendar')"
       const focus = { eventId: '', startTimeIso: start.toString(), title }
       await page().evaluate(`${calendar}.requestEventFocus(${JSON.stringify(focus)})`)
-      // It glides there, and the hours with it.
+      // Waits until the calendar has finished scrolling.
       await expect
         .poll(async () => {
           const boxes = [await chip(title).boundingBox(), await page().locator('.week-scroll').boundingBox()]
@@ -110,7 +110,7 @@ const openScreen = async () => {
       return text
     },
 
-    /** The mail may still be on its way to the guest. */
+    /** Opens an invitation, which may still be on its way to the guest. */
     async openInvitation(subject: string): Promise<void> {
       await button('Mail').click()
       await screen.folder('Inbox', guest.address).click()
@@ -122,7 +122,7 @@ const openScreen = async () => {
   }
 }
 
-test('a meeting has one time in grid, details and invitation, also after a late move and without the backend', async () => {
+test('a meeting has the same time in the grid, the details and the invitation, also after a late move and without the backend', async () => {
   const screen = await openScreen()
   const { app, store, guest, page, button, chip, chipOn, drag, invitation } = screen
   const { openInvitation, openWeekOf, readDetails } = screen
@@ -139,7 +139,7 @@ test('a meeting has one time in grid, details and invitation, also after a late 
     end_time: `${market.add({ hours: 1 })}`,
     timezone: NEW_YORK,
   })
-  /** Such as "Sun, Mar 14, 2027" and "9:00 AM – 10:00 AM EDT". */
+  /** Returns the expected texts, such as "Sun, Mar 14, 2027" and "9:00 AM – 10:00 AM EDT". */
   const wordsFor = (day: number) => {
     const parts = { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' } as const
     const zone = at(day, '09:00').toLocaleString('en-US', { timeZoneName: 'short' }).split(' ').at(-1)

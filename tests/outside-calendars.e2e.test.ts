@@ -1,4 +1,4 @@
-// Calendars that lie neither with Gmail nor with Outlook.
+// Calendars that belong neither to Gmail nor to Outlook.
 
 import { expect, test } from 'vitest'
 import { calendarServerPasswords } from '#local-backend/calendar/sources.ts'
@@ -12,7 +12,7 @@ import { createUserBrowser } from './support/desktop/user-desktop.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const SNAPSHOT = 'POST /api/vu-zodar/mailbox/imap-smtp/accounts/{accountId}/calendar/changes'
@@ -45,7 +45,7 @@ const openSignedIn = async () => {
   await app.page().getByRole('button', { name: 'Calendar', exact: true }).waitFor()
   const listEvents = (window = WINDOW) =>
     app.page().evaluate(async asked => vedovudBridge.calendar.listEvents(asked), window)
-  /** The window reads its own week after each change, which ends every other read. */
+  /** Lists all events. Repeated if the window reads its own week meanwhile, which cancels other reads. */
   const listAll = (window = WINDOW) =>
     waitFor('the events', async () => {
       const listed = await listEvents(window)
@@ -55,7 +55,7 @@ const openSignedIn = async () => {
   return { app, listEvents, listAll, listSweeps }
 }
 
-test('the calendar of an IMAP mailbox shows once beside the others, and goes with the mailbox', async () => {
+test('the calendar of an IMAP mailbox shows once beside the others, and is removed with the mailbox', async () => {
   const { app, listEvents, listAll, listSweeps } = await openSignedIn()
   const { faults, requests, store } = app.backend
   const { accountId, owner } = store.of(mailboxes).of('imap')
@@ -78,14 +78,14 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   }, search)
   expect(hits).toEqual([[sweep?.id], [sweep?.id]])
 
-  // This device knows the mailbox then, but not yet who provides it.
+  // After the restart the device knows the mailbox, but not yet its provider.
   await app.process().quit()
   await app.startAgain()
   const cached = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
   expect(cached).toMatchObject({ data: { events: expect.arrayContaining([sweep]) } })
   expect(await listSweeps()).toEqual([sweep])
 
-  // Too long ago for the mailbox's calendar, not for the others.
+  // Only the mailbox's calendar does not go back that far.
   const long = await listAll({ ...WINDOW, start: daysFromNow(-731) })
   const sources = new Set(long.map(({ source }) => source))
   expect([...sources]).toEqual(expect.arrayContaining(['google', 'outlook']))
@@ -94,12 +94,12 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   expect(await listSweeps()).toEqual([sweep])
   endOutage()
 
-  // The device forgets at once what no longer shows: no later answer speaks of it.
+  // The device deletes at once what no longer shows, because no later answer would do so.
   const listCachedAccounts = async () => {
     const kept = await app.page().evaluate(asked => vedovudBridge.calendar.listEventsCached(asked), WINDOW)
     return new Set(kept.success ? kept.data.events.map(event => event.accountId) : [])
   }
-  /** A read that the window's own has overtaken leaves the cache as it is. */
+  /** Waits for the cached events. A read that was cancelled by the window's own does not change the cache. */
   const untilCached = (wantedId: string) =>
     waitFor(`the events of ${wantedId} on the device`, async () => {
       await listAll()
@@ -127,7 +127,7 @@ test('the calendar of an IMAP mailbox shows once beside the others, and goes wit
   expect(await listSweeps()).toEqual([])
 })
 
-test('a subscription is asked for once each time, and its secrets are in no file and no usage event', async () => {
+test('each subscription is requested once, and its secrets are in no file and no usage event', async () => {
   const { app, listSweeps } = await openSignedIn()
   const { faults, requests, store, trackedEvents } = app.backend
   const passwords = store.of(calendarServerPasswords)

@@ -8,7 +8,7 @@ import { mailAccount } from './support/mail-servers/mail-account.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const TEA = 'From: ben@mail.test\r\nSubject: Tea\r\nMessage-ID: <tea@mail.test>\r\n\r\nTea?'
@@ -27,19 +27,19 @@ const openScreen = async () => {
     folder: (name: string) =>
       page().getByRole('navigation', { name: 'Folders' }).getByTitle(name, { exact: true }),
     line: (text: string) => page().locator('[data-line-key]').filter({ hasText: text }),
-    /** The menu offers no time that is as near. */
+    /** Schedules a message by a call, because the menu offers only later times. */
     schedule(subject: string, dueAt: number) {
       const scheduledTime = new Date(dueAt).toISOString()
       const mail = { accountId, clientSendId: 'sched', to: [recipient.address], subject, scheduledTime }
       return dataOf(page().evaluate(data => vedovudBridge.mail.scheduleSend(data), composeData(mail)))
     },
-    /** By itself the application asks an IMAP server only every 30 s. */
+    /** Asks the server now, because the application does so only every 30 s. */
     syncInbox: () =>
       page().evaluate(inbox => vedovudBridge.mail.updateFolder(inbox), { accountId, folderId: 'INBOX' }),
   }
 }
 
-test('everything is there after both programs were killed, scheduled mail has left once, and no file tells the password', async () => {
+test('after application and backend were killed, everything is there, scheduled mail was sent once, and no file has the password', async () => {
   const startMs = Date.now()
   const screen = await openScreen()
   const { app, account, accountId, smtp, page, button, folder, line, chips } = screen
@@ -62,7 +62,7 @@ test('everything is there after both programs were killed, scheduled mail has le
   await line('Tea').waitFor()
   const inbox = { accountId, folderId: 'INBOX' }
   const { emails } = await dataOf(page().evaluate(query => vedovudBridge.mail.listFromCache(query), inbox))
-  // The programs have to be killed before. A busy machine takes longer for that, as it did for all so far.
+  // The message must be due after the programs were killed, which takes longer on a busy machine.
   const dueAt = Date.now() + Math.max(15_000, (Date.now() - startMs) / 2)
   const snooze = { accountId, platform: 'imap', threadId: emails[0]?.threadId ?? '' } as const
   await dataOf(
@@ -99,11 +99,11 @@ test('everything is there after both programs were killed, scheduled mail has le
   expect(findSecrets(written, forms)).toEqual([])
 })
 
-test('a message that the server has taken when the backend is killed does not leave again, and one notice tells of it', async () => {
+test('a message that the server has accepted before the backend is killed is not sent again, and one notice reports it', async () => {
   const screen = await openScreen()
   const { app, smtp, page, folder, line } = screen
   smtp.fail('receipt', 'silence', 1)
-  // On a busy machine the time can have passed when the server hears of it, and is refused.
+  // On a busy machine the time can have passed when the request arrives, which is then refused.
   await waitFor('a time that is still to come', () => screen.schedule('The offer', Date.now() + 5000))
   await waitFor('the server to take it', () => smtp.mails.length > 0)
   await Promise.all([screen.killBackend(), app.process().kill()])

@@ -14,7 +14,7 @@ import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { linkOnPage } from './support/sign-in-page.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const OWN = 'Your own mail'
@@ -28,7 +28,7 @@ const signIn = async (app: TestApp, browser: ReturnType<typeof createUserBrowser
   await button(app, name).waitFor()
 }
 
-/** Another client of the own user, with a session of its own. */
+/** Opens another client for the own user, with its own session. */
 const openSettings = async (origin: string) => {
   const { search } = new URL(await linkOnPage(`${origin}/login/continue`, OWN))
   const cookie = (await fetch(`${origin}/api/auth${search}`)).headers.get('set-cookie') ?? ''
@@ -37,7 +37,7 @@ const openSettings = async (origin: string) => {
   return { read: () => ask(), save: (change: object) => ask({ method: 'PUT', body: JSON.stringify(change) }) }
 }
 
-test('the own user is still signed in, with their setting, after both programs were killed', async () => {
+test('after application and backend were killed, the user of "Your own mail" is still signed in, with their settings', async () => {
   const dataFolder = temporaryFolder()
   const { origin, port, kill } = await runBackendProcess(dataFolder)
   const browser = createUserBrowser()
@@ -50,12 +50,12 @@ test('the own user is still signed in, with their setting, after both programs w
   await runBackendProcess(dataFolder, port)
   await app.startAgain()
   await button(app, OWN).waitFor()
-  // Only the backend can tell this, and only to a session that it knows.
+  // This comes from the backend, which answers only a valid session.
   expect(await app.page().evaluate(() => vedovudBridge.userCenter.getInfo())).not.toBeNull()
   expect(await settings.read()).toMatchObject({ settings: { promo_signature_enabled: false } })
 })
 
-test('after the sample user, the own user sees nothing of theirs and sends nothing of theirs', async () => {
+test('after the sample user, the user of "Your own mail" sees and sends nothing of theirs', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment })
   const { requests, store, users } = app.backend
@@ -86,11 +86,11 @@ test('after the sample user, the own user sees nothing of theirs and sends nothi
   expect(store.of(sessions).isOpen(sampleSession)).toBe(false)
 })
 
-/** What moves for as long as something is awaited. */
+/** Matches the elements that show while something loads. */
 const WAITING =
   'document.getAnimations().filter(({ effect }) => effect.getTiming().iterations === Infinity && effect.target.checkVisibility()).map(({ effect }) => effect.target.className)'
 
-test('no mode, no page of the settings and no search keeps the own user waiting, and nothing refused is asked for again and again', async () => {
+test('no screen, settings page or search keeps the user of "Your own mail" waiting, and refused requests are not repeated endlessly', async () => {
   trustTestAuthority()
   const account = mailAccount()
   const smtp = await smtpServer(account)
@@ -124,12 +124,12 @@ test('no mode, no page of the settings and no search keeps the own user waiting,
   await settled('search')
 
   const counts = Map.groupBy(requests.all, ({ method, path }) => `${method} ${path}`)
-  // What is asked by the clock comes three or four times in a minute, and a busy machine takes several.
+  // Regular requests come three or four times a minute, and a busy machine needs several minutes.
   const limit = 11 + 4 * Math.ceil((performance.now() - start) / 60_000)
   expect([...counts].filter(([, asked]) => asked.length > limit).map(([endpoint]) => endpoint)).toEqual([])
 })
 
-test('the sign-in page says that its tab can be closed once the application has come in', async () => {
+test('the sign-in page says that its tab can be closed when the application has signed in', async () => {
   const { origins, requests } = await startBackend()
   const origin = origins.default
   await using browser = await chromium.launch({ executablePath: findBrowser() })

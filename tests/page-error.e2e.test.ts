@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { startApp } from './support/app/start-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
-test('an error that nobody catches in the window is reported once, in its short and its full form', async () => {
+test('an uncaught error in the window is reported once, in its short and its full form', async () => {
   const app = await startApp()
   await app.page().locator('button').first().waitFor()
   await app.page().evaluate(() => {
@@ -13,7 +13,7 @@ test('an error that nobody catches in the window is reported once, in its short 
     })
   })
   const names = await waitFor('the events of the error', () => {
-    // Signed out, events wait on the disk.
+    // Events wait on the disk, because nobody is signed in.
     const spool = readFileSync(join(app.userDataFolder, 'tracking-spool.json'), 'utf8')
     const events = JSON.parse(spool) as readonly { event_name: string }[]
     const errors = events.map(event => event.event_name).filter(name => name.startsWith('error_renderer'))

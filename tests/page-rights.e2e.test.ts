@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startApp, type TestApp } from './support/app/start-app.ts'
 import { startWebServer } from './support/web-server.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const navigator: {
   clipboard: { writeText(text: string): Promise<void> }
   permissions: { query(permission: { name: string }): Promise<{ state: string }> }
@@ -17,7 +17,7 @@ beforeAll(async () => {
 
 const PICTURE = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="5"/>'
 
-test('a page copies, dictates and shows forbidden pictures without a question, and never films', async () => {
+test('a page may copy, use the microphone and show pictures of other servers without a question, but never use the camera', async () => {
   const cookies: (string | undefined)[] = []
   const { origin } = await startWebServer((request, response) => {
     cookies.push(request.headers.cookie)

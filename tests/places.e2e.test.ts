@@ -3,13 +3,13 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { startApp } from './support/app/start-app.ts'
 import { createUserBrowser } from './support/desktop/user-desktop.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const PLACES = 'GET /places'
 const HOLIDAYS = 'GET /holidays/PublicHolidays/{year}/{country}'
 
-test('a window gets places and holidays from services that do not learn who asks', async () => {
+test('a window gets places and holidays from services that do not learn who the user is', async () => {
   const browser = createUserBrowser()
   const app = await startApp({ environment: browser.environment, sample: { messagesPerMailbox: 1 } })
   const { faults, requests } = app.backend

@@ -9,7 +9,7 @@ import { waitFor } from './support/wait-for.ts'
 const openScreen = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 5 })
   const page = () => screen.app.page()
-  // Its name follows the language.
+  // Found by its class, because its name changes with the language.
   const settings = () => page().locator('.settings')
   return {
     ...screen,
@@ -35,7 +35,7 @@ test('each preference shows at once and after a restart; one that cannot be stor
   }
 
   await openSettings('General')
-  // The page of the settings loads when it is first shown.
+  // The page of the settings loads only when it first shows.
   await switches().first().waitFor()
   const before = await states()
   const flipped = before.map(state => String(state !== 'true'))
@@ -56,7 +56,7 @@ test('each preference shows at once and after a restart; one that cannot be stor
   expect(await root().getAttribute('data-theme')).toBe('dark')
   expect([await list('Undo send').inputValue(), await list('Dates').inputValue()]).toEqual(['10', 'YMD'])
 
-  // The file is written beside its place first.
+  // Blocks the temporary file through which the settings are written.
   const blocked = join(app.userDataFolder, 'user-config.json.async.tmp')
   mkdirSync(blocked)
   const failure = page().getByRole('alert').filter({ hasText: 'could not be saved' })
@@ -89,7 +89,7 @@ test('each preference shows at once and after a restart; one that cannot be stor
 
 const SENDER_NAME_ROUTE = 'POST /api/vu-zodar/mailbox/accounts/sender-name'
 
-test('a sender name stands in the next mail, and stored mail is cleared once nothing waits in it', async () => {
+test('a new sender name is in the next mail, and the cache can be cleared when nothing in it waits to be sent', async () => {
   const screen = await openScreen()
   const { app, page, settings, openSettings, lines, folder } = screen
   const imap = await screen.addDovecotAccount()
@@ -113,7 +113,7 @@ test('a sender name stands in the next mail, and stored mail is cleared once not
   await settings().getByText(`Recipients see Mara at home <${imap.address}>`).waitFor()
   await expect.poll(() => nameOf(imap.address).isEnabled()).toBe(true)
   expect(await other.inputValue()).toBe('Half a na')
-  // The mouse selects text there and does not drag the row.
+  // Dragging inside this text selects it and does not move the row.
   await other.dragTo(other, { sourcePosition: { x: 12, y: 14 }, targetPosition: { x: 80, y: 14 } })
   await page().keyboard.type('A')
   expect(await other.inputValue()).not.toContain('Half')

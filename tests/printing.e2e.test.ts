@@ -10,7 +10,7 @@ import { temporaryFolder } from './support/temporary-folder.ts'
 
 const CHART = inlinePicture('chart', 'chart.png')
 const PAGES = Array.from({ length: 39 }, (_, page) => `<p style="break-before: page">Page ${page + 2}</p>`)
-/** As word processors write it: with pages of its own. */
+/** Page styles as word processors write them. */
 const STYLES =
   '<style>@page Section1 { size: 5in 5in } div.Section1 { page: Section1 } @page { size: 4in 4in }</style>'
 
@@ -26,7 +26,7 @@ const listenForTrackers = async () => {
   return { address: `http://127.0.0.1:${port}`, countConnections: () => connections }
 }
 
-test('a long and wide mail is printed as its preview shows it, and saved where there is no printer', async () => {
+test('a long and wide mail is printed as its preview shows it, and saved if there is no printer', async () => {
   const programs = temporaryFolder()
   writeFileSync(join(programs, 'lpstat'), '#!/bin/sh\n', { mode: 0o755 })
   vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
@@ -57,7 +57,7 @@ test('a long and wide mail is printed as its preview shows it, and saved where t
   const pdf = readFileSync(join(downloads, 'The report.pdf'), 'latin1')
   expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(40)
   expect(pdf).toContain('/Width 360')
-  // A4 in points.
+  // The size of A4 in points.
   expect(new Set(pdf.match(/\/MediaBox \[.*?\]/g))).toEqual(new Set(['/MediaBox [0 0 594.95996 841.91998]']))
 
   await openPreview()

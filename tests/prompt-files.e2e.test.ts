@@ -1,4 +1,4 @@
-// What the user attaches to a prompt, on its way to the agent.
+// Files that the user attaches to a prompt, until the agent gets them.
 
 import { beforeAll, expect, test } from 'vitest'
 import { scriptedAgent } from '#local-backend/agent/scripted-agent.ts'
@@ -34,7 +34,7 @@ test('a large file reaches the agent unchanged', async () => {
       if (part.type === 'private_file') addresses.push(part.private_file.private_storage_url)
   }
   await box().focus()
-  // Made in the page: the browser's debugging connection takes long for so many bytes.
+  // Creates the file in the page, because sending so many bytes through the debugging connection takes long.
   await page.evaluate(`{
     const bytes = Uint8Array.from({ length: ${LARGE_BYTES} }, (_, index) => (index * 7) ^ (index >> 8))
     const dataTransfer = new DataTransfer()

@@ -3,7 +3,7 @@ import { unsubscribeUrl } from '#local-backend/sample/message-body.ts'
 import { postponeSampleMail } from '../dev/sample/put-off-mail.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 
-test('scheduled and snoozed mail have views of their own, and a scheduled message is taken back into Drafts', async () => {
+test('scheduled and snoozed mail have their own views, and a scheduled message can be moved back to Drafts', async () => {
   const screen = await createMailScreen({ isLifelike: true, messagesPerMailbox: 30 })
   const { app, gmail, folder, lines, line, listColumn, readingPane, body } = screen
   postponeSampleMail(app.backend.store, gmail)
@@ -13,7 +13,7 @@ test('scheduled and snoozed mail have views of their own, and a scheduled messag
   await line('Would you speak at our spring evening?').click()
   await body().getByText('Twenty minutes').click()
   expect(await lines().count()).toBe(1)
-  // The main process would refuse to archive it.
+  // A scheduled message cannot be archived, so the palette must not offer it.
   await app.page().keyboard.press('Control+k')
   const actions = app.page().getByRole('dialog', { name: 'Command palette' }).getByRole('option')
   await actions.filter({ hasText: 'Reply' }).waitFor()
@@ -44,14 +44,14 @@ test('scheduled and snoozed mail have views of their own, and a scheduled messag
   await line('Happy birthday!').waitFor()
 })
 
-test('the page on which a shop lets its reader go opens in the browser', async () => {
+test('a page for unsubscribing opens in the browser', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, browser, gmail, line, readingPane } = screen
   const offer = gmail.deliver({ subject: 'Everything must go', isBulk: true })
   await screen.signIn()
   await line('Everything must go').click()
   await readingPane().getByRole('button', { name: 'Unsubscribe' }).click()
-  // The toast goes by itself, the page stays.
+  // The toast closes by itself.
   await app.page().getByText('Finish unsubscribing in your browser.').waitFor()
   expect(await browser.nextPage()).toBe(unsubscribeUrl(offer))
 })

@@ -5,12 +5,12 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 import { composeData } from './support/compose-data.ts'
 import { SEND_ROUTE } from './support/queue/open-composer.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const SUBJECT = '<b>Lot 3</b>'
 
-test('a failed send outlasts a kill in its chip, waits there for the provider, and is cancelled into Drafts', async () => {
+test('after a kill, a failed send is still listed in the sidebar, waits for the provider, and becomes a draft when it is cancelled', async () => {
   const { app, gmail } = await startMailScreen({ messagesPerMailbox: 5 })
   const { faults } = app.backend
   faults.plan(SEND_ROUTE, { answer: refusal(422, 'too_big', '<i>Too</i> big', { retryable: false }) })

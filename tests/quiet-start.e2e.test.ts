@@ -1,4 +1,4 @@
-// Browsers tell their maker of each start. The one that draws the windows must not.
+// Browsers contact their maker at each start. The one that draws the windows must not.
 
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
@@ -11,10 +11,10 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { startWebServer } from './support/web-server.ts'
 
-/** A browser calls it after all others, ten seconds after its start. */
+/** The host that a browser contacts last, ten seconds after its start. */
 const LAST_CALLED = 'optimizationguide-pa.googleapis.com:443'
 
-/** Notes whom a program on this machine calls, and lets nobody through. */
+/** Starts a proxy that records the requested hosts, and lets no request through. */
 const startProxy = async () => {
   const called = new Set<string>()
   const { server, origin } = await startWebServer(({ url = '' }, response) => {
@@ -28,7 +28,7 @@ const startProxy = async () => {
   return { called, environment: { http_proxy: origin, https_proxy: origin } }
 }
 
-/** As a user starts it, but without a window. */
+/** Starts a browser as a user would, but without a window. */
 const startUsualBrowser = (environment: NodeJS.ProcessEnv): void => {
   const folder = temporaryFolder()
   const browser = spawn(
@@ -59,7 +59,7 @@ const folderWithMakersSearch = (): string => {
   return folder
 }
 
-test('the application calls nobody on the web by itself', async () => {
+test('the application contacts no server on the web by itself', async () => {
   const [application, usual] = [await startProxy(), await startProxy()]
   const environment = { ...application.environment, VEDOVUD_USER_DATA_DIR: folderWithMakersSearch() }
   const { signIn } = await createMailScreen({ messagesPerMailbox: 1 }, environment)

@@ -15,12 +15,12 @@ import { startStopwatch } from './support/stopwatch.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-/** The drafts get three seconds. To wait for the page that hangs would take for ever. */
+/** The drafts get three seconds. Waiting for the hanging page would take forever. */
 const QUIT_LIMIT_MS = 20_000
 
 const bridgeScript = readFileSync(join(buildFolder, 'bridge/window-bridge.js'), 'utf8')
 
-/** Windows whose pages do something of their own, and a way to hear of them. */
+/** Opens windows with pages that the test provides, and receives their messages. */
 const openWindows = async (userDataFolder: string) => {
   const heard = Promise.withResolvers<unknown>()
   const log = { ...console, debug: () => undefined }
@@ -77,7 +77,7 @@ test('a quit stores what was typed in one window although another one hangs', as
   expect(await second.heard).toBe('typed just now')
 })
 
-/** Of the application and its browser, whose windows show the folder of their data only on their command line. */
+/** Lists the processes of the application and its browser, by the data folder in their command lines. */
 const listProcesses = (folder: string): readonly string[] =>
   globSync('/proc/[0-9]*').filter(process => {
     try {
@@ -87,7 +87,7 @@ const listProcesses = (folder: string): readonly string[] =>
     }
   })
 
-test('beside a hanging window, server and upload a quit ends in seconds, and leaves no process, port or file', async () => {
+test('with a hanging window, server and upload, a quit takes seconds and leaves no process, port or file', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 3 })
   const { app, lines } = screen
   const { button, chips, page } = composeControls(screen)
@@ -113,7 +113,7 @@ test('beside a hanging window, server and upload a quit ends in seconds, and lea
 
   expect(listProcesses(app.userDataFolder).length).toBeGreaterThan(4)
   const readElapsedMs = startStopwatch()
-  // It settles when the browser's port is closed, and fails if the application had to be killed.
+  // Resolves when the browser's port is closed, and fails if the application had to be killed.
   await app.process().quit()
   expect(readElapsedMs()).toBeLessThan(QUIT_LIMIT_MS)
   expect(await app.process().exitCode).toBe(0)
@@ -121,7 +121,7 @@ test('beside a hanging window, server and upload a quit ends in seconds, and lea
   expect(readdirSync(temporary)).toEqual([])
 })
 
-test('who closes the window is asked about a message that could not be stored, and about nothing else', async () => {
+test('closing the window asks about a message that could not be stored, and about nothing else', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   const { button, page } = composeControls(screen)
   const close = () => page().evaluate('void vedovudBridge.window.close()')

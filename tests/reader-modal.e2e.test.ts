@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
-test('a message opens over the calendar, and its answer is written in the mail screen', async () => {
+test('a message opens over the calendar, and a reply to it is written in the mail screen', async () => {
   const { app, gmail } = await startMailScreen({ messagesPerMailbox: 3 })
   const page = app.page()
   const message = gmail.deliver({ subject: 'Tides', unread: true })

@@ -8,7 +8,7 @@ const HOUR_MS = 3_600_000
 const CHART = inlinePicture('chart', 'chart.png')
 const HTML = `<p>Dear Mara,</p><img src="cid:${CHART.contentId}">`
 
-test('a message in a window of its own is read, answered in the main window, and closes with its message', async () => {
+test('a message in a window of its own is marked as read and answered in the main window; the window closes when the message is gone', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail, outlook } = screen
   const message = gmail.deliver({
@@ -43,7 +43,7 @@ test('a message in a window of its own is read, answered in the main window, and
 
   const [deleted, moved] = others
   if (!deleted || !moved) throw new Error('Nothing was delivered')
-  // The window goes before the keys are released.
+  // The window closes before the keys are released.
   await reader.keyboard.press('Control+w').catch(() => undefined)
   await expect.poll(() => readers().length).toBe(0)
   await open('The chart')
@@ -57,7 +57,7 @@ test('a message in a window of its own is read, answered in the main window, and
   await expect.poll(() => readers().length).toBe(0)
 })
 
-test('what is answered in one window shows in the other, and what is answered elsewhere when the user comes back to it', async () => {
+test('an answer to an invitation shows in both windows, and one from another device when the user returns to the window', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const startsAt = Math.ceil(Date.now() / HOUR_MS + 49) * HOUR_MS
   const invitation = {
@@ -83,7 +83,7 @@ test('what is answered in one window shows in the other, and what is answered el
   await isPressed(reader, 'Decline')
 
   screen.gmail.updateInvitation(message.id, { response: 'TENTATIVE' })
-  // To the test tool's pages each window has the focus.
+  // Sends the event by hand, because Playwright gives every window the focus.
   await reader.evaluate("dispatchEvent(new Event('focus'))")
   await isPressed(reader, 'Maybe')
 })

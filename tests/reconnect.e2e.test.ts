@@ -5,7 +5,7 @@ import { findBrowser } from '#platform/browser/find-browser.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-test('a mailbox that has signed us out is named at once, and one click and a consent bring it back', async () => {
+test('a mailbox that needs a new sign-in is named at once, and one click and a consent reconnect it', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 5 })
   const { app, gmail } = screen
   const page = app.page()
@@ -20,7 +20,7 @@ test('a mailbox that has signed us out is named at once, and one click and a con
   store.of(accountTroubles).set(gmail.accountId, { needsReauth: true })
   const signInAgain = page.getByRole('main').getByRole('button', { name: 'Sign in again' })
   const toast = page.locator('.toast').getByRole('button', { name: 'Sign in again' })
-  // One refusal can be a mistake of the server, and a check that is under way counts for the next one too.
+  // Repeated, because one refusal can be a mistake of the server, and is not enough.
   await waitFor('the mailbox to be named', async () => {
     await screen.listColumn().getByRole('button', { name: 'Check for new mail' }).click()
     return signInAgain.isVisible()
@@ -29,7 +29,7 @@ test('a mailbox that has signed us out is named at once, and one click and a con
   await page.getByRole('button', { name: 'Archive', exact: true }).first().click()
   await page.getByText('Archived').waitFor()
 
-  // Only once it stands still.
+  // Waits until the button no longer moves.
   await signInAgain.hover()
   const { x = 0, y = 0 } = (await signInAgain.boundingBox()) ?? {}
   for (let click = 0; click < 5; click++) await page.mouse.click(x + 10, y + 10, { delay: 30 })

@@ -7,7 +7,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 const SEND = 'POST /api/vu-zodar/referral/v1/send'
 
-test('the campaign leads to 250 people, who get one invitation each although the connection was cut', async () => {
+test('250 people can be invited, and get one invitation each although the connection was cut', async () => {
   const screen = await createMailScreen()
   const { backend, page } = screen.app
   const books = backend.store.of(referrals)

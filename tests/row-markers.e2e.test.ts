@@ -6,12 +6,12 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 import { composeData } from './support/compose-data.ts'
 import { SAVE_ROUTE } from './support/queue/open-composer.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const HOUR_MS = 3_600_000
 
-test('a row shows what its conversation carries in other folders, and that it is back from a snooze', async () => {
+test('a row shows drafts and replies of its conversation in other folders, and that it has returned from a snooze', async () => {
   const { app, gmail, line, folder, signIn } = await createMailScreen({ messagesPerMailbox: 3 })
   const answer = (subject: string, place: 'sent' | 'drafts') =>
     gmail.deliver({
@@ -37,7 +37,7 @@ test('a row shows what its conversation carries in other folders, and that it is
   gmail.deliver({ subject: 'Re: Bolts', previous: woken.message })
   await signIn()
 
-  // The device only knows of the folders that it has loaded.
+  // The marker needs this folder, and the device knows only folders that it has loaded.
   await folder('Sent').click()
   await line('Re: Railing').waitFor()
   await folder('Drafts').click()

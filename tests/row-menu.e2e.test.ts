@@ -3,7 +3,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 const CREATE_FOLDER_ROUTE = 'POST /api/vu-zodar/mailbox/folder/create'
 
-/** Six messages in an Outlook inbox, the newest first. */
+/** Opens an Outlook inbox with six messages, the newest first. */
 const openInbox = async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { outlook, app, line } = screen
@@ -23,7 +23,7 @@ const openInbox = async () => {
       await line(subject).click({ button: 'right' })
       await item('Archive').waitFor()
     },
-    /** The folder of each message on the server. */
+    /** Returns the folder of each message on the server. */
     readFolders: () =>
       sent.map(({ id }) => {
         const folderIds = outlook.find(id)?.folderIds ?? []
@@ -34,7 +34,7 @@ const openInbox = async () => {
   }
 }
 
-test('a right click reaches the selection that the row belongs to, and else the row alone', async () => {
+test('a right click applies to the selection if the row belongs to it, otherwise to the row alone', async () => {
   const { page, line, item, openMenu, readFolders } = await openInbox()
   for (const subject of ['Plank 1', 'Plank 2', 'Plank 3'])
     await line(subject).click({ modifiers: ['Control'] })
@@ -49,7 +49,7 @@ test('a right click reaches the selection that the row belongs to, and else the 
   await page.getByRole('region', { name: '2 messages selected' }).waitFor()
 })
 
-test('mail moves to a new folder, but not once the menu of another row is open', async () => {
+test('mail moves to a new folder, but not if the menu of another row was opened meanwhile', async () => {
   const { app, page, line, item, openMenu, readFolders } = await openInbox()
   const created = Promise.withResolvers<void>()
   app.backend.faults.plan(CREATE_FOLDER_ROUTE, { heldUntil: created.promise })
@@ -61,7 +61,7 @@ test('mail moves to a new folder, but not once the menu of another row is open',
 
   await openMenu('Plank 1')
   await createFolder('Slow')
-  // Beside the menu, which lies over the middle of the row.
+  // Clicks at the edge of the row, because the menu covers its middle.
   await line('Plank 2').click({ button: 'right', position: { x: 4, y: 4 }, force: true })
   created.resolve()
   await page.getByRole('navigation', { name: 'Folders' }).getByTitle('Slow', { exact: true }).waitFor()

@@ -1,4 +1,4 @@
-// A rule for the user's mail, from the agent's proposal to what the server follows.
+// A rule for the user's mail, from the agent's proposal to the rule on the server.
 
 import { expect, test } from 'vitest'
 import { smartRules } from '#local-backend/agent/rules/smart-rules.ts'
@@ -30,7 +30,7 @@ const openHome = async () => {
     rules: store.of(smartRules),
     button,
     panel,
-    /** In the panel. */
+    /** Finds a rule in the panel. */
     automation: (name: string) => panel().getByRole('listitem').filter({ hasText: name }).getByRole('button'),
     card: () => transcript().getByRole('region', { name: 'Rule for your mail' }),
     question: () => page().getByRole('alertdialog', { name: 'Leave without saving the rule?' }),
@@ -38,7 +38,7 @@ const openHome = async () => {
   }
 }
 
-test('a rule whose answer was lost is saved once, and what the user changes about it later is the same rule', async () => {
+test('a rule is saved once although the answer was lost, and a later change does not make another rule', async () => {
   const { app, page, transcript, open, openPast, ...home } = await openHome()
   const { button, card, question, rules } = home
   await home.openPanel()
@@ -89,14 +89,14 @@ test('a rule whose answer was lost is saved once, and what the user changes abou
   await manager.getByText(made.title, { exact: true }).waitFor()
 })
 
-test('no conversation begins about an automation that the user has turned away from, or that is gone', async () => {
+test('no conversation begins about a rule whose panel the user has closed, or that was deleted', async () => {
   const { app, page, transcript, ...home } = await openHome()
   const { faults } = app.backend
   const [rule] = home.rules.all()
   if (!rule) throw new Error('The sample has no rules')
   await home.openPanel()
   const answer = Promise.withResolvers<void>()
-  // Not `{slug}`: the panel also asks for "activity" there.
+  // Names the rule, because `{slug}` would also match the panel's request for "activity".
   faults.plan(`GET ${SKILLS}/${rule.slug}`, { heldUntil: answer.promise })
   await home.automation(rule.title).click()
   await home.automation(rule.title).and(page().locator('[aria-busy=true]')).waitFor()

@@ -21,7 +21,7 @@ import { freePort } from './support/free-port.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const digestOf = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
@@ -31,7 +31,7 @@ const mailOf = (page: Page, store: UserStore, profile: string) => {
   downloads.openForUser(store.user.id)
   const findInInbox = async ({ accountId, provider }: MailAccount, subject: string) => {
     const inbox = { accountId, folderId: store.of(mailboxes).find(accountId)?.folderId('inbox') ?? 'INBOX' }
-    // By itself the application asks an IMAP server only every 30 s.
+    // Asks the server now, because the application does so only every 30 s.
     if (provider === 'imap')
       await dataOf(page.evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox))
     const { emails } = await dataOf(page.evaluate(asked => vedovudBridge.mail.listFromCache(asked), inbox))
@@ -65,7 +65,7 @@ const mailOf = (page: Page, store: UserStore, profile: string) => {
         }),
       ),
 
-    /** Of its first file, which the application downloads when a page asks for it as a picture. */
+    /** Returns the digest of a message's first file. The application downloads it when a page loads it as a picture. */
     async digestFile({ accountId, id: emailId }: EmailRow): Promise<string> {
       const read = page.evaluate(asked => vedovudBridge.mail.readEmail(asked), { accountId, emailId })
       const [file] = (await dataOf(read)).attachments ?? []
@@ -76,7 +76,7 @@ const mailOf = (page: Page, store: UserStore, profile: string) => {
   }
 }
 
-test('in the sample, mail travels between the three mailboxes, on time, is answered, and bounces from outside', async () => {
+test('in the sample, mail is delivered between the three mailboxes on time, gets replies, and bounces from other addresses', async () => {
   const folder = temporaryFolder()
   const profile = join(folder, 'profile')
   await using servers = await startSampleServers({ port: 0, answerDelayMs: 0 })
@@ -118,7 +118,7 @@ test('in the sample, mail travels between the three mailboxes, on time, is answe
       received,
     ]
     for (const member of members) {
-      // IMAP dates are whole seconds, and the reply can leave within the same one.
+      // Sorted by subject, because IMAP dates have whole seconds, and the reply can be sent in the same one.
       const listBySubject = async () =>
         (await mail.listConversation(member)).toSorted((one, other) =>
           one.subject.localeCompare(other.subject),
@@ -130,7 +130,7 @@ test('in the sample, mail travels between the three mailboxes, on time, is answe
     }
 
     const later = composeData({ accountId: outlook.accountId, to: [gmail.address], subject: 'Later' })
-    // On a busy machine the time can have passed when the server hears of it, and is refused.
+    // On a busy machine the time can have passed when the request arrives, which is then refused.
     const dueAt = await waitFor('a time that is still to come', async () => {
       const time = Date.now() + 5000
       const scheduled = { ...later, scheduledTime: new Date(time).toISOString() }

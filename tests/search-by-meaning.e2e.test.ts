@@ -30,7 +30,7 @@ const openSearch = async () => {
   }
 }
 
-test('a search puts what is meant first, adds what the words have missed, and works without the assistant', async () => {
+test('a search shows what is meant first, adds matches without a common word, and works without the assistant', async () => {
   const { screen, page, panel, subjects, judged, openPanel } = await openSearch()
   const at = (minutesAgo: number) => ({ date: Date.now() - minutesAgo * 60_000 })
   screen.gmail.deliver({ subject: 'Site visit', paragraphs: ['I will come by bike.'], ...at(1) })
@@ -40,7 +40,7 @@ test('a search puts what is meant first, adds what the words have missed, and wo
   const endOutage = screen.app.backend.faults.plan('GET /api/user', { answer: json({}, 500) }, 1000)
   await screen.signIn()
   await screen.line('Lunch').waitFor()
-  // Whether this user may search so is only known now.
+  // Only now does the application know whether this user may search by meaning.
   endOutage()
   await page.evaluate(() => vedovudBridge.userCenter.getInfo())
 
@@ -52,7 +52,7 @@ test('a search puts what is meant first, adds what the words have missed, and wo
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme })
     const faults = await findAccessibilityFaults(page)
-    // A result is called by its subject and sender: whoever listens to the list need not hear each preview.
+    // The label of a result has only its subject and sender, so that a screen reader does not read each preview.
     expect(
       faults.filter(fault => !fault.startsWith('label-content-name-mismatch')),
       colorScheme,
@@ -72,7 +72,7 @@ test('a search puts what is meant first, adds what the words have missed, and wo
   expect(await panel.getByText('In order of meaning').count()).toBe(0)
 })
 
-test('who signs in after another user is neither shown nor judged any mail of theirs', async () => {
+test('the search of the next user never includes mail of the one before', async () => {
   const { screen, page, subjects, judged, openPanel } = await openSearch()
   const { backend } = screen.app
   screen.gmail.deliver({ subject: 'Secret bike' })

@@ -4,7 +4,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 const NAMES = ['Ann', 'Ben', 'Cleo'] as const
 
-test('a searched inbox names its best matches and how many lie elsewhere, for the keyboard alone too', async () => {
+test('a searched inbox shows its best matches and the number in other folders, also with the keyboard alone', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail } = screen
   const page = app.page()
@@ -20,7 +20,7 @@ test('a searched inbox names its best matches and how many lie elsewhere, for th
   gmail.deliver({ subject: 'Site visit', date: Date.now() - 3_600_000 })
   await screen.signIn()
   await screen.line('Site visit').waitFor()
-  // The search finds only what is cached.
+  // Opens the folder first, because the search covers only cached mail.
   await screen.folder('Sent').click()
   await screen.line('Lantern 11').waitFor()
   await screen.folder('Inbox').click()
@@ -37,7 +37,7 @@ test('a searched inbox names its best matches and how many lie elsewhere, for th
     .poll(() => topResults.evaluateAll(lines => lines.map(line => line.getAttribute('aria-label'))))
     .toEqual(['Unread, Ann: Lantern 0', 'Unread, Ben: Lantern 1', 'Unread, Cleo: Lantern 2'])
   const faults = await findAccessibilityFaults(page)
-  // A result is called by its sender and subject: whoever listens to the list need not hear each preview.
+  // The label of a result has only its sender and subject, so that a screen reader does not read each preview.
   expect(faults.filter(fault => !fault.startsWith('label-content-name-mismatch'))).toEqual([])
 
   await elsewhere.focus()

@@ -4,7 +4,7 @@ import { createMailScreen } from './support/app/mail-screen.ts'
 
 const HOSTILE = `<img src=x onerror="document.title='owned'"> timber`
 
-test('mail is found from any screen, as text, and a message that is being written stays open', async () => {
+test('mail can be searched from any screen, and a message that is being written stays open', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail, outlook } = screen
   const page = app.page()
@@ -40,7 +40,7 @@ test('mail is found from any screen, as text, and a message that is being writte
   for (const colorScheme of ['light', 'dark'] as const) {
     await page.emulateMedia({ colorScheme })
     const faults = await findAccessibilityFaults(page)
-    // A result is called by its subject and sender: whoever listens to the list need not hear each preview.
+    // The label of a result has only its subject and sender, so that a screen reader does not read each preview.
     expect(
       faults.filter(fault => !fault.startsWith('label-content-name-mismatch')),
       colorScheme,
@@ -52,7 +52,7 @@ test('mail is found from any screen, as text, and a message that is being writte
   await expect.poll(() => screen.body().innerText()).toContain('The larch has come.')
   expect(await page.title()).not.toBe('owned')
 
-  // The list shows only what was searched for, until the user takes the term away.
+  // The list shows only matches until the user removes the search.
   await expect.poll(() => screen.lines().count()).toBe(1)
   await screen.listColumn().getByRole('button', { name: 'Show all mail again' }).click()
   await screen.line('Site visit').waitFor()

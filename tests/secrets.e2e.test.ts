@@ -17,10 +17,10 @@ import { smtpServer } from './support/mail-servers/smtp-server.ts'
 import { waitFor } from './support/wait-for.ts'
 import { findSecrets, readFiles, type WrittenText } from './support/written-texts.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-/** Words that no program has of its own. */
+/** Words that appear nowhere but in this mail. */
 const MAIL = {
   subject: 'Quillbrook',
   body: 'Thistlemere',
@@ -32,7 +32,7 @@ const MAIL = {
 
 const NEXT_USER = 'Your own mail'
 
-/** Whatever the application has shown the backend to prove who it is or what it may do. */
+/** Returns all secrets with which the application has identified itself to the backend. */
 const proofsIn = (requests: readonly ReceivedRequest[]): readonly string[] => {
   const names = ['code', 'token', 'code_verifier', 'sig']
   const inQueries = requests.flatMap(({ query }) => names.map(name => query.get(name) ?? ''))
@@ -40,14 +40,14 @@ const proofsIn = (requests: readonly ReceivedRequest[]): readonly string[] => {
   return [...new Set([...inQueries, ...sessions])].filter(Boolean)
 }
 
-test('no password, token, signed address or mail text stands in a log, a report or a usage event, nor after the sign-out in the files or the window of others', async () => {
+test("no password, token, signed address or mail text is in a log, a report or a usage event, or after the sign-out in files or the next user's window", async () => {
   trustTestAuthority()
   const crashes = await startCrashServer()
   const screen = await createMailScreen({ messagesPerMailbox: 5 }, { VEDOVUD_CRASH_ADDRESS: crashes.address })
   const { app, browser, line, readingPane } = screen
   const { backend } = app
   const { page, button, editor, attach } = composeControls(screen)
-  // Somebody who works on the product would send the mail database along.
+  // An ordinary user, because the reports of people who work on the product include the mail database.
   const store = backend.users.add({ name: 'Ada Park', email: 'ada@quiet.example' })
   const gmail = store
     .of(mailboxes)
@@ -74,7 +74,7 @@ test('no password, token, signed address or mail text stands in a log, a report 
 
   await line(MAIL.subject).click()
   await screen.body().getByText(MAIL.body).waitFor()
-  // Its title is the subject, which a browser would write down.
+  // The window's title is the subject, which a browser would store in its history.
   await line(MAIL.subject).dblclick()
   const reader = await waitFor('the window', () => app.process().windows()[1])
   await expect.poll(() => reader.title()).toBe(MAIL.subject)
@@ -91,7 +91,7 @@ test('no password, token, signed address or mail text stands in a log, a report 
   await page().keyboard.type(`${MAIL.term}" OR (`)
   await page().keyboard.press('Escape')
 
-  // An answer that breaks off, and code that trips over the text of a mail.
+  // A broken answer, and a failure of code that handles the text of a mail.
   const broken = {
     status: 200,
     headers: { 'content-type': 'application/json' },
@@ -109,7 +109,7 @@ test('no password, token, signed address or mail text stands in a log, a report 
   await waitFor('the reports of both errors', () => crashes.reports.length >= 2)
   for (const end of endFaults) end()
 
-  // A server that repeats what it refuses.
+  // An answer in which the server repeats what it refuses.
   const refused = {
     status: 1,
     message: `Refused: ${JSON.stringify({ name: MAIL.term, bodyHtml: MAIL.body })}`,

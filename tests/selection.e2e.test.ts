@@ -11,7 +11,7 @@ const tabTo = async (page: Page, control: Locator): Promise<void> => {
   throw new Error('Tab does not lead to the control')
 }
 
-test('the keyboard selects a range, moves it and takes the move back, and then acts on what a click has selected', async () => {
+test('keys select a range, move it and undo that, and then apply to what a click has selected', async () => {
   const { app, outlook, signIn, folder, line, stretchTimers } = await createMailScreen({
     messagesPerMailbox: 0,
   })

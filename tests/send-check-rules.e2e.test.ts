@@ -5,7 +5,7 @@ import { composeControls } from './support/app/compose-controls.ts'
 import { startMailScreen } from './support/app/mail-screen.ts'
 import { SEND_ROUTE } from './support/queue/open-composer.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const openScreen = async () => {
@@ -15,7 +15,7 @@ const openScreen = async () => {
   return { ...screen, ...composeControls(screen), rules }
 }
 
-test('a rule is tried on the open message, saved, and found by the next send', async () => {
+test('a rule can be tried on the open message and saved, and applies to the next send', async () => {
   const { app, page, button, editor, rules } = await openScreen()
   const review = page().getByRole('dialog', { name: 'Check before sending' })
   await button('New mail').click()
@@ -42,7 +42,7 @@ test('a rule is tried on the open message, saved, and found by the next send', a
   expect(app.backend.requests.to(SEND_ROUTE)).toEqual([])
 })
 
-test('rules that were changed in another window are not overwritten, and one Escape closes one layer', async () => {
+test('rules that were changed in another window are not overwritten, and each Escape closes one layer', async () => {
   const { page, rules } = await openScreen()
   const settings = page().getByRole('dialog', { name: 'Settings' })
   await page().keyboard.press('Control+,')

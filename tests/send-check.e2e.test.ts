@@ -7,7 +7,7 @@ import { composeControls } from './support/app/compose-controls.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const REVIEW_ROUTE = 'POST /api/vu-zodar/send-check'
@@ -28,7 +28,7 @@ const openScreen = async () => {
   }
 }
 
-test('a clean message arrives once, and one that announces a file leaves once it has one', async () => {
+test('a message without problems is sent once, and one that announces a file is sent when it has one', async () => {
   const screen = await openScreen()
   const { page, button, editor, chips, dialog, write } = screen
   const { smtp, address } = await screen.addDovecotAccount()
@@ -62,7 +62,7 @@ test('a clean message arrives once, and one that announces a file leaves once it
   expect(smtp.mails[1]?.content).toContain('plan.txt')
 })
 
-test('a save during the check changes nothing, and each failure of the check leaves the way to send', async () => {
+test('a save during the check changes nothing, and after any failure of the check the message can still be sent', async () => {
   const { app, gmail, page, button, editor, attach, dialog, write, signIn } = await openScreen()
   await signIn()
   const { faults, requests } = app.backend

@@ -8,7 +8,7 @@ import { dataOf } from './support/data-of.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const SUBJECT = 'Written by a test'
@@ -39,7 +39,7 @@ const startSending = async (provider: 'gmail' | 'outlook') => {
   }
 }
 
-test('a held send leaves once after a kill, and before the end of a quit', async () => {
+test('a message that could still be taken back is sent once after a kill, and before a quit ends', async () => {
   const { app, save, send, countDelivered, countShown } = await startSending('gmail')
   const holdFor = (seconds: 10 | 30) =>
     app.page().evaluate(delay => vedovudBridge.config.setUndoSendDelaySeconds(delay), seconds)
@@ -63,14 +63,14 @@ test('a held send leaves once after a kill, and before the end of a quit', async
 })
 
 test.for(['gmail', 'outlook'] as const)(
-  '%s: killed before the answer to a send, it does not send again, and Sent shows the message',
+  '%s: if the application is killed before the answer to a send, it does not send again, and Sent shows the message',
   async provider => {
     const { app, save, send, outbox, countDelivered, countShown } = await startSending(provider)
     const { faults, requests, store } = app.backend
     store.of(outlookSends).outcome = 'copy with the same id'
     const emailId = await save()
     await waitFor('the upload', async () => (await outbox()).every(({ status }) => status === 'confirmed'))
-    // A refused save leaves its snapshot, as one does that the send has dropped.
+    // A refused save leaves its snapshot, like a save that was replaced by the send.
     faults.plan(SAVE_ROUTE, { answer: refusal(422, 'refused', 'No', { retryable: false }) })
     await save(emailId)
     await requests.waitFor(SAVE_ROUTE, 2)
@@ -80,7 +80,7 @@ test.for(['gmail', 'outlook'] as const)(
     await app.process().kill()
 
     await app.startAgain()
-    // Until the queue has started, the outbox is empty.
+    // Waits for the queue, before whose start the outbox is empty.
     await expect
       .poll(async () => (await outbox()).filter(({ opType }) => opType === 'send'))
       .toMatchObject([{ status: 'dead', lastErrorCode: 'send_outcome_unknown' }])
@@ -89,7 +89,7 @@ test.for(['gmail', 'outlook'] as const)(
   },
 )
 
-test('a sign-out without a network asks about the message that would stay behind', async () => {
+test('a sign-out without a network asks about a message that is not sent yet', async () => {
   const { app, save, send, countDelivered } = await startSending('gmail')
   const page = app.page()
   const draftId = await save()

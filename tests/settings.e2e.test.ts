@@ -23,13 +23,13 @@ const openSettings = async () => {
     dialog,
     rows,
     open,
-    /** What the rows say of their providers, in their order. */
+    /** Returns the providers' names in the order of the rows. */
     order: async () =>
       (await rows().allInnerTexts()).map(text => /Gmail|Outlook|IMAP/.exec(text)?.[0] ?? text),
   }
 }
 
-test('mailboxes keep their new order, Escape closes one layer a press, and a granted permission shows', async () => {
+test('mailboxes keep their new order, each Escape closes one layer, and a granted permission shows', async () => {
   const { app, browser, page, dialog, rows, open, order } = await openSettings()
   await page().getByRole('button', { name: 'New mail', exact: true }).click()
   const composer = page().getByRole('textbox', { name: 'Subject' })
@@ -84,7 +84,7 @@ test('mailboxes keep their new order, Escape closes one layer a press, and a gra
   await allowContacts.waitFor({ state: 'detached' })
 })
 
-test('a removal without a clear answer stays in sight until it is certain', async () => {
+test('a mailbox whose removal got no clear answer is listed until it is certain', async () => {
   const { app, page, dialog, rows, open, order, outlook, clickNotification } = await openSettings()
   const { faults, requests } = app.backend
   const removals = () => requests.to(REMOVAL_ROUTE).length

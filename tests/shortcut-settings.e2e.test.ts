@@ -3,7 +3,7 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 
 const CTRL = 2
 
-/** As keyboards of three layouts send them. The keys of the last two would close the window and load it anew. */
+/** Key presses of three keyboard layouts. In a browser the last two would close and reload the window. */
 const PRESSES = [
   { name: 'US', key: 'n', code: 'KeyN', modifiers: CTRL, shown: 'CtrlN' },
   { name: 'Russian', key: 'т', code: 'KeyN', modifiers: CTRL, shown: 'CtrlN' },
@@ -15,7 +15,7 @@ const PRESSES = [
   { name: 'US', key: 'F5', code: 'F5', modifiers: 0, shown: 'f5' },
 ]
 
-test('recorded keys do nothing else, and run their command also after a restart', async () => {
+test('keys do nothing else while they are being recorded, and run their command also after a restart', async () => {
   const { app, lines, readingPane } = await startMailScreen({ messagesPerMailbox: 5 })
   const page = () => app.page()
   const button = (name: string) => page().getByRole('button', { name, exact: true })

@@ -9,7 +9,7 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 import type { TestApp } from './support/app/start-app.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 declare const screenX: number
 declare const screenY: number
@@ -19,19 +19,19 @@ declare const outerHeight: number
 const readPlace = async (page: Page | undefined) =>
   page?.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
 
-/** It closes by itself when there is no such message. */
+/** Opens a message in a window of its own. The window closes by itself if there is no such message. */
 const openReader = (app: TestApp, { accountId }: Pick<Mailbox, 'accountId'>, message: SampleMessage) => {
   const { id: emailId, threadId } = message
   const request = { accountId, emailId, threadId, folderId: null, source: 'header_button' }
   return app.page().evaluate(asked => vedovudBridge.mail.openEmailDetailWindow(asked), request)
 }
 
-test('a conversation has one window, which closes with its mailbox and at the sign-out', async () => {
+test('a conversation has one window, which closes when its mailbox is removed and at the sign-out', async () => {
   const { app, gmail, outlook } = await startMailScreen({ messagesPerMailbox: 3 })
   const readers = () => app.process().windows().slice(1)
   const [first, second] = [gmail.deliver(), gmail.deliver()]
 
-  // Two quick requests for one conversation are one window.
+  // Two quick requests for one conversation open one window.
   await Promise.all([first, first].map(message => openReader(app, gmail, message)))
   await expect.poll(() => readers().length).toBe(1)
   await openReader(app, outlook, outlook.deliver())
@@ -40,13 +40,13 @@ test('a conversation has one window, which closes with its mailbox and at the si
   await expect.poll(() => readers().length).toBe(3)
   const { threadId } = first
   expect(await readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit)).toMatchObject({ threadId })
-  // It shows whichever message of the conversation was asked for last.
+  // The window shows the message of the conversation that was requested last.
   const answer = gmail.deliver({ previous: first })
   await openReader(app, gmail, answer)
   const readShown = () => readers()[0]?.evaluate(() => vedovudBridge.emailDetailInit?.emailId)
   await expect.poll(readShown).toBe(answer.id)
   expect(readers()).toHaveLength(3)
-  /** How place and size of each differ from those of the first. */
+  /** Returns how the position and size of each window differ from those of the first. */
   const comparePlaces = async () => {
     const [first = [], ...others] = await Promise.all(readers().map(readPlace))
     return others.map(place => place?.map((value, index) => value - (first[index] ?? 0)))
@@ -63,7 +63,7 @@ test('a conversation has one window, which closes with its mailbox and at the si
       inits => Promise.all(inits.map(init => vedovudBridge.mail.openAttachmentPreviewWindow(init))),
       messageIds.map(messageId => ({ ...preview, messageId })),
     )
-  // So is a double click on a file.
+  // A double click on a file also opens one window.
   await openPreviews('m', 'm')
   await openPreviews('another')
   const readPreviewed = async () => {
@@ -74,7 +74,7 @@ test('a conversation has one window, which closes with its mailbox and at the si
   await expect.poll(readPreviewed).toEqual(['another', 'm'])
   const removal = { email: outlook.owner.address, platform: 'outlook' }
   await app.page().evaluate(asked => vedovudBridge.mail.removeAccount(asked), removal)
-  // The preview goes with the reader window that had opened it.
+  // The preview closes with the reader window that opened it.
   await expect.poll(() => readers().length).toBe(2)
 
   await readers()[0]?.evaluate(() => void vedovudBridge.mail.closeEmailDetailWindow())
@@ -85,7 +85,7 @@ test('a conversation has one window, which closes with its mailbox and at the si
   await expect.poll(() => readers().length).toBe(0)
 })
 
-test('after a restart such a window opens where the last one stood', async () => {
+test('after a restart such a window opens where the last one was', async () => {
   const { app, gmail, lines } = await startMailScreen({ messagesPerMailbox: 3 })
   await openReader(app, gmail, gmail.deliver())
   const reader = await waitFor('the window', () => app.process().windows()[1])

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startMailScreen } from './support/app/mail-screen.ts'
 
-test('a folder is picked with the keyboard, and marked as read from its menu', async () => {
+test('a folder can be chosen with the keyboard, and marked as read from its menu', async () => {
   const { app, outlook, listTitle } = await startMailScreen()
   const page = app.page()
   const section = page.getByRole('group', { name: outlook.owner.address })
@@ -21,7 +21,7 @@ test('a folder is picked with the keyboard, and marked as read from its menu', a
     const [menu, row] = [await page.getByRole('menu').boundingBox(), await inbox.boundingBox()]
     return menu && row && menu.x - row.x
   }
-  // It finds its place once it is there.
+  // The menu moves to its place after it has opened.
   await expect.poll(distance).toBeCloseTo(60, 0)
   await page.keyboard.press('Escape')
 
@@ -32,7 +32,7 @@ test('a folder is picked with the keyboard, and marked as read from its menu', a
   await expect.poll(countUnread).toBe(0)
 })
 
-test('a new folder is named in the sidebar, and shows once', async () => {
+test('a new folder gets its name in the sidebar, and shows once', async () => {
   const { app, outlook, folder } = await startMailScreen({ messagesPerMailbox: 5 })
   const { address } = outlook.owner
   const page = app.page()

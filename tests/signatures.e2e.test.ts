@@ -13,7 +13,7 @@ const HOSTILE = `<style>.settings, body { display: none !important }</style>
   <form action="https://x.test/"><button>Win</button></form>
   <a href="javascript:document.title='run'">Link</a><img src="x:" onerror="document.title='run'">`
 
-test('a signature is written with pictures, shows them, and goes out with them', async () => {
+test('a signature with pictures shows them, and is sent with them', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, page, button, copy, editor, pictureWidths } = { ...screen, ...composeControls(screen) }
   const imap = await screen.addDovecotAccount()
@@ -96,6 +96,6 @@ test('a signature is written with pictures, shows them, and goes out with them',
   expect(attachments.map(({ contentId }) => contentId).sort()).toEqual(cited.sort())
   expect(attachments.map(({ content }) => content.toString('base64'))).toEqual([LOGO, LOGO])
 
-  // The message that was closed at once held nothing but the signature.
+  // There is no draft, because the message that was closed at once had only the signature.
   expect(await imap.otherClient.status('Drafts', { messages: true })).toMatchObject({ messages: 0 })
 })

@@ -1,4 +1,4 @@
-// When the user's skills run by themselves: at times of any zone, or for certain mail.
+// Skills that run by themselves: at times in any time zone, or for certain mail.
 
 import { expect, test } from 'vitest'
 import { conditionWork } from '#local-backend/ai/brain/email-skills.ts'
@@ -14,7 +14,7 @@ const openSkills = async () => {
   const press = async (...keys: readonly string[]) => {
     for (const key of keys) await app.page().keyboard.press(key)
   }
-  // It stays open behind the dialog.
+  // The composer stays open behind the dialog.
   await app.page().getByRole('button', { name: 'New mail', exact: true }).press('Enter')
   const subject = app.page().getByRole('textbox', { name: 'Subject' })
   await subject.fill('Written before')
@@ -26,7 +26,7 @@ const openSkills = async () => {
   return { ...screen, store: app.backend.store, press, subject, dialog, row }
 }
 
-test('a weekly run of another zone is set with the keys alone, on a computer in New York', async () => {
+test('a weekly run in another time zone can be set with the keyboard alone', async () => {
   const { app, store, press, subject, dialog, row } = await openSkills()
   const invoices = row('Invoices')
   const editor = invoices.getByRole('group', { name: 'Schedule' })
@@ -41,7 +41,7 @@ test('a weekly run of another zone is set with the keys alone, on a computer in 
   await app.page().keyboard.type('kolkata')
   await press('Enter')
   await expect.poll(() => zone.innerText()).toMatch(/Kolkata/)
-  // One press closes one thing, and what the user has set is not lost without a question.
+  // Each press closes one thing, and unsaved changes are not lost without a question.
   const question = app.page().getByRole('alertdialog')
   await press('Escape')
   await question.waitFor()
@@ -71,7 +71,7 @@ test('a weekly run of another zone is set with the keys alone, on a computer in 
   await expect.poll(() => subject.inputValue()).toBe('Written before')
 })
 
-test('a row waits for the condition that the assistant works out, and then shows it', async () => {
+test('a row waits for the condition that the assistant is working out, and then shows it', async () => {
   const { store, row } = await openSkills()
   const work = store.of(conditionWork)
   work.durationMs = Number.POSITIVE_INFINITY

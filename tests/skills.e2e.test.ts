@@ -36,7 +36,7 @@ const openSkills = async () => {
 
 const SKILL = '---\nname: to-do-list\ndisplay_name: To-do list\ndescription: Lists what is to do\n---\n'
 
-test('skills are added, imported, switched and removed, and are the same after a new start', async () => {
+test('skills can be added, imported, switched and removed, and are the same after a restart', async () => {
   const { app, agent, dialog, press, open, names, importFile, toast } = await openSkills()
   await press('Add: Newsletter digest')
   await expect.poll(names).toContain('Newsletter digest')

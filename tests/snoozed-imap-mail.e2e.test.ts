@@ -4,17 +4,17 @@ import { openOwnMailbox } from './support/app/own-mailbox.ts'
 import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
-test('the own user’s snoozed mail returns when it is due, also when application and backend did not run then', async () => {
+test('snoozed IMAP mail returns when it is due, also if application and backend were not running then', async () => {
   const { app, accountId, otherClient, killBackend, startAgain } = await openOwnMailbox()
   await otherClient.append(
     'INBOX',
     'From: ben@mail.test\r\nSubject: Tea\r\nMessage-ID: <tea@mail.test>\r\n\r\nTea?',
   )
 
-  /** By itself the application asks an IMAP server only every 30 s. */
+  /** Asks the server now, because the application does so only every 30 s. */
   const listInbox = async () => {
     const inbox = { accountId, folderId: 'INBOX' }
     await app.page().evaluate(folder => vedovudBridge.mail.updateFolder(folder), inbox)
@@ -28,12 +28,12 @@ test('the own user’s snoozed mail returns when it is due, also when applicatio
     await dataOf(app.page().evaluate(target => vedovudBridge.mail.snoozeThread(target), asked))
     return due
   }
-  /** First for a day: a slow machine could not tell in a few seconds that the mail has gone. */
+  /** Snoozes for a day first, because on a slow machine a few seconds are too short to see that the mail has gone. */
   const snoozeBriefly = async () => {
     const { threadId } = await untilBack()
     await snooze(threadId ?? '', 86_400_000)
     expect(await listInbox()).toEqual([])
-    // On a busy machine the time can have passed when the server hears of it, and is refused.
+    // On a busy machine the time can have passed when the request arrives, which is then refused.
     return waitFor('a time that is still to come', () => snooze(threadId ?? '', 4000))
   }
   const due = await snoozeBriefly()

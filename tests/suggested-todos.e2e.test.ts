@@ -7,12 +7,12 @@ import { dataOf } from './support/data-of.ts'
 import { offerService, startPrivateBus } from './support/desktop/private-bus.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const MAIL = 'From: ben@mail.test\r\nSubject: Tea\r\nMessage-ID: <tea@mail.test>\r\n\r\nTea?'
 
-test('to-dos wait while nobody looks, follow their mail, and are there without network', async () => {
+test('to-dos are not requested while hidden, follow their mail, and show without a network', async () => {
   const system = await startPrivateBus()
   const screen = await createMailScreen(
     { messagesPerMailbox: 5 },

@@ -8,12 +8,12 @@ import { dataOf } from './support/data-of.ts'
 import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
-/** In the window: everything that the conversations have told it. */
+/** Exists in the window: all events of the conversations. */
 declare const heard: AgentEvent[]
 
 const SNAPSHOT = 'GET /api/digital-employee/vedovud/projects/{project}/agents/{agent}'
 
-test("one of the user's team agents runs a conversation as the sandbox does, if the user may have one", async () => {
+test("one of the user's team agents can run a conversation like the sandbox, if the user is allowed to", async () => {
   const { app } = await startMailScreen({ messagesPerMailbox: 5 })
   const { faults } = app.backend
   const page = app.page()
@@ -39,7 +39,7 @@ test("one of the user's team agents runs a conversation as the sandbox does, if 
   }))
   if (!local || !offline) throw new Error('The user has fewer agents')
 
-  /** Answers the kinds of events that it has brought. */
+  /** Runs a conversation, and returns the kinds of its events. */
   const play = async (request: AgentStartRequest, whileWaiting = () => {}) => {
     const { reqId } = request
     await start(request)
@@ -58,7 +58,7 @@ test("one of the user's team agents runs a conversation as the sandbox does, if 
   const inTeam = await play({ reqId: 'team', ...question, dezarudTarget: local }, () =>
     faults.plan(SNAPSHOT, { answer: json({}, 503) }),
   )
-  // What it misses of a team agent is in the next snapshot, so there is no place to go on from.
+  // Events of a team agent have no cursor, because the next snapshot has everything that was missed.
   expect(inTeam).toEqual(inSandbox.filter(kind => kind !== 'cursor'))
   const { projectId } = (await hear('team', ({ kind }) => kind === 'project')) as { projectId: string }
 

@@ -6,17 +6,17 @@ import type { VedovudBridge } from '#shared/bridge/vedovud-bridge.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const FORWARD = 'POST /api/vu-zodar/emails/forward-to-dezarud'
 
-test('a message is forwarded to the team chat from the mail, from over it, and from its own window', async () => {
+test('a message can be forwarded to the team chat from the mail screen, from the dialog over it, and from its own window', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { app, browser, gmail, outlook } = screen
   const { store, faults } = app.backend
   const { id: emailId } = gmail.deliver({ subject: 'The lamps' })
-  // The server finds such a post only with the ids of its group and conversation.
+  // A post in a group, which the server finds only with the ids of its group and conversation.
   outlook.deliver({ subject: 'The shelves', folderIds: [GROUP_FOLDER.id] })
   await screen.signIn()
   await screen.stretchTimers(4000)
@@ -29,7 +29,7 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
       .map(({ text }) => text)
 
   const dialogIn = (window: Page) => window.getByRole('dialog', { name: 'Forward to Dezarud' })
-  /** Of several that lie over each other, the last is on top. */
+  /** Opens the dialog. If several are open, the last one is on top. */
   const open = async (window: Page) => {
     await window.getByRole('button', { name: 'Forward', exact: true }).last().click()
     await window.getByRole('menuitem', { name: 'Forward to Dezarud' }).click()
@@ -93,7 +93,7 @@ test('a message is forwarded to the team chat from the mail, from over it, and f
   await reader.getByText('Forwarded to Lunch').waitFor()
   expect(posts('Lunch')).toEqual([expect.stringContaining('Who comes along?')])
 
-  // The window goes with its mailbox, whatever is being written there.
+  // The window closes with its mailbox, even if something is being written there.
   await open(reader)
   await dialogIn(reader).getByRole('textbox', { name: 'Your note' }).click()
   await reader.keyboard.type('Bring a friend')

@@ -3,7 +3,7 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 
 const SERVERS = 'GET /api/digital-employee/servers'
 
-test('channels and people of the team chat show at once after a restart, before its server has answered', async () => {
+test('channels and people of the team chat show at once after a restart, before the server has answered', async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 1 })
   const { app } = screen
   const dialog = () => app.page().getByRole('dialog', { name: 'Forward to Dezarud' })

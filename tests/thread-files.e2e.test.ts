@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { READ } from './support/mailbox/open-reading.ts'
 
-test('the files of an earlier message open after a single read, and also from a quoted header', async () => {
+test('files of an earlier message open after a single request, and also from a quoted header', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail } = screen
   const { requests, faults } = app.backend
@@ -21,7 +21,7 @@ test('the files of an earlier message open after a single read, and also from a 
   const link = screen.body().getByRole('link', { name: 'costs.xlsx' })
   await link.waitFor()
 
-  // As from a provider whose lists name files without their ids.
+  // Removes the ids of the files, as in the lists of some providers.
   await app.page().evaluate(`{
     const { email } = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia.state.value
     const withoutId = entry => ({ ...entry, attachment: { ...entry.attachment, id: '' } })
@@ -43,7 +43,7 @@ test('the files of an earlier message open after a single read, and also from a 
   await expect.poll(previewTitles).toEqual(['costs.xlsx', 'plan.pdf'])
   expect(requests.to(READ)).toHaveLength(1)
 
-  // Not the file that was asked for last: within a second, that would be its double click.
+  // Opens another file than the last one, because a second click within a second would count as a double click.
   await screen.body().getByRole('link', { name: 'plan.pdf' }).click()
   await expect.poll(previewTitles).toEqual(['costs.xlsx', 'plan.pdf', 'plan.pdf'])
 })

@@ -4,15 +4,15 @@ import { mailboxes } from '#local-backend/mail/mailboxes.ts'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
-/** Of each kind, in each mailbox. */
+/** The number of messages of each kind in each mailbox. */
 const COUNT = 4
 
-test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mail is back after an undo', async () => {
+test('the inboxes of Gmail and of an IMAP server are tidied together, and all mail is back after an undo', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 3 })
   const { app, gmail, folder, listColumn, lines } = screen
   for (const mailbox of app.backend.store.of(mailboxes).all) {
     for (const { id } of mailbox.messages) mailbox.remove(id)
-    // A notice about an empty mailbox would lie over the popover.
+    // Prevents the notice about an empty mailbox, which would cover the popover.
     mailbox.deliver({ date: 0 })
   }
   const { address, otherClient } = await screen.addDovecotAccount()
@@ -31,7 +31,7 @@ test('the inboxes of Gmail and of an IMAP server are tidied at once, and all mai
   await lines().first().waitFor()
   await folder('Inbox').click()
 
-  /** How much mail lies in each folder, with the Gmail mailbox first. */
+  /** Returns the number of messages in each folder, with those of the Gmail mailbox first. */
   const foldersOnServers = async () => {
     const inGmail = (id: string) => gmail.messages.filter(({ folderIds }) => folderIds.includes(id)).length
     const onDovecot = async (path: string) => {

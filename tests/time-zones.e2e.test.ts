@@ -5,8 +5,8 @@ import { openLink } from './support/desktop/user-desktop.ts'
 
 const [NEW_YORK, TOKYO, KOLKATA] = ['America/New_York', 'Asia/Tokyo', 'Asia/Kolkata'] as const
 
-test('on the day of a clock change a meeting is planned across zones, and the calendar follows the computer abroad', async () => {
-  // As some systems have it.
+test("on the day of a clock change a meeting is planned across time zones, and the calendar follows the computer's zone", async () => {
+  // A form of TZ that some systems use.
   const TZ = `:/usr/share/zoneinfo/${NEW_YORK}`
   const screen = await createMailScreen({ messagesPerMailbox: 5 }, { TZ })
   const { app } = screen
@@ -40,7 +40,7 @@ test('on the day of a clock change a meeting is planned across zones, and the ca
   await page.locator('.day-column [data-event-id]', { hasText: 'Brunch' }).waitFor()
   await page.locator('[data-day-index="0"]').click()
 
-  /** When the next day begins there, in hours of New York's clock. */
+  /** Returns the time in New York at which the next day begins in a zone. */
   const midnightIn = (zone: string): number => {
     const { hour, minute } = sunday.add({ days: 1 }).toZonedDateTime(zone).withTimeZone(NEW_YORK)
     return hour + minute / 60

@@ -8,7 +8,7 @@ import { waitFor } from './support/wait-for.ts'
 
 const ROUTE = 'POST /api/translate/batch'
 
-test('a long reply is shown translated without its quote, and Escape closes one layer a press', async () => {
+test('a long reply can be translated without its quote, and each Escape closes one layer', async () => {
   const screen = await createMailScreen({ messagesPerMailbox: 0 })
   const { gmail, line, app } = screen
   gmail.deliver({ subject: 'Panel', written: { html: '<p>Thursday?</p>', text: '' } })
@@ -22,7 +22,7 @@ test('a long reply is shown translated without its quote, and Escape closes one 
   await button('Reply').first().click()
   await editor().press('Control+Home')
   await page().keyboard.insertText(Array.from({ length: 300 }, (_, index) => `Line ${index}`).join('\n'))
-  // With the time: on the server, not only on this device.
+  // Waits for the time in the status, which shows only after the draft is on the server.
   await page()
     .getByText(/^Saved \d/)
     .waitFor()
@@ -44,7 +44,7 @@ test('a long reply is shown translated without its quote, and Escape closes one 
   expect(texts.filter(text => text.startsWith('Line'))).toHaveLength(300)
   expect(texts.join()).not.toContain('Thursday?')
 
-  // What lies over it, or hides it, has the first claim on the key.
+  // A dialog or screen that covers the preview gets the key first.
   await page().keyboard.press('Control+,')
   const settings = page().getByRole('dialog', { name: 'Settings' })
   await settings.waitFor()

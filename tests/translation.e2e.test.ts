@@ -7,10 +7,10 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
-/** In the window: what its translations have told it. */
+/** Exists in the window: all events of its translations. */
 declare const heard: MailTranslateEvent[]
 
-test('a window has a text translated piece by piece, until it cancels or the user signs out', async () => {
+test('a window gets a translation piece by piece, until it cancels or the user signs out', async () => {
   const { app } = await startMailScreen()
   const page = app.page()
   await page.evaluate(

@@ -6,7 +6,7 @@ import { waitFor } from './support/wait-for.ts'
 
 declare const vedovudBridge: VedovudBridge
 
-test('the tray hides the window, brings it back, follows the language, and quits', async () => {
+test("the tray's menu hides and shows the window, follows the language, and quits", async () => {
   const app = await startApp()
   const host = await startTrayHost(app.environment.DBUS_SESSION_BUS_ADDRESS ?? '')
   const readFirst = async () => (await host.readMenu())[0]
@@ -21,7 +21,7 @@ test('the tray hides the window, brings it back, follows the language, and quits
     isRedrawn = true
   })
   await app.page().evaluate(() => vedovudBridge.locale.change('de-DE', { persist: false }))
-  // The change before can be announced as late as this.
+  // The announcement of an earlier change can arrive only now.
   await waitFor('the German menu', async () => isRedrawn && (await host.readMenu()).includes('Beenden'))
   await host.pick('Beenden')
   expect(await app.process().exitCode).toBe(0)

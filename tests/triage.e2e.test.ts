@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createMailScreen } from './support/app/mail-screen.ts'
 import { plainMessage } from './support/mail-servers/open-imap.ts'
 
-/** The inbox of an account on Dovecot is on screen. `mail` has the subjects of each folder, oldest first. */
+/** Shows the inbox of an account on Dovecot. `mail` has the subjects of each folder, oldest first. */
 const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>) => {
   const screen = await createMailScreen({ messagesPerMailbox: 1 })
   const { otherClient, address } = await screen.addDovecotAccount()
@@ -23,7 +23,7 @@ const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>
       await screen.line(subject).click()
       await screen.readingPane().getByRole('heading', { name: subject }).waitFor()
     },
-    /** As another mail program sees the folder. */
+    /** Lists a folder, as another mail program sees it. */
     async readServer(folder: string) {
       const { exists } = await otherClient.mailboxOpen(folder)
       const messages = exists > 0 ? await otherClient.fetchAll('1:*', { envelope: true, uid: true }) : []
@@ -33,7 +33,7 @@ const openImapAccount = async (mail: Readonly<Record<string, readonly string[]>>
   }
 }
 
-test('an undone delete never leaves the IMAP folder, and an archive that stands arrives', async () => {
+test('a delete that is undone in time never reaches the IMAP server, and an archive does', async () => {
   const screen = await openImapAccount({ INBOX: ['Larch', 'Oak'] })
   const { page, line, open, toolbarButton, readServer } = screen
   await screen.stretchTimers()
@@ -50,7 +50,7 @@ test('an undone delete never leaves the IMAP folder, and an archive that stands 
   await expect.poll(() => readServer('INBOX')).toEqual(['Oak:2'])
 })
 
-test("a delete in an IMAP account's trash asks, and the question ends with its folder", async () => {
+test("deleting from an IMAP account's trash asks first, and the question closes when the folder changes", async () => {
   const screen = await openImapAccount({ Trash: ['Larch', 'Oak'] })
   const { page, address, open, toolbarButton, readServer } = screen
   const question = page.getByRole('alertdialog', { name: 'Delete this message permanently?' })

@@ -4,7 +4,7 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 const SIMULATION = '/api/vu-zodar/send-check/simulation'
 const EVALUATE = `POST ${SIMULATION}/evaluate` as const
 
-test('rules are tried on a hundred sent messages, three at a time, and closing ends that', async () => {
+test('rules are tried on a hundred sent messages, three at a time, until the dialog closes', async () => {
   const { app } = await startMailScreen({ messagesPerMailbox: 300 })
   const page = app.page()
   const button = (name: string) => page.getByRole('button', { name, exact: true })

@@ -3,7 +3,7 @@ import { createMailScreen, createSecondDevice, type MailScreen } from './support
 
 const editorOf = ({ app }: MailScreen) => app.page().getByRole('textbox', { name: 'Message', exact: true })
 
-test('what is done and written on one device shows on the other, and can be gone on with there', async () => {
+test('changes and drafts from one device show on the other, and can be continued there', async () => {
   const here = await createMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail } = here
   for (const { id } of gmail.messages) gmail.remove(id)
@@ -46,11 +46,11 @@ test('what is done and written on one device shows on the other, and can be gone
   await there.app.page().keyboard.press('Escape')
   await here.line('Milk, Bread & salt').click()
   await expect.poll(() => editorOf(here).innerText()).toContain('Milk, Bread & salt')
-  // The mailbox may tell of the new version before it tells that the old one has gone.
+  // The server may report the new version before it reports that the old one is gone.
   await expect.poll(() => here.lines().count()).toBe(1)
 })
 
-test.each(['gmail', 'outlook'] as const)('a draft goes on in turns on two devices: %s', async provider => {
+test.each(['gmail', 'outlook'] as const)('a draft is written in turns on two devices: %s', async provider => {
   const here = await createMailScreen({ messagesPerMailbox: 0 })
   const there = await createSecondDevice(here)
   const mailbox = here[provider]
@@ -71,7 +71,7 @@ test.each(['gmail', 'outlook'] as const)('a draft goes on in turns on two device
     [there, here, 'Eggs '],
   ] as const) {
     await write(writer, word)
-    // What is saved within seconds of a save on the other device may be taken for an echo of that.
+    // Waits some seconds, because a save right after one on the other device may be taken for an echo of it.
     const goOn = async () => {
       await write(writer, '+')
       return editorOf(reader).innerText()

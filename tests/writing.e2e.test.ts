@@ -6,14 +6,14 @@ import { startMailScreen } from './support/app/mail-screen.ts'
 import { SAVE_ROUTE, SEND_ROUTE } from './support/queue/open-composer.ts'
 import { waitFor } from './support/wait-for.ts'
 
-// What the page's own functions see.
+// Declares what the functions that run in the page can use.
 declare const vedovudBridge: VedovudBridge
 
 const startWriting = async () => {
   const screen = await startMailScreen({ messagesPerMailbox: 0 })
   const { app, gmail } = screen
   const { editor, write } = composeControls(screen)
-  /** Of what the user has written. The signature follows the full stop. */
+  /** Returns the texts that the user has written, without the signature, which follows the full stop. */
   const textsIn = (key: 'drafts' | 'sent') =>
     gmail.messages.flatMap(message => {
       const isThere =
@@ -33,7 +33,7 @@ const startWriting = async () => {
   }
 }
 
-test('a send can be taken back for some seconds, and is a draft with its last letter again', async () => {
+test('a send can be taken back for some seconds, and then becomes a draft with the complete text', async () => {
   const { app, write, send, toast, textsIn, holdSends } = await startWriting()
   const { requests } = app.backend
   await holdSends(30)
@@ -64,17 +64,17 @@ test('a send can be taken back for some seconds, and is a draft with its last le
   ])
 })
 
-test('what was typed last outlives a kill and a quit with a hanging upload', async () => {
+test('the latest text survives a kill and a quit with a hanging upload', async () => {
   const { app, write, editor, line, folder, gmail } = await startWriting()
   const { faults, requests } = app.backend
   const expectDraft = async (subject: string, text: string): Promise<void> => {
     await folder('Drafts', gmail.owner.address).click()
     await line(subject).click()
     await expect.poll(() => editor().textContent()).toContain(text)
-    // The mailbox may tell of the draft before the upload has been answered.
+    // The server may report the draft before it has answered the upload.
     await expect.poll(() => line(subject).count()).toBe(1)
   }
-  /** Only the upload with these words hangs: one of an earlier text goes on. */
+  /** Writes a text and waits for its upload, which hangs. Uploads of earlier texts are answered. */
   const writeUntilUploadHangs = async (subject: string, text: string, words: string): Promise<void> => {
     const holdNext = () => {
       const { promise: heldUntil, resolve: release } = Promise.withResolvers<void>()

@@ -8,7 +8,7 @@ beforeAll(() => {
   afterUse(() => Promise.reject(new Error('The application hangs')))
 })
 
-test('what one closing fails to end does not keep the others open', async () => {
+test('a clean-up that fails does not prevent the others', async () => {
   await expect(closeAll()).rejects.toThrow('The application hangs')
   expect(closed).toEqual(['folder'])
 })

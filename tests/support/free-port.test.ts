@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { freePort, freePortPair } from './free-port.ts'
 
-test('no port is given away twice, although nobody listens there yet', async () => {
+test('no port is assigned twice, although nobody listens there yet', async () => {
   vi.spyOn(Math, 'random').mockReturnValueOnce(0.5).mockReturnValueOnce(0.5).mockReturnValueOnce(0.5)
   const [port, other, pair] = [await freePort(), await freePort(), await freePortPair()]
   expect(port).toBe(26_000)

@@ -31,7 +31,7 @@ const send = async (
   }
 }
 
-test('takes mail over TLS and STARTTLS as it was sent, and only from its account', async () => {
+test('accepts mail over TLS and STARTTLS unchanged, and only from its account', async () => {
   const server = await smtpServer(account)
   await send(server, true)
   await send(server, false)
@@ -63,7 +63,7 @@ test.each<[SmtpStage, SmtpFault, error: SmtpError, taken: number]>([
   expect(server.mails).toHaveLength(taken)
 })
 
-test('a fault can pass, and a closed server refuses connections', async () => {
+test('a fault can be temporary, and a closed server refuses connections', async () => {
   const server = await smtpServer(account)
   server.fail('recipient', { reply: '550 No such user' }, 1)
   expect(await send(server, true)).toMatchObject({
